@@ -18,7 +18,7 @@ export interface Condition {
 }
 
 /** A department as a record keeps it. */
-export interface Named {
+interface Named {
   id: number
   name: string
 }

@@ -32,7 +32,7 @@ const stepsOf = <State extends string>(states: Record<State, OrderState>) =>
   (Object.keys(states) as State[]).filter((state) => states[state].step)
 
 /** The orders of the web shops. */
-export const ORDER_STATES = {
+const ORDER_STATES = {
   待接单: { open: true },
   已接单: { open: true, step: true },
   配送中: { open: true, step: true },
@@ -44,7 +44,7 @@ export const ORDER_STEPS = stepsOf(ORDER_STATES)
 export const isOpen = ({ status }: { status: OrderStatus }) => 'open' in ORDER_STATES[status]
 
 /** The orders that are taken at the stores' counters. */
-export const BRANCH_STATES = {
+const BRANCH_STATES = {
   待确认: {},
   已下单: { step: true },
   生产中: { step: true },
@@ -56,7 +56,7 @@ export type BranchStatus = keyof typeof BRANCH_STATES
 export const BRANCH_STEPS = stepsOf(BRANCH_STATES)
 
 /** What customers have asked for on the inquiry page. */
-export const INQUIRY_STATES = {
+const INQUIRY_STATES = {
   待报价: {},
   已报价: { step: true },
   已下单: { step: true },

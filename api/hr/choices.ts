@@ -1,5 +1,6 @@
 /** What the forms offer and the back end accepts. */
 export const CONTRACT_STATES = ['试用', '生效', '30天内到期', '已过期'] as const
+export type ContractState = (typeof CONTRACT_STATES)[number]
 export const LEAVE_TYPES = ['事假', '病假', '年假', '调休'] as const
 export const TRANSFER_KINDS = ['平级调动', '晋升', '降级'] as const
 export const FILE_KINDS = ['员工档案（纸质全套）', '劳动合同原件', '身份证复印件', '学历证书复印件'] as const

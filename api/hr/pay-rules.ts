@@ -1,4 +1,5 @@
 /** How pay is reckoned. Figures that the rules give are whole yuan. */
+import { stateOf } from '../approval/documents/record'
 import { round, sum } from '../money'
 import type { Calculation } from './payroll'
 
@@ -125,9 +126,9 @@ export function taxByCumulative(slip: Figures, month: number, earlier: readonly 
 
 /** The calculation that speaks for a month: a passed one, else the newest. `calcs` are newest first. */
 export function salaryDocState<Calc extends Calculation>(calcs: readonly Calc[]) {
-  const doc = calcs.find(({ st }) => st === '已通过') ?? calcs[0]
+  const doc = calcs.find(({ st }) => stateOf(st).passed) ?? calcs[0]
   if (!doc) return { st: '未核算', colour: 'amber', doc } as const
-  if (doc.st === '已通过') return { st: '核算已通过', colour: 'green', doc } as const
+  if (stateOf(doc.st).passed) return { st: '核算已通过', colour: 'green', doc } as const
   return doc.st === '已驳回'
     ? ({ st: '核算被驳回', colour: 'red', doc } as const)
     : ({ st: '核算审批中', colour: 'blue', doc } as const)

@@ -1,6 +1,7 @@
 /** What stands in for a punch once a supervisor agrees: a field punch, and a fix card for a missed one. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Picture } from '../approval/documents/filing'
+import type { Status } from '../approval/documents/record'
 import { Filled, OneOf, Text } from '../schemas'
 import { FIELD_TYPES, FIX_PERIODS, PUNCH_KINDS } from './choices'
 import type { Personal, Verdict } from './requests'
@@ -38,7 +39,7 @@ export interface FixCard extends Personal {
   date: string
   period: (typeof FIX_PERIODS)[number]
   reason: string
-  st: '待审批' | '已通过' | '已驳回'
+  st: Exclude<Status, '已撤回'>
 }
 
 export const NewFieldPunch = Type.Object({

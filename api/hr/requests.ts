@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import type { Status } from '../approval/documents/record'
 import { type ByNumber, type Editing, Filled, OneOf, Text } from '../schemas'
 import { FILE_KINDS, LEAVE_TYPES, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
 
@@ -25,7 +26,7 @@ export interface Personal {
 interface Request extends Personal {
   no: string
   reason: string
-  st: '待审批' | '已通过' | '已驳回' | '已撤回'
+  st: Status
 }
 
 export interface Leave extends Request {

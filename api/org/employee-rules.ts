@@ -1,4 +1,6 @@
 /** The rules of employee records that both sides apply. */
+import type { ContractState } from '../hr/choices'
+import type { EmployeeState } from './people'
 
 /** Whose records somebody may see in full. */
 export interface Scope {
@@ -18,6 +20,33 @@ export function nextEmpNo(employees: readonly { no: string }[]) {
   const highest = employees.reduce((most, { no }) => Math.max(most, Number.parseInt(no.slice(1), 10) || 0), 0)
   return `E${String(highest + 1).padStart(3, '0')}`
 }
+
+/** Whoever has no state works here. */
+const EMPLOYEE_STATES = { 在职: { works: true }, 离职: { works: false } } satisfies Record<
+  EmployeeState,
+  { works: boolean }
+>
+export const isWorking = ({ st = '在职' }: { st?: EmployeeState }) =>
+  // Older records may hold other texts.
+  EMPLOYEE_STATES[st]?.works ?? true
+
+interface Contract {
+  /** The employee is on trial. */
+  onTrial?: true
+  endsSoon?: true
+  ended?: true
+  colour: 'green' | 'amber' | 'red'
+}
+
+const CONTRACTS = {
+  试用: { onTrial: true, colour: 'red' },
+  生效: { colour: 'green' },
+  '30天内到期': { endsSoon: true, colour: 'amber' },
+  已过期: { ended: true, colour: 'red' },
+} satisfies Record<ContractState, Contract>
+/** What a contract's state means. Older records may hold others. */
+export const contractOf = (cst = ''): Contract =>
+  Object.hasOwn(CONTRACTS, cst) ? CONTRACTS[cst as ContractState] : { colour: 'red' }
 
 /** A labour contract without a state is in force. Where the record names no contract at all, none is claimed. */
 export const contractState = ({ cst, cno, cs, ce }: Partial<Record<'cst' | 'cno' | 'cs' | 'ce', string>>) =>

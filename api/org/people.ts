@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Editing, Mobile, Saving } from '../schemas'
+import { type ById, type Editing, Mobile, OneOf, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
 import type { Who } from './who'
 
@@ -19,7 +19,7 @@ const fields = {
   cst: Type.Optional(Type.String({ maxLength: 20, title: '合同状态' })),
   salary: Type.Optional(Type.Number({ title: '月薪' })),
   emg: Type.Optional(Type.String({ maxLength: 100, title: '紧急联系人' })),
-  st: Type.Optional(Type.String({ maxLength: 10, title: '状态' })),
+  st: Type.Optional(OneOf('状态', ['在职', '离职'])),
   avatar: Type.Optional(Type.String({ maxLength: 400_000, title: '头像' })),
   /** The user id, where the employee is a member. Pickers send this, never the name. Saving can't move it. */
   userId: Type.Optional(Type.Integer({ title: '账号' })),
@@ -38,6 +38,7 @@ export const Employee = Type.Object({
   dept: Type.String({ maxLength: 50, title: '部门' }),
 })
 export type Employee = Static<typeof Employee>
+export type EmployeeState = NonNullable<Employee['st']>
 
 /** A new record by all its fields, or an edit of the one with that number. */
 export const EmployeeSaving = Saving<{ no: typeof EmployeeNo }, typeof EmployeeFields, typeof Employee>(

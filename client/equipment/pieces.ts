@@ -2,10 +2,10 @@
 import './equipment.css'
 import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
-import { toldApart } from '../../api/namesakes'
 import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
-import { activeEmps, type Employee } from '../org/people/employees'
+import { namesOfEmployees } from '../org/people/choices'
+import { activeEmps } from '../org/people/employees'
 import { myUser } from '../shell/company'
 import { here, redrawInPlace } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -25,21 +25,14 @@ export const small = (text: View) => html`<small class="dev-small">${text}</smal
 export const bars = (list: View[], wide = false) =>
   list.length ? html`<div class="dev-bars ${wide ? 'two-figures' : ''}">${list}</div>` : empty('暂无数据')
 
-/** What a picker calls each person. Of two with one name, the department and the number say who is who. */
-export const namesIn = <Person extends Pick<Employee, 'no' | 'name' | 'dept'>>(people: readonly Person[]) =>
-  toldApart(
-    people,
-    ({ name }) => name,
-    ({ dept, no }) => `${dept} ${no}`,
-  )
-
 /** One of the company's people, the user at first. It answers the employee's number, as not everybody has an account. */
 export function personField(label: string, chosen = myUser().id) {
   const people = activeEmps()
+  const nameOf = namesOfEmployees(people)
   const first = people.find(({ userId }) => userId === chosen) ?? people[0]
   return field.select(
     label,
-    [...namesIn(people)].map(([{ no }, name]) => [no, name] as const),
+    people.map((employee) => [employee.no, nameOf(employee)] as const),
     { value: first?.no, required: true },
   )
 }

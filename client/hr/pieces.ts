@@ -1,7 +1,9 @@
 /** What several of this subsystem's screens are made of. */
+import { type Status, stateOf } from '../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
-import { inScope, type Scope } from '../../api/org/employee-rules'
+import type { FieldPunch } from '../../api/hr/punch-requests'
+import { contractOf, inScope, type Scope } from '../../api/org/employee-rules'
 import { button } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { field } from '../kit/form'
@@ -51,10 +53,9 @@ export function figure(label: View, value: View, ...below: View[]) {
   return html`<div class="hr-figure">${label}<b>${value}</b>${below}</div>`
 }
 
-export const stateTag = (st: string) =>
-  tag(st, st.startsWith('待') ? 'amber' : st === '已通过' ? 'green' : 'red')
-export const cstTag = (cst?: string) =>
-  cst ? tag(cst, cst === '生效' ? 'green' : cst === '30天内到期' ? 'amber' : 'red') : tag('未登记')
+export const stateTag = (st: Status | FieldPunch['st']) =>
+  tag(st, st === '待确认' || stateOf(st).waits ? 'amber' : stateOf(st).passed ? 'green' : 'red')
+export const cstTag = (cst?: string) => (cst ? tag(cst, contractOf(cst).colour) : tag('未登记'))
 
 export function waitingTag(rows: readonly { st: string }[], st = '待审批', words = '单待审批') {
   const count = rows.filter((row) => row.st === st).length
@@ -62,8 +63,8 @@ export function waitingTag(rows: readonly { st: string }[], st = '待审批', wo
 }
 
 /** "通过" and "驳回" under a request that waits. */
-export function verdictButtons({ st }: { st: string }, decide: (ok: boolean) => unknown) {
-  if (st !== '待审批' || !may('hr.edit')) return undefined
+export function verdictButtons({ st }: { st: Status }, decide: (ok: boolean) => unknown) {
+  if (!stateOf(st).waits || !may('hr.edit')) return undefined
   return [
     button('通过', () => decide(true), 'small main'),
     button('驳回', () => decide(false), 'small danger'),
@@ -71,8 +72,8 @@ export function verdictButtons({ st }: { st: string }, decide: (ok: boolean) => 
 }
 
 /** How a decision on a request is told. Its flow may have a further level. */
-export const outcome = (what: string, st: string) =>
-  `${what} ${st === '待审批' ? '本级已通过，等待下一级审批' : st}`
+export const outcome = (what: string, st: Status) =>
+  `${what} ${stateOf(st).waits ? '本级已通过，等待下一级审批' : st}`
 
 export const scopeNotice = (text: (dept: string) => string) =>
   myScope().all ? nothing : callout(`🔒 数据权限：${text(myEmp().dept ?? '')}`, 'amber')

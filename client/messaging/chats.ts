@@ -117,6 +117,12 @@ export function directKey(peer: number) {
   return `dm:${Math.min(me, peer)}-${Math.max(me, peer)}`
 }
 
+/** The user id of the other one in a chat of two. */
+export function peerOf({ ckey = '' }: Pick<Chat, 'ckey'>) {
+  const pair = /^dm:(\d+)-(\d+)$/.exec(ckey)?.slice(1).map(Number)
+  return pair?.find((user) => user !== myId())
+}
+
 /** The chat with a colleague; begun when there is none. The user id tells two of one name apart. */
 export function directChat(name: string, peer?: number): Chat {
   const ckey = peer === undefined || peer === myId() ? undefined : directKey(peer)

@@ -14,6 +14,16 @@ export function vendorChoices() {
   return [...toldApart(VENDORS, ({ name }) => name, marks)].map(([{ id }, name]) => [id, name] as const)
 }
 
+/** The suppliers' names by id, for tables that set them side by side: a name that two have is followed by the id. */
+export function namesApart() {
+  const names = toldApart(
+    VENDORS,
+    ({ name }) => name,
+    ({ id }) => id,
+  )
+  return new Map([...names].map(([{ id }, name]) => [id, name]))
+}
+
 /**
  * Loads the suppliers' present names for a screen that is also for people without the right to them:
  * `ready([MATERIALS], vendorNames())`. They see the names of the records.

@@ -4,14 +4,14 @@
  */
 import type { AuditEntry } from '../../api/messaging/notices'
 import { todayHM, ymd, ymdHM } from '../kit/dates'
-import { meName } from './company'
+import { meName, myUser } from './company'
 import { firstRows, onReload, refill } from './storage/lists'
 import { outbox } from './storage/outbox'
 import { postWithKey } from './rest'
 import { BRAND } from './state'
 
-/** What this page has logged, newest first. */
-export const AUDIT_LOG: AuditEntry[] = []
+/** What this page has logged, newest first, each with the user id of who did it. */
+export const AUDIT_LOG: (AuditEntry & { user?: number })[] = []
 
 const unsent = outbox<AuditEntry>((entries, key) => postWithKey(key, '/audit/add', { entries }), {
   most: 500,
@@ -25,7 +25,7 @@ export function logAudit(action: string, detail: string) {
     action: action.slice(0, 100),
     detail: detail.slice(0, 2000),
   }
-  AUDIT_LOG.unshift(entry)
+  AUDIT_LOG.unshift({ ...entry, user: myUser().id })
   // Written like the back end's time, so that the log shows the device's only where the two differ.
   unsent.add({ ...entry, at: ymdHM(new Date()) })
 }

@@ -116,9 +116,9 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
  * the workbench's place: who came by a link or has opened a screen since keeps that screen.
  */
 async function checkWizard() {
-  if (device.get('ly_wiz_later') === '1' || !lyToken() || !may('fin.edit')) return
+  if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
   const reply = await settled(apiGet('/cost/config'))
-  if (!reply.ok || reply.data.config.wizard_done) return
+  if (!reply.ok || reply.data.config.wizard_done || !may('fin.edit')) return
   if (state.v === 'dashboard' && !isEmbedded() && myIndustry() !== 'shop') await show('vInitWiz', true)
 }
 

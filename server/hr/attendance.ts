@@ -1,4 +1,5 @@
 /** Punching. The back end's clock and its own reckoning of the distance decide; a device only tells where it is. */
+import { isWorking } from '../../api/org/employee-rules'
 import { isEdit } from '../../api/edits'
 import {
   type AttendanceApi,
@@ -18,7 +19,7 @@ import { employeesOf, ownRecord } from '../org/employees'
 import { clockIn, clockOut, type Day, daysOf } from './days'
 import { ATTGROUPS, groupsOf } from './groups'
 import { FIELD_PUNCHES } from './punch-requests'
-import { EDIT, isWorking, myself } from './staff'
+import { EDIT, myself } from './staff'
 import { tallyOf } from './tallies'
 
 /** The punch screen lists so many days. */

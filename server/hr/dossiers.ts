@@ -1,4 +1,5 @@
 /** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
+import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
 import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
 import { inScope, nextEmpNo } from '../../api/org/employee-rules'
@@ -80,7 +81,7 @@ export const dossiers: Endpoints<DossiersApi> = {
       return {
         month: await tallyOf(reading, employee.no, thisMonth()),
         annual: (await balanceOf(reading, employee.no)).quota.annual,
-        lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => st === '已通过'),
+        lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => stateOf(st).passed),
       }
     },
   },

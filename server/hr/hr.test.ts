@@ -48,7 +48,7 @@ test('every member gets one record, of which others see only what is theirs to s
     ['E004', true, undefined],
     ['E004', false, undefined],
   ])
-  const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' }
+  const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' as const }
   expect((await saveEmployee(at, head.token, resigned)).msg).toBe('只能修改本部门员工的档案')
   expect((await head.call('GET /hr/dossier?no=E003')).ok).toBe(false)
 })

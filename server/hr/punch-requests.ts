@@ -1,4 +1,5 @@
 /** Field punches and fix cards. Each counts as attendance once it is passed. */
+import { stateOf } from '../../api/approval/documents/record'
 import { seesAllDocuments } from '../../api/approval/templates'
 import { distM, isCoord, shiftAt } from '../../api/hr/attendance-rules'
 import {
@@ -155,7 +156,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     async run(change) {
       const { no, ok } = change.body
       const card = (await FIXCARDS.get(change, no)) ?? refuse('补卡申请不存在')
-      if (card.st !== '待审批') refuse(`该申请${card.st}，无需再处理`)
+      if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
       if (change.session.role !== 'admin' && card.emp === (await ownRecord(change))?.no)
         refuse('不能审批自己的申请')
       await FIXCARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })

@@ -2,7 +2,8 @@
  * A request and its approval document are one thing under one number, on whichever screen it is filed or decided: the
  * general approval form makes a request too, and every request follows its document.
  */
-import { type ApprovalDocument, awaitedAt, isMyTurn } from '../../api/approval/documents/record'
+import { isWorking } from '../../api/org/employee-rules'
+import { type ApprovalDocument, awaitedAt, isMyTurn, stateOf } from '../../api/approval/documents/record'
 import { type BuiltInTemplate, EMPTY } from '../../api/approval/templates'
 import { LEAVE_TYPES } from '../../api/hr/choices'
 import {
@@ -26,7 +27,7 @@ import type { Acting, List } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { markLeave } from './days'
 import { checkQuota, LEAVES, OVERTIME, TRANSFERS } from './request-records'
-import { isWorking, myself, personOf } from './staff'
+import { myself, personOf } from './staff'
 
 type Request = Leave | Overtime | Transfer
 
@@ -72,8 +73,8 @@ export const LEAVE: Kind<Leave> = {
   about: myself,
   async settle(change, leave) {
     // This holds after a withdrawal too: it gave the days back, and they may have been used since.
-    if (leave.st === '待审批') await checkQuota(change, leave)
-    if (leave.st === '已通过')
+    if (stateOf(leave.st).waits) await checkQuota(change, leave)
+    if (stateOf(leave.st).passed)
       await markLeave(change, leave.emp, daysFrom(leave.from, leave.days), leave.type)
     await LEAVES.put(change, leave)
   },
@@ -113,8 +114,12 @@ function follow<Row extends Request>(source: string, template: BuiltInTemplate, 
     const row = await kind.rows.get(change, no)
     // What counts is what the approvers passed, and a flow may let them change it.
     if (row)
-      return kind.settle(change, { ...row, ...(st === '已通过' && doc.valsLog.length && kind.read(doc)), st })
-    const asked = st === '待审批' && kind.read(doc)
+      return kind.settle(change, {
+        ...row,
+        ...(stateOf(st).passed && doc.valsLog.length && kind.read(doc)),
+        st,
+      })
+    const asked = stateOf(st).waits && kind.read(doc)
     const employee = asked && (await kind.about(change, doc))
     return employee && kind.settle(change, { no, ...personOf(employee), ...asked, st } as Row)
   }
@@ -136,7 +141,7 @@ export async function decide<Row extends Request>(
   const { no, ok } = change.body
   const { user: id, name, role } = change.session
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
-  if (row.st !== '待审批') refuse(`该申请${row.st}，无需再处理`)
+  if (!stateOf(row.st).waits) refuse(`该申请${row.st}，无需再处理`)
   const doc = await findDocument(change, no)
   const isOwn = doc?.byId === id || row.emp === (await ownRecord(change))?.no
   const isAsked = doc !== undefined && isMyTurn(doc, id)

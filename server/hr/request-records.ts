@@ -1,4 +1,5 @@
 /** The lists of requests. Used days and overtime credit are counted from them, so they can't drift from them. */
+import { stateOf } from '../../api/approval/documents/record'
 import { DEMO_COMPANY } from '../../api/demo'
 import { HOURS_A_DAY, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
@@ -34,13 +35,13 @@ export async function checkQuota(change: InCompany, { emp, type, from, days }: L
 export const passedHours = (rows: Overtime[]) =>
   Math.max(
     0,
-    sum(rows, ({ st, hours }) => (st === '已通过' ? hours : 0)),
+    sum(rows, ({ st, hours }) => (stateOf(st).passed ? hours : 0)),
   )
 
 /** A leave counts against the year in which it begins. Days exchanged for overtime never lapse. */
 export async function balanceOf(at: InCompany, emp: string, year = dayText().slice(0, 4)): Promise<Balance> {
   const totals = (await LEAVEQUOTA.get(at, 'quota')) ?? FIRST_TOTALS
-  const taken = (await LEAVES.all(at, { of: emp })).filter(({ st }) => st === '待审批' || st === '已通过')
+  const taken = (await LEAVES.all(at, { of: emp })).filter(({ st }) => stateOf(st).takes)
   const usedIn = (key: QuotaKey, year: string) =>
     sum(taken, ({ type, from, days }) => (type === QUOTAS[key] && from.startsWith(year) ? days : 0))
   const quota = Object.fromEntries(

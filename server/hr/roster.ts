@@ -1,4 +1,5 @@
 /** The shift roster. */
+import { isWorking } from '../../api/org/employee-rules'
 import { CREW_OF_DEPT } from '../../api/hr/choices'
 import { isEdit } from '../../api/edits'
 import { type RosterApi, ShiftFields, ShiftGone } from '../../api/hr/roster'
@@ -13,7 +14,7 @@ import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { checkedName } from '../org/people'
 import { theOneCalled } from '../org/typed-names'
 import { demoShifts } from './demo'
-import { EDIT, isWorking, READ } from './staff'
+import { EDIT, READ } from './staff'
 
 export const ROSTER = list('shifts', {
   key: 'id',

@@ -1,6 +1,6 @@
 /** Whom a request is about, and the checks that all of this subsystem's requests share. */
 import type { Personal } from '../../api/hr/requests'
-import { inScope, type Scope } from '../../api/org/employee-rules'
+import { inScope, isWorking, type Scope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
@@ -20,7 +20,6 @@ export const PERSONAL = {
 } as const
 
 export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, name, dept })
-export const isWorking = ({ st }: Employee) => st !== '离职'
 
 /** The caller's record, for something that only an employee can do. A new member gets theirs here. */
 export async function myself(change: Acting) {

@@ -2,6 +2,7 @@
 import type { AttGroup } from '../../api/hr/attendance'
 import { shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
+import { contractOf } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { daysBetween, daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
@@ -173,10 +174,11 @@ function risksOf(present: Present): Risk[] {
   const found: Risk[] = []
   const add = (level: Risk['level'], text: string) => found.push({ ...personOf(employee), level, text })
   const daysLeft = daysBetween(dayText(), ce)
-  if (cst === '已过期' || daysLeft < 0) add('high', `合同过期${ce && `（${ce}）`}`)
-  else if (cst === '30天内到期' || daysLeft <= 30) add('high', `合同 30 天内到期${ce && `（${ce}）`}`)
+  const { ended, endsSoon, onTrial } = contractOf(cst)
+  if (ended || daysLeft < 0) add('high', `合同过期${ce && `（${ce}）`}`)
+  else if (endsSoon || daysLeft <= 30) add('high', `合同 30 天内到期${ce && `（${ce}）`}`)
   if (isMissing(present)) add('mid', '应到未到')
-  if (cst === '试用' && daysBetween(join, dayText()) >= PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
+  if (onTrial && daysBetween(join, dayText()) >= PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
   if (!cno) add('low', '合同未登记')
   if ((day?.came_st === '迟到' || day?.came_st === '旷工') && !day.vouched_in)
     add('low', `迟到（${day.came} 打卡）`)

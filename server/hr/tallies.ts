@@ -1,4 +1,5 @@
 /** A month of punches, leave and overtime, person by person. */
+import { stateOf } from '../../api/approval/documents/record'
 import type { Overtime } from '../../api/hr/requests'
 import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
@@ -22,7 +23,7 @@ export async function talliesOf(at: InCompany, month: string) {
 
 export async function overtimeOf(at: InCompany, month: string) {
   const hours = new Map<string, number>()
-  const passed = (await OVERTIME.all(at, { during: month })).filter(({ st }: Overtime) => st === '已通过')
+  const passed = (await OVERTIME.all(at, { during: month })).filter(({ st }: Overtime) => stateOf(st).passed)
   for (const row of passed) hours.set(row.emp, sum([hours.get(row.emp) ?? 0, row.hours]))
   return (emp: string) => Math.max(0, hours.get(emp) ?? 0)
 }

@@ -1,4 +1,5 @@
 /** What the workbench hears of somebody's own requests. */
+import { stateOf } from '../../api/approval/documents/record'
 import type { Reminder } from '../../api/workbench/workbench'
 import type { Teller } from '../base/subsystem'
 import { ownRecord } from '../org/employees'
@@ -10,7 +11,7 @@ export const ownLeaves: Teller<Reminder> = {
     const own = await ownRecord({ sql, session })
     const leaves = own ? await LEAVES.all({ sql, session }, { of: own.no, newest: 50 }) : []
     // The demonstration's workbench has a row of its own for the leave that it begins with.
-    const waiting = leaves.filter(({ st, demo }) => st === '待审批' && !demo)
+    const waiting = leaves.filter(({ st, demo }) => stateOf(st).waits && !demo)
     if (!waiting.length) return undefined
     return {
       icon: '📝',

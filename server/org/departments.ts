@@ -2,6 +2,7 @@
  * Departments with their posts, heads and parents. Everything knows a department by its id. One that only a person's
  * record names, or that was deleted, isn't on the chart, and keeps its id for the day on which it is entered again.
  */
+import { isWorking } from '../../api/org/employee-rules'
 import { type Edit, isEdit } from '../../api/edits'
 import { isBelow } from '../../api/org/departments'
 import { type DepartmentsApi, DeptFields, PostEdit, type ServerDept } from '../../api/org/people'
@@ -183,7 +184,7 @@ async function markedHeads({ sql, session: { company } }: InCompany, dept: numbe
     whoIs(people.find((each) => each.no === no) ?? refuse('所选主管已不在员工名单中，请重新选择')),
   )
   for (const employee of people) {
-    if (employee.deptId !== dept || employee.st === '离职') continue
+    if (employee.deptId !== dept || !isWorking(employee)) continue
     const isHead = heads.some((head) => isEmployee(head, employee))
     if (isHead !== (employee.isHead ?? false)) await keepEmployee(sql, company, { ...employee, isHead })
   }

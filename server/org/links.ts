@@ -1,4 +1,5 @@
 /** Members, employees and heads of departments were once known by names. This gives them their ids. */
+import { isWorking } from '../../api/org/employee-rules'
 import { bareName } from '../../api/names'
 import { type Who, whoIs } from '../../api/org/who'
 import type { Upgrade } from '../base/upgrades'
@@ -17,7 +18,7 @@ export const linkByIds: Upgrade = async (change) => {
   }
 
   const records = await employeesOf(sql, company)
-  const working = records.filter(({ st }) => st !== '离职')
+  const working = records.filter(isWorking)
   const members = await activeMembers(change)
   const depts = await sql<{ id: number; heads: string }>`
     select id, heads from departments where company = ${company} and heads <> '[]'`

@@ -53,6 +53,7 @@ test.each(['王\u0000五', '王\u200b五'])('%j is refused wherever a name enter
 })
 
 test('a nickname opens no record, and the own record stays one’s own under any name', async () => {
+  await at.database.change(({ sql }) => sql`delete from employees where company = ${COMPANY} and user_id = 3`)
   await rename('王五')
   await save('E100', '王五')
   expect(await openToStaff()).toEqual([])

@@ -2,6 +2,7 @@
  * Finds people for other subsystems, which keep and notify them by user id. Only active members of the company are
  * ever found. Each function takes the request as an endpoint gets it: `await headsOf(change, session.deptId)`.
  */
+import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
 import type { Employee } from '../../api/org/people'
 import type { Who } from '../../api/org/who'
@@ -77,7 +78,7 @@ export async function headsOf(within: InCompany, deptId: number): Promise<Person
       select data from employees where company = ${session.company} and user_id is not null order by id`
     heads = records
       .map(({ data }): Employee => JSON.parse(data))
-      .filter((each) => each.isHead && (each.deptId ?? 0) === deptId && each.st !== '离职')
+      .filter((each) => each.isHead && (each.deptId ?? 0) === deptId && isWorking(each))
       .map(({ no }) => ({ id: 0, emp: no }))
   }
   const memberOf = await membersMeant(within)

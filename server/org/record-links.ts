@@ -2,6 +2,7 @@
  * Which employee record is whose. A member may read the pay and identity number in their own record, so a record is
  * linked to a user id once and stays so, whatever names change afterwards.
  */
+import { isWorking } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { isPhone } from '../../api/phones'
 import type { Sql } from '../base/database'
@@ -57,7 +58,7 @@ export async function linkRecords(sql: Sql, company: number) {
       const { no, name, ph = '', st }: Employee = JSON.parse(data)
       return { no, name, st, phone: isPhone(ph) ? ph : null, hadMember: user_id !== null }
     })
-    .filter(({ st }) => st !== '离职')
+    .filter(isWorking)
 
   const byPhone = onlyPairs(members, records, ({ phone }) => phone).filter(
     ([member, record]) => member.own_password || member.name === record.name,

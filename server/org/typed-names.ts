@@ -1,4 +1,5 @@
 /** Whom a typed name means. It becomes an id when it is saved; whom nobody fits stays a name. */
+import { isWorking } from '../../api/org/employee-rules'
 import { bareName } from '../../api/names'
 import { type Who, whoIs } from '../../api/org/who'
 import { refuse } from '../base/endpoints'
@@ -12,7 +13,7 @@ export async function colleagues(within: InCompany): Promise<Who[]> {
   const records = await employeesOf(within.sql, within.session.company)
   return [
     ...members.map(({ id, name }) => ({ id, name })),
-    ...records.filter(({ userId, st }) => !userId && st !== '离职').map(whoIs),
+    ...records.filter((each) => !each.userId && isWorking(each)).map(whoIs),
   ]
 }
 

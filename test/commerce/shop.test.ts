@@ -29,6 +29,7 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   await tap(page, '下一步')
   await page.getByLabel('店名').fill('老王卤')
   await tap(page, '创建店铺')
+  await sees(page, '上第一批商品')
   await tap(page, '上一步')
   await page.getByLabel('店名').fill('老王卤味')
   await page.getByLabel('店铺网址').fill('laowang')

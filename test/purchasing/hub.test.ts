@@ -75,8 +75,8 @@ test(
     await tapInSheet(phone, '确认验收')
     await sees(phone, '已验收 190 ｜ 待收 160')
     await tapInSheet(phone, '取消')
-    await tap(dock, '生成付款单')
-    await sees(dock, '「费控与财务」的编辑权限')
+    // Who keeps the warehouse takes goods in, and asks for no payment.
+    expect(await dock.getByRole('button', { name: '生成付款单' }).count()).toBe(0)
     await tap(dock, 'INB-')
     await sees(dock, '¥2,774')
     await tap(dock, '查看库存')

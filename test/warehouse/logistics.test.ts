@@ -86,7 +86,7 @@ test("the device's copy stands in while the lists can't be reached, and a collea
   await sees(desktop, '已保存')
   await type(phone, '结算方式', '年结')
   await tap(phone, '保存物流商')
-  await sees(phone, '刚被其他人修改过')
+  await sees(phone, '「结算方式」刚被其他人改为「季结」')
   expect(await phone.getByLabel('结算方式').inputValue()).toBe('年结')
 
   // The warehouse's home doesn't load carriers, so after this reload only the device has them.

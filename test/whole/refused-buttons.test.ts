@@ -99,6 +99,9 @@ async function tryButtons(page: Page, [link, ...taps]: Place, found: Set<string>
       if (!(await page.evaluate(goOn))) break
     }
     await calm(page)
+    if (!(await page.evaluate(hasLeft, screen))) continue
+    await page.evaluate(() => history.back())
+    await calm(page)
     if (await page.evaluate(hasLeft, screen)) await arrive()
   }
 }

@@ -1,5 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
-import { type ByNumber, Filled, OneOf, Positive, Text } from '../../schemas'
+import { type ByNumber, Filled, Id, OneOf, Positive, Text } from '../../schemas'
 import type { Candidate } from '../candidates'
 import { Picture } from './filing'
 import type { ApprovalDocument } from './record'
@@ -13,6 +13,8 @@ export const NewDecision = Type.Object({
   step,
   ok: Type.Boolean({ title: '审批结果' }),
   op: Text('审批意见', 1000),
+  /** The user ids of those who were chosen for the opinion's "@": they tell namesakes apart. */
+  mentions: Type.Optional(Type.Array(Type.Integer(), { maxItems: 100, title: '提醒的人' })),
   vals: Type.Optional(
     Type.Record(Type.String(), Text('修改内容', 10_000), { maxProperties: 200, title: '修改内容' }),
   ),
@@ -40,7 +42,8 @@ export const Batch = Type.Object({
 })
 export type Batch = Static<typeof Batch>
 
-export const Handover = Type.Object({ no, name: Filled('姓名', 50) })
+/** `id` is the user id of who was chosen among namesakes. */
+export const Handover = Type.Object({ no, name: Filled('姓名', 50), id: Type.Optional(Id) })
 export type Handover = Static<typeof Handover>
 
 export interface DecisionsApi {

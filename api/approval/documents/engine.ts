@@ -19,6 +19,7 @@ import {
   type LogEntry,
   type PayProof,
   turnOf,
+  stateOf,
 } from './record'
 
 type Doc = Omit<ApprovalDocument, 'hours'>
@@ -90,7 +91,7 @@ function notYourTurn({ st, log }: Doc) {
   if (st === '已撤回') return '该单据已撤回，无需处理'
   const last = log.findLast(({ kind }) => kind === 'decision')
   if (!last) return '当前不是由您审批'
-  return `该单据已由 ${last.user} ${last.ok ? '通过' : '驳回'}，${st === '待审批' ? '当前不是由您审批' : '无需再处理'}`
+  return `该单据已由 ${last.user} ${last.ok ? '通过' : '驳回'}，${stateOf(st).waits ? '当前不是由您审批' : '无需再处理'}`
 }
 
 function decide(turn: Turn, place: number, decision: Decision) {
@@ -161,12 +162,12 @@ function stopsOf(doc: Doc) {
     if (node.branch && node.branch.target <= place) node.branch = null
   }
   const stops: number[] = []
-  for (advance(trial, doc.at); trial.st === '待审批'; advance(trial, doc.at)) {
+  for (advance(trial, doc.at); stateOf(trial.st).waits; advance(trial, doc.at)) {
     stops.push(trial.cur)
     trial.nodes[trial.cur]!.state = 'passed'
     jump(trial, trial.cur)
   }
-  return trial.st === '已通过' ? stops : [...stops, trial.cur]
+  return stateOf(trial.st).passed ? stops : [...stops, trial.cur]
 }
 
 function transfer(turn: Turn, place: number, to: Who) {
@@ -209,7 +210,7 @@ function withdraw(turn: Turn) {
   const { doc, actor, at } = turn
   const { allowRevoke = true, revokeDays = Infinity } = doc.rules
   if (doc.byId !== actor.id) return '只能撤回自己提交的单据'
-  if (doc.st !== '待审批' || doc.payProof)
+  if (!stateOf(doc.st).waits || doc.payProof)
     return `该单据当前状态不可撤回（${doc.payProof ? '已打款' : doc.st}）`
   if (!allowRevoke) return '该类单据不允许撤回'
   if (instantOf(at) - instantOf(doc.startedAt) > revokeDays * DAY)
@@ -229,7 +230,7 @@ function resubmit(turn: Turn) {
 
 /** Moves on wherever nobody is awaited, and approves the document when every node has been passed or skipped. */
 function advance(doc: Doc, at: string) {
-  if (doc.st === '待审批' && run(doc, treeOf(doc.nodes), at, []))
+  if (stateOf(doc.st).waits && run(doc, treeOf(doc.nodes), at, []))
     Object.assign(doc, { st: '已通过', endedAt: at })
   const stop = ['rejected', 'open'].map((state) => doc.nodes.findIndex((node) => node.state === state))
   doc.cur = stop.find((place) => place >= 0) ?? doc.nodes.length
@@ -238,7 +239,7 @@ function advance(doc: Doc, at: string) {
 /** Whether all these steps are behind the document. `before` holds those who agreed at the step before them. */
 function run(doc: Doc, steps: Step[], at: string, before: number[]): boolean {
   return steps.every((step) => {
-    if (doc.st !== '待审批') return false
+    if (!stateOf(doc.st).waits) return false
     const isOver =
       typeof step === 'number' ? runNode(doc, doc.nodes[step]!, at, before) : runGroup(doc, step, at, before)
     const agreed = placesIn([step]).flatMap((place) => doc.nodes[place]!.agreed ?? [])

@@ -6,6 +6,24 @@ import type { TemplateRules } from '../templates'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
 
+interface Meaning {
+  /** Somebody is still to decide. */
+  waits?: true
+  passed?: true
+  /** What was asked for counts as taken, such as days of leave. */
+  takes?: true
+  colour: 'amber' | 'green' | 'red' | 'gray'
+}
+
+/** What each state means, of a document and of the records that follow theirs. */
+const STATES = {
+  待审批: { waits: true, takes: true, colour: 'amber' },
+  已通过: { passed: true, takes: true, colour: 'green' },
+  已驳回: { colour: 'red' },
+  已撤回: { colour: 'gray' },
+} satisfies Record<Status, Meaning>
+export const stateOf = (st: Status): Meaning => STATES[st]
+
 export interface ApprovalDocument {
   no: string
   /** The template's name. */
@@ -147,19 +165,19 @@ type Running = Pick<ApprovalDocument, 'st' | 'nodes'>
 
 /** Everyone whose turn it is. Parallel columns wait at several nodes at once. */
 export function awaited({ st, nodes }: Running) {
-  return st === '待审批' ? nodes.flatMap(awaitedAt) : []
+  return stateOf(st).waits ? nodes.flatMap(awaitedAt) : []
 }
 
 /** The position of the node at which it is this user's turn, or -1. */
 export function turnOf({ st, nodes }: Running, user: number) {
-  return st === '待审批' ? nodes.findIndex((node) => awaitedAt(node).some(({ id }) => id === user)) : -1
+  return stateOf(st).waits ? nodes.findIndex((node) => awaitedAt(node).some(({ id }) => id === user)) : -1
 }
 
 export const isMyTurn = (doc: Running, user: number) => turnOf(doc, user) >= 0
 
 /** What a list of the nodes says beside this one. */
 export function nodeStatus({ st }: Pick<ApprovalDocument, 'st'>, { state }: DocumentNode) {
-  if (state === 'open') return st === '待审批' ? '处理中' : st
+  if (state === 'open') return stateOf(st).waits ? '处理中' : st
   return state ? ({ passed: '已通过', skipped: '已跳过', rejected: '已驳回' } as const)[state] : '待审批'
 }
 
@@ -198,11 +216,11 @@ export function readOverdue({
   readers,
   endedAt = '',
 }: Pick<ApprovalDocument, 'st' | 'readers' | 'endedAt'>) {
-  const isUnread = st === '已通过' && readers.some(({ readAt }) => !readAt)
+  const isUnread = stateOf(st).passed && readers.some(({ readAt }) => !readAt)
   return isUnread && Date.now() - instantOf(endedAt) > READ_LIMIT * HOUR
 }
 
 type Timed = Pick<ApprovalDocument, 'st' | 'hours' | 'limit'>
 
-export const isOverdue = ({ st, hours, limit }: Timed) => st === '待审批' && hours > limit
+export const isOverdue = ({ st, hours, limit }: Timed) => stateOf(st).waits && hours > limit
 export const leftHours = ({ hours, limit }: Timed) => Math.max(0, Math.round((limit - hours) * 10) / 10)

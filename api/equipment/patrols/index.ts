@@ -105,6 +105,8 @@ export const PointFields = Type.Object({
   typeId: Id('巡检单类型'),
   ownerId: Id('负责人'),
   users: People,
+  /** Saving the form enables the point. */
+  on: Type.Optional(Type.Boolean({ title: '启用' })),
 })
 type PointFields = Static<typeof PointFields>
 export const OfPoint = { id: Id('巡检点') }

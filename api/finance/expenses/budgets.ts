@@ -1,5 +1,6 @@
 /** Budgets by department and expense item, in yuan, and what changes them. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { Status as DocumentStatus } from '../../approval/documents/record'
 import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 
 declare module '../../lists' {
@@ -13,7 +14,8 @@ declare module '../../lists' {
   }
 }
 
-export type Status = '待审批' | '已通过' | '已驳回'
+/** Nobody withdraws a claim against a budget. */
+export type Status = Exclude<DocumentStatus, '已撤回'>
 
 export interface Usage {
   budget: number

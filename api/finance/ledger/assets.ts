@@ -1,6 +1,7 @@
 /** The register of fixed assets. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Saving, Text } from '../../schemas'
+import type { Who } from '../../org/who'
 import { Period, Typed } from './fields'
 
 export interface AssetRecord {
@@ -12,9 +13,12 @@ export interface AssetRecord {
   /** 0 while an imported machine has no cost yet. */
   origin_value: number
   buy_date: string
+  /** The department's and the keeper's names that day. Replies give those of today. */
   use_dept: string
+  deptId?: number
   location: string
   keeper: string
+  keeperIs?: Pick<Who, 'id' | 'emp'>
   dep_years: number
   salvage_rate: number
   /** The line and machine that it was imported from. */
@@ -37,7 +41,7 @@ export interface Asset extends AssetRecord {
   subject_code: string
 }
 
-export type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
+type AssetCategories = Record<string, { name: string; years: number; salvage: number }>
 
 export const AssetFields = Type.Object({
   name: Text('资产名称'),
@@ -61,7 +65,8 @@ export interface AssetsApi {
   'GET /fin/asset/list': {
     data: { list: Asset[]; sum: Record<'count' | 'origin' | 'acc' | 'net' | 'monthly', number> }
   }
-  'GET /fin/asset/cats': { data: { cats: AssetCategories } }
+  /** With the names that the editor suggests. */
+  'GET /fin/asset/cats': { data: { cats: AssetCategories; depts: string[]; people: string[] } }
   'POST /fin/asset/save': { body: Saving<ById, AssetFields>; data: ById & { code: string } }
   'POST /fin/asset/del': { body: ById; data: null }
   /** `?period=` */

@@ -32,6 +32,8 @@ export interface FinanceInvoice extends InvoiceFields {
   status: number
   verify_at: string
   verify_msg: string
+  /** The expense item that its category names. */
+  itemId?: number
   /** The id of the voucher that books it, or 0. */
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */

@@ -64,7 +64,7 @@ export const CloudAccess = Type.Object({
 })
 export const CloudFields = Type.Object({ appKey: Text('AppKey', 100) })
 
-export interface CloudAccount {
+interface CloudAccount {
   appKey: string
   /** Whether a secret is stored. */
   configured: boolean

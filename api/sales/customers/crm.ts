@@ -94,7 +94,7 @@ export interface CrmDashboard {
 }
 
 /** A number, or the text of one. */
-export const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 20 })], { title })
+const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 20 })], { title })
 
 /** `owner` and `collabs` count only from a manager. */
 export const CustomerFields = Type.Object({

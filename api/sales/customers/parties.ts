@@ -64,6 +64,8 @@ export interface Customer extends Archived {
 /** Its `id` is "S" and at least three digits. The supplier master `VENDORS` is another list. */
 export interface Supplier extends Archived {
   name: string
+  /** The names that it had before. Papers that know it only by name may bear one of them. */
+  formerly?: string[]
   tel: string
   cat: string
 }

@@ -44,14 +44,10 @@ export async function shBom({ id, name }: Product) {
             : empty('还没配原料，点下面「加原料」')
         }
         ${actions(
-          ifMay(
-            'shop.edit',
+          ifMay('shop.edit', [
             button('＋ 加原料', () => bomAdd(lines, box)),
-          ),
-          ifMay(
-            'shop.edit',
             button('保存配方', () => bomSave(lines, save, box), 'main'),
-          ),
+          ]),
         )}
       </div>`,
     { id: 'shBom' },

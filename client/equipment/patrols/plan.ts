@@ -9,7 +9,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { loadEmployees } from '../../org/people/choices'
+import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
 import { _indT } from '../../shell/industry-words'
@@ -21,7 +21,6 @@ import { backTo, c, redrawInPlace, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS } from './pieces'
-import { namesIn } from '../pieces'
 
 const IPLAN = mirror('patrolPoints')
 const ITEMPLATES = mirror('patrolForms')
@@ -69,9 +68,11 @@ function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoi
 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
-  return activeEmps().flatMap(({ userId, no, name, dept, isHead }) =>
-    userId ? [{ id: userId, no, name, dept, isHead }] : [],
-  )
+  const nameOf = namesOfEmployees()
+  return activeEmps().flatMap((employee) => {
+    const { userId, name, dept, isHead } = employee
+    return userId ? [{ id: userId, name, label: nameOf(employee), dept, isHead }] : []
+  })
 }
 
 function namesOf(ids: number[]) {
@@ -84,7 +85,7 @@ export async function vPlanEdit(id: number) {
   state.v = 'planedit'
   await ready([IPLAN, ITEMPLATES], loadEmployees())
   const before = IPLAN.by('id').get(id)
-  const names = [...namesIn(people())].map(([{ id }, name]) => [id, name] as const)
+  const names = people().map(({ id, label }) => [id, label] as const)
   const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
   const types = ITEMPLATES.map(({ id, name, items }) => ({ id, name, items }))
   // A point whose type has been deleted can keep it.
@@ -121,9 +122,15 @@ export async function vPlanEdit(id: number) {
     () => draw(),
   )
 
+  function editOf({ id, on }: PatrolPoint) {
+    const { was, now } = entry.edit()
+    // Saving enables a point that was off, but not one that a colleague is switching off.
+    return { id, was, now: on ? now : { ...now, on: true } }
+  }
+
   const savePlan = () =>
     entry.submit((values) =>
-      saved(apiPost('/patrol/point/save', entry.body(before && { id: before.id })), {
+      saved(apiPost('/patrol/point/save', before ? editOf(before) : values), {
         alert: true,
         done: `巡检点已保存\n${values.point}\n类型：${chosenType()?.name}\n可用人员：${namesOf(values.users)}`,
         next: () => show('vInspectPlan'),

@@ -159,7 +159,9 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
         figures.fields('energy_price'),
       ),
     ),
-    ifMay('fin.edit', actions(button('套用行业推荐', ccApply), button('保存配置', ccSave, 'main'))),
-    ifMay('fin.edit', actions(button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz')))),
+    ifMay('fin.edit', [
+      actions(button('套用行业推荐', ccApply), button('保存配置', ccSave, 'main')),
+      actions(button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz'))),
+    ]),
   ]
 }

@@ -1,4 +1,5 @@
 /** The hub's claims: the list with its decisions, a new claim, and the page on which staff see their own. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
@@ -57,7 +58,7 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
       text: [`${no} ｜ ${date} ｜ ${deptName(dept)} · ${by}`, memo],
-      buttons: st === '待审批' &&
+      buttons: stateOf(st).waits &&
         may(BUDGETING) && [
           button('驳回', () => costAct(no, 'reject', paging.reload), 'small danger'),
           button('通过', () => costAct(no, 'pass', paging.reload), 'small main'),

@@ -1,4 +1,5 @@
 /** What the screens of expense control share. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { yuan } from '../../../api/money'
 import './expenses.css'
 import { html, nothing } from 'lit-html'
@@ -29,8 +30,7 @@ export const toHub = () => backTo('返回费控中心', 'vCost')
 export const deptName = (dept: string) => (isDemoCo() ? _indT(dept) : dept)
 export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
 
-export const statusColour = (st: Status): Colour =>
-  st === '已通过' ? 'green' : st === '待审批' ? 'amber' : 'red'
+export const statusColour = (st: Status): Colour => stateOf(st).colour
 export const statusTag = (st: Status) => tag(st, statusColour(st))
 
 export const isOver = ({ budget, used }: Usage) => used > budget

@@ -1,4 +1,5 @@
 /** Requests to change a budget: filing one, and an administrator's decision. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { html } from 'lit-html'
 import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, MONTHS } from '../../../api/finance/expenses/rules'
@@ -47,7 +48,7 @@ export function vBudgetReq() {
       ),
     load: () => together(apiGet('/expense/requests'), apiGet('/expense/book'), apiGet('/expense/choices')),
     content([requests, book, { depts }], { redraw, reload }) {
-      const pending = requests.filter(({ st }) => st === '待审批').length
+      const pending = requests.filter(({ st }) => stateOf(st).waits).length
       const filed = () => ((brTab = '待审批'), reload())
       return [
         chips(
@@ -86,7 +87,7 @@ function requestRow(request: BudgetRequest, reload: Reload) {
       `${id} ｜ ${by} ｜ ${at.slice(0, 16)}`,
       `事由：${memo}`,
     ],
-    buttons: st === '待审批' && decision,
+    buttons: stateOf(st).waits && decision,
   })
 }
 

@@ -1,10 +1,12 @@
 /** 固定资产: the register, its editor, and the month's depreciation. */
 import { nothing } from 'lit-html'
-import type { Asset, AssetCategories } from '../../../api/finance/ledger/assets'
+import type { DataOf } from '../../../api/contract'
+import type { Asset } from '../../../api/finance/ledger/assets'
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
+import { asOptions } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -29,8 +31,8 @@ export function vFinAssets() {
   return service({
     frame: (content) => page({ back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' }, content),
     load: () => together(apiGet('/fin/asset/list'), apiGet('/fin/asset/cats')),
-    content([{ list, sum }, { cats }], { reload }) {
-      const edit = (asset?: Asset) => faEdit(asset, cats, reload)
+    content([{ list, sum }, choices], { reload }) {
+      const edit = (asset?: Asset) => faEdit(asset, choices, reload)
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
@@ -102,7 +104,11 @@ function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
   )
 }
 
-function faEdit(asset: Asset | undefined, cats: AssetCategories, reload: Reload) {
+function faEdit(
+  asset: Asset | undefined,
+  { cats, depts, people }: DataOf<'GET /fin/asset/cats'>,
+  reload: Reload,
+) {
   const choices = Object.entries(cats).map(
     ([key, { name, years }]) => [key, `${name}（${years} 年）`] as const,
   )
@@ -122,9 +128,17 @@ function faEdit(asset: Asset | undefined, cats: AssetCategories, reload: Reload)
         hint: '0.00',
       }),
       buy_date: field.date('购置日期', { value: asset?.buy_date }),
-      use_dept: field.text('使用部门', { value: asset?.use_dept, hint: _indT('如：印刷车间') }),
+      use_dept: field.text('使用部门', {
+        value: asset?.use_dept,
+        hint: _indT('如：印刷车间'),
+        suggest: asOptions(depts),
+      }),
       location: field.text('存放位置', { value: asset?.location, hint: '如：二楼财务室' }),
-      keeper: field.text('责任人', { value: asset?.keeper, hint: '谁在用就写谁' }),
+      keeper: field.text('责任人', {
+        value: asset?.keeper,
+        hint: '谁在用就写谁',
+        suggest: asOptions(people),
+      }),
       dep_years: field.number('折旧年限（年）', { value: asset?.dep_years, hint: '自动' }),
       salvage_rate: field.number('残值率（%）', { value: asset?.salvage_rate ?? 5 }),
     },

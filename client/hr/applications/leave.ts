@@ -1,4 +1,5 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { LEAVE_TYPES, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
@@ -79,7 +80,7 @@ export async function vLeaveApprove() {
   state.v = 'leaveappr'
   await ready([LEAVES])
   const all = LEAVES.toReversed()
-  const waiting = (leaves: Leave[]) => leaves.filter(({ st }) => st === '待审批').length
+  const waiting = (leaves: Leave[]) => leaves.filter(({ st }) => stateOf(st).waits).length
   c(
     page(
       { back: backToHr(), title: '请假审批', tools: waitingTag(all) },

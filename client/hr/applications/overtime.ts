@@ -1,4 +1,5 @@
 /** Overtime: workers ask for it and exchange it for days off, supervisors decide. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
 import type { Overtime } from '../../../api/hr/requests'
 import { round } from '../../../api/money'
@@ -70,7 +71,7 @@ function overtimeRow(request: Overtime) {
     saved(apiPost('/hr/ot/decide', { no, ok }), {
       alert: true,
       done: ({ st }) =>
-        outcome(`${name} 加班单`, st) + (st === '已通过' ? `，可兑换调休 +${hours} 小时` : ''),
+        outcome(`${name} 加班单`, st) + (stateOf(st).passed ? `，可兑换调休 +${hours} 小时` : ''),
       next: redraw,
     })
   return row({

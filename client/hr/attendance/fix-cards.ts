@@ -1,4 +1,5 @@
 /** Fix cards: asking to have a missed punch counted. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
@@ -16,7 +17,7 @@ import { state } from '../../shell/state'
 import { stateTag, verdictButtons } from '../pieces'
 
 export const FIXCARDS = mirror('fixCards')
-export const waitingFixCards = () => FIXCARDS.filter(({ st }) => st === '待审批').length
+export const waitingFixCards = () => FIXCARDS.filter(({ st }) => stateOf(st).waits).length
 
 export async function vFixCard() {
   state.v = 'fixcard'

@@ -1,4 +1,5 @@
 /** The pay sheet: every slip of the month, and paying them. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import {
   ALL_DEPTS,
@@ -125,7 +126,7 @@ function slipActions(sheet: PaySheet, slip: Slip) {
 
 function cannotPay({ calcs }: PaySheet, dept: string) {
   // A passed calculation that doesn't cover the slip says nothing about it.
-  const { st } = salaryDocState(calcsFor(calcs, dept).filter(({ st }) => st !== '已通过'))
+  const { st } = salaryDocState(calcsFor(calcs, dept).filter(({ st }) => !stateOf(st).passed))
   myConfirm(
     '暂不能发放',
     html`本月工资核算状态：${st}<br />${toned('请先由主管完成部门工资核算并提交审批，核算通过后才能发放。', 'gray')}`,

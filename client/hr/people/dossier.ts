@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { yuan } from '../../../api/money'
 import { editOf } from '../../../api/edits'
-import { inScope } from '../../../api/org/employee-rules'
+import { inScope, isWorking } from '../../../api/org/employee-rules'
 import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
 import { menu, say } from '../../kit/dialogs'
@@ -232,7 +232,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
         ifMay(
           'hr.edit',
           button(
-            employee.st === '离职' ? '办理复职' : '办理离职',
+            isWorking(employee) ? '办理离职' : '办理复职',
             () => toggleEmpStatus(employee),
             'small danger',
           ),
@@ -277,7 +277,7 @@ async function setAvatar(employee: Employee) {
 }
 
 function toggleEmpStatus(employee: Employee) {
-  const st = employee.st === '离职' ? '在职' : '离职'
+  const st = isWorking(employee) ? '离职' : '在职'
   const effect = st === '离职' ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'
   async function doToggleStatus() {
     const stillShown = screenNow()

@@ -1,4 +1,5 @@
 /** The home of human resources, and the list of risks behind its cards. */
+import { contractOf, isWorking } from '../../../api/org/employee-rules'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
@@ -28,7 +29,7 @@ export async function vHr() {
   state.v = 'hr'
   const [counts] = await ready([], apiGet('/hr/counts'), freshEmployees())
   const people = hrEmps()
-  const employed = people.filter(({ st }) => st !== '离职').length
+  const employed = people.filter(isWorking).length
   const inState = (cst: string) => people.filter((each) => each.cst === cst).length
   const joinedIn = (month: string) => people.filter(({ join }) => join?.startsWith(month)).length
   const more = joinedIn(thisMonth()) - joinedIn(monthBefore(thisMonth()))
@@ -155,8 +156,8 @@ function reminder({ no, name, dept, pos, cst, cno, ce }: Employee) {
   return row({
     title: `${name}（${dept} · ${pos}）`,
     mark: cstTag(cst),
-    text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${cst === '已过期' ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
-    edge: cst === '已过期' ? 'red' : 'amber',
+    text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${contractOf(cst).ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
+    edge: contractOf(cst).ended ? 'red' : 'amber',
     open: () => openEmployee(no),
   })
 }
@@ -171,15 +172,15 @@ function tools() {
 }
 
 function employeeTable(people: Employee[]) {
-  const dimmed = ({ st }: Employee, text: string) =>
-    html`<span class=${st === '离职' ? 'toned gray' : nothing}>${text}</span>`
+  const dimmed = (employee: Employee, text: string) =>
+    html`<span class=${isWorking(employee) ? nothing : 'toned gray'}>${text}</span>`
   return table(
     people,
     [
       ['工号', (each) => dimmed(each, each.no)],
       ['姓名 / 部门', (each) => over(dimmed(each, each.name), each.dept)],
       ['岗位', (each) => dimmed(each, each.pos)],
-      ['状态', ({ st }) => (st === '离职' ? tag('离职') : tag('在职', 'green'))],
+      ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
       ['合同', ({ cst }) => cstTag(cst)],
     ],
     { open: ({ no }) => openEmployee(no), none: '暂无员工' },

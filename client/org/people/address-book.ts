@@ -10,7 +10,7 @@ import { tag } from '../../kit/figures'
 import { empty, loading, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { device } from '../../shell/storage/device'
-import { keep } from '../../shell/storage/lists'
+import { keep, refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { c, here, leaving, show } from '../../shell/routing'
@@ -20,8 +20,18 @@ import { type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { _cloudMembers, loadMembers } from './members'
 import '../org.css'
 
-/** Names of the employees whom the user calls often. */
-export const FAVS = keep<string>('ly_favs', { key: null, demo: () => ['陈国梁', '吴晓燕'] })
+/** The numbers of the employees whom the user calls often. */
+const FAVS = keep<string>('ly_favs', { key: null, demo: () => ['E012', 'E088'] })
+
+/** A device may still hold names. Each becomes the number of its only bearer, once the employees are there. */
+function linkFavourites() {
+  const names = FAVS.filter((entry) => !EMPLOYEES.some(({ no }) => no === entry))
+  const found = names.map((entry) => [entry, EMPLOYEES.filter(({ name }) => name === entry)] as const)
+  const linked = new Map(found.flatMap(([name, same]) => (same.length === 1 ? [[name, same[0]!.no]] : [])))
+  if (!linked.size) return
+  refill(FAVS, [...new Set(FAVS.map((entry) => linked.get(entry) ?? entry))])
+  FAVS.save()
+}
 
 const _deptFold = device.read<Record<string, boolean>>('ly_deptfold', {})
 
@@ -96,7 +106,8 @@ function memberLines(members: Member[], wanted: string) {
 
 function employeeLines(wanted: string) {
   if (wanted) return personLines(findEmployees(EMPLOYEES, wanted), localRow)
-  const favourites = EMPLOYEES.filter((employee) => FAVS.includes(employee.name))
+  linkFavourites()
+  const favourites = EMPLOYEES.filter(({ no }) => FAVS.includes(no))
   return [
     ...(favourites.length ? [heading(() => '常用联系人'), ...personLines(favourites, localRow)] : []),
     ...groupLines(EMPLOYEES, localRow, deptHeadsOf),
@@ -168,18 +179,14 @@ function cloudRow({ id, name, dept, phone, status }: Member) {
 function localRow(employee: Employee) {
   const { no, name, dept, pos, tags = [], avatar } = employee
   const number = telOf(employee)
-  const isFavourite = FAVS.includes(name)
+  const isFavourite = FAVS.includes(no)
   return row({
     icon: face(avatar, name),
     title: name,
     mark: tag(shownName(pos)),
     text: html`${placeOf({ dept, pos })} ${tags.map(tagChip)}`,
     end: html`${number ? callLink(number, name, maskTel(number)) : nothing}
-      <button
-        class="star"
-        aria-label=${isFavourite ? '取消常用' : '设为常用'}
-        @click=${() => toggleFav(name)}
-      >
+      <button class="star" aria-label=${isFavourite ? '取消常用' : '设为常用'} @click=${() => toggleFav(no)}>
         ${isFavourite ? '★' : '☆'}
       </button>`,
     open: () => openEmployee(no),
@@ -196,9 +203,9 @@ export function callLink(number: string, name: string, text: View = '') {
   >`
 }
 
-function toggleFav(name: string) {
-  const at = FAVS.indexOf(name)
-  if (at < 0) FAVS.push(name)
+function toggleFav(no: string) {
+  const at = FAVS.indexOf(no)
+  if (at < 0) FAVS.push(no)
   else FAVS.splice(at, 1)
   FAVS.save()
   draw()

@@ -1,4 +1,5 @@
 /** The company's people: the one list that every picker, chart and document works with. */
+import { isWorking } from '../../../api/org/employee-rules'
 import type { Reply } from '../../../api/contract'
 import { demoEmployees } from '../../../api/org/demo-employees'
 import type { Edit } from '../../../api/edits'
@@ -37,7 +38,7 @@ function restoreAvatars() {
 
 /** Everyone who hasn't left. */
 export function activeEmps() {
-  return EMPLOYEES.filter((employee) => employee.st !== '离职')
+  return EMPLOYEES.filter(isWorking)
 }
 
 /** Loads the records from the back end. The demonstration's people stay until the back end has stored them. */

@@ -6,7 +6,7 @@ import { manyCards } from '../../kit/long-list'
 import { card, empty, note, page } from '../../kit/page'
 import { service } from '../../shell/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/audit'
-import { meName } from '../../shell/company'
+import { myUser } from '../../shell/company'
 import { apiGet, lyToken } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -31,7 +31,7 @@ export function vAuditLog() {
 
 /** Without a session, the log is what this page has seen. */
 function ownEntries() {
-  return state.role === 'admin' ? AUDIT_LOG : AUDIT_LOG.filter(({ by }) => by === meName())
+  return state.role === 'admin' ? AUDIT_LOG : AUDIT_LOG.filter(({ user }) => user === myUser().id)
 }
 
 function entryCard({ at, by, action, detail, deviceAt }: AuditEntry) {

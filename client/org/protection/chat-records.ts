@@ -1,4 +1,5 @@
 /** What the chats have brought together: their files, and their records to export or clear. */
+import { isEmployee } from '../../../api/org/who'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { dlFile, FILE_KINDS, fileKind, fileMeta } from '../../kit/file-kinds'
@@ -7,28 +8,32 @@ import { kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { CHATS } from '../../messaging/chats'
+import { type Chat, CHATS, peerOf } from '../../messaging/chats'
 import { clearChat } from '../../messaging/exchange'
 import { type Attachment, idbLoadAll, MSGS } from '../../messaging/messages'
 import { c, here, nav, screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { deptHeadsOf } from '../people/departments'
-import { EMPLOYEES } from '../people/employees'
+import { deptHeadsOf, DEPTS } from '../people/departments'
+import { type Employee, EMPLOYEES } from '../people/employees'
 import { filters, matches } from './my-files'
 import { myEmp } from '../people/myself'
 
 /** The chats that the user may see, by their ids. */
 export function myChatIds(): string[] {
   const { dept } = myEmp()
-  const isSeen = ({ id, name, type }: { id: string; name: string; type: string }) => {
+  const heads = DEPTS.find(({ n }) => n === dept)?.heads ?? []
+  const isNear = (employee: Employee) =>
+    employee.dept === dept || heads.some((head) => isEmployee(head, employee))
+  const isSeen = ({ id, name, type, ckey }: Pick<Chat, 'id' | 'name' | 'type' | 'ckey'>) => {
     if (state.role === 'admin' || id === 'all') return true
     if (!dept) return false
     const group = name.replace('群', '')
     if (type === '部门') return group.includes(dept) || (group !== '' && dept.includes(group))
     if (type !== '单聊') return false
-    return (
-      EMPLOYEES.some((each) => each.name === name && each.dept === dept) || deptHeadsOf(dept).includes(name)
-    )
+    const peer = peerOf({ ckey })
+    if (peer) return EMPLOYEES.some((each) => each.userId === peer && isNear(each))
+    // The demonstration's chats know their people by name.
+    return EMPLOYEES.some((each) => each.name === name && isNear(each)) || deptHeadsOf(dept).includes(name)
   }
   return CHATS.filter(isSeen).map(({ id }) => id)
 }

@@ -6,10 +6,10 @@ import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { toldApart } from '../../kit/namesakes'
 import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
+import { namesOfEmployees } from '../../org/people/choices'
 import { activeEmps, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -40,11 +40,7 @@ export function personsTab(persons: Person[], reload: Reload) {
 async function accPerAdd(reload: Reload, person?: Person) {
   await here(syncEmployees())
   const people = activeEmps()
-  const labelOf = toldApart(
-    people,
-    ({ dept }) => dept,
-    ({ ph = '', no }) => (ph ? `尾号 ${ph.slice(-4)}` : no),
-  )
+  const labelOf = namesOfEmployees(people)
   const held = people.find(({ no }) => no === person?.emp)
   const entries = form({
     name: field.text('姓名', {

@@ -18,11 +18,10 @@ import { accVisInvite, accVisVerify, loadHosts } from './visitor-tools'
 export function visitorsTab(visitors: Visitor[], reload: Reload) {
   return [
     tools(
-      ifMay(
-        'park.edit',
+      ifMay('park.edit', [
         button('🔍 核验通行码', () => accVisVerify(reload), 'small'),
-      ),
-      ifMay('park.edit', button('🔔 通知设置', accNotifySet, 'small')),
+        button('🔔 通知设置', accNotifySet, 'small'),
+      ]),
       button('💬 微信邀请', accVisInvite, 'small'),
       ifMay(
         'park.edit',

@@ -139,14 +139,10 @@ function deviceTab(list: Camera[], reload: Reload) {
       text: `${camera.ip}:${camera.port} · 通道${camera.channel}${camera.location && ` · ${camera.location}`}`,
       buttons: [
         button('测试', () => camTest(camera, reload), 'small', '测试中…'),
-        ifMay(
-          'park.edit',
+        ifMay('park.edit', [
           button('编辑', () => camAdd(camera, reload), 'small'),
-        ),
-        ifMay(
-          'park.edit',
           button('删除', () => camDel(camera, reload), 'small danger'),
-        ),
+        ]),
       ],
     })
   return html`<div class="buttons cam-tools">

@@ -67,11 +67,10 @@ export async function vFieldOps(asked = '') {
       page(
         { title: '现场作业', sub: '领料 · 入库 · 出库 · 工作日志，说一句话也能办' },
         callout('💡 对 AI 助手说「我要领原材料」「今天干了什么」也能直接到这里'),
-        ifMay(
-          'mes.edit',
+        ifMay('mes.edit', [
           chips<string>(ways, kind, (way) => show('vFieldOps', way)),
-        ),
-        ifMay('mes.edit', card(KINDS[kind].title, entry())),
+          card(KINDS[kind].title, entry()),
+        ]),
         lists.view(),
       ),
     )

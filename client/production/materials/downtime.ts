@@ -84,8 +84,7 @@ export async function vStepAction(lineId: string, id: number) {
           kpi('停机次数', records.length, '次'),
           kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
         ),
-        ifMay(
-          'mes.edit',
+        ifMay('mes.edit', [
           card(
             '状态切换',
             actions(
@@ -94,8 +93,8 @@ export async function vStepAction(lineId: string, id: number) {
               button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
             ),
           ),
-        ),
-        ifMay('mes.edit', card('登记停机', stop.view('保存停机记录', dtSave))),
+          card('登记停机', stop.view('保存停机记录', dtSave)),
+        ]),
         records.length ? card(`停机记录（${records.length}）`, table(records, COLUMNS)) : nothing,
       ),
     )

@@ -60,14 +60,10 @@ export async function vLineMap(lineId?: string) {
       card(
         '操作',
         tools(
-          ifMay(
-            'mes.edit',
+          ifMay('mes.edit', [
             button('▶ 全部开机', () => lineToggle(line, '运行'), 'main'),
-          ),
-          ifMay(
-            'mes.edit',
             button('⏸ 全部待机', () => lineToggle(line, '待机')),
-          ),
+          ]),
           button('📊 小时消耗测算', () => show('vMatRate', id)),
           button('💰 消耗核算', () => show('vMatCost', id)),
           button('⏱️ 用料重量', () => show('vMatTime', id)),

@@ -263,14 +263,10 @@ export async function vSemiLedger() {
         ),
       ),
       actions(
-        ifMay(
-          'mes.edit',
+        ifMay('mes.edit', [
           button('＋ 录入产出', () => show('vSemiIn'), 'main'),
-        ),
-        ifMay(
-          'mes.edit',
           button('🔧 去组装', () => show('vAsmLine')),
-        ),
+        ]),
       ),
     ),
   )

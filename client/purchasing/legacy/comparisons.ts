@@ -25,7 +25,7 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
 import { wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { vendorChoices, vendorName, VENDORS } from '../vendors'
+import { namesApart, VENDORS } from '../vendors'
 import { PRICE_BOOK, priceBook, QCLOG, QNOTES, RETURNS } from './records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
@@ -37,7 +37,7 @@ const levelTag = (level: Level) =>
 export async function vQCTrend() {
   state.v = 'po'
   await ready([QCLOG, RETURNS, VENDORS])
-  const names = new Map(vendorChoices())
+  const names = namesApart()
   const log = QCLOG.toReversed().map((entry) => ({ ...entry, vendor: names.get(entry.vid) ?? entry.vendor }))
   const ranking = qualityRanking(log)
   const all = totalOf(log)
@@ -112,12 +112,14 @@ export async function vPriceCompare() {
 
 function offers({ unit, quotes }: PriceBookEntry) {
   const sorted = quotes.toSorted((a, b) => a.p - b.p)
+  const names = namesApart()
+  const nameOf = ({ vid, vendor }: PriceBookEntry['quotes'][number]) => names.get(vid) ?? vendor
   const lowest = sorted[0]?.p ?? 0
   const dearer = (p: number) => `+¥${round(p - lowest, 6)}（${round(((p - lowest) / lowest) * 100, 0)}%）`
   return table(sorted, [
     [
       '供应商',
-      (quote, at) => named(at ? vendorName(quote) : html`${vendorName(quote)} ${tag('推荐', 'green')}`, !at),
+      (quote, at) => named(at ? nameOf(quote) : html`${nameOf(quote)} ${tag('推荐', 'green')}`, !at),
     ],
     [`报价（/${unit}）`, ({ p }, at) => (at ? `¥${p}` : toned(`¥${p}`, 'green')), 'n'],
     ['交期', ({ lead }) => lead && `${lead} 天`],

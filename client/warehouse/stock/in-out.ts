@@ -64,18 +64,11 @@ export async function vWInOut() {
           kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
         ),
         actions(
-          ifMay(
-            'wms.edit',
+          ifMay('wms.edit', [
             button('📥 入库单', () => show('vWNewDoc', '入库'), 'main'),
-          ),
-          ifMay(
-            'wms.edit',
             button('📤 出库单', () => show('vWNewDoc', '出库')),
-          ),
-          ifMay(
-            'wms.edit',
             button('🔁 调拨', () => show('vWNewDoc', '调拨')),
-          ),
+          ]),
         ),
         card('库存明细（按仓库筛选）', [
           chips(places, stockOf, (id) => ((stockOf = id), draw())),

@@ -50,18 +50,18 @@ export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === 
 
 /** What choices call each code: its name, and after one that several codes have, the category and the code. */
 export function goodsNames() {
+  const goods = [...new Set(WSTOCK.map(({ sku }) => sku))].map((sku) => wStockOf(sku)!)
   const names = toldApart(
-    [...WSTOCK.by('sku').values()],
+    goods,
     ({ name }) => name,
     ({ cat, sku }) => `${cat} · ${sku}`,
   )
-  return new Map([...names].map(([{ sku }, name]) => [sku, name]))
+  return new Map(goods.map((row) => [row.sku, names.get(row)!]))
 }
 
 /** Whatever the stock knows, as the choices of a form's field. */
 export function goodsChoices() {
-  const names = goodsNames()
-  return [...WSTOCK.by('sku')].map(([sku, { unit }]) => [sku, `${names.get(sku)}（${unit}）`] as const)
+  return [...goodsNames()].map(([sku, name]) => [sku, `${name}（${wStockOf(sku)!.unit}）`] as const)
 }
 
 /** Stock rows as the choices of a form's field. */

@@ -15,14 +15,15 @@ export async function fillPurchases(change: Acting) {
   for (let count = 1; count <= 10_000; count++) {
     const sample = samples[count % 10 < 8 ? 0 : 1 + (count % 2)]!
     const numbered = (prefix: string) => ({ no: monthly(prefix)(count), demo: undefined })
-    const own = { po: monthly('PO')(count), sup: `供应商 ${count % 50}` }
+    const supplier = { supId: `S9${count % 50}`, sup: `供应商 ${count % 50}` }
+    const own = { po: monthly('PO')(count), ...supplier }
     const receipts = sample.receipts.map((each) => ({ ...each, ...numbered('GRN'), po: own.po }))
     const payments = sample.payments.map((each) => ({ ...each, ...numbered('PAY'), ...own }))
     for (const each of receipts) await GRNS.put(change, each)
     for (const each of payments) await PAYS.put(change, each)
     if (receipts.length) await INBS.put(change, { ...note, ...numbered('INB'), ...own })
     if (count % 20 === 0) await PREPAYS.put(change, { ...prepayment, ...numbered('PRE'), ...own })
-    const order = { ...sample.order, ...numbered('PO'), sup: own.sup, pays: payments.map(({ no }) => no) }
+    const order = { ...sample.order, ...numbered('PO'), ...supplier, pays: payments.map(({ no }) => no) }
     await saveOrder(change, { order, receipts, payments })
   }
 }

@@ -1,4 +1,5 @@
 /** Finds the people of a flow's nodes for one document, at the moment at which it is filed. */
+import { isWorking } from '../../../api/org/employee-rules'
 import { type FlowNode, isPayout, stopsAt } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import type { Field, Template } from '../../../api/approval/templates'
@@ -29,8 +30,7 @@ export async function peopleFor(
   const members = await activeMembers(change)
   const memberOf = await membersMeant(change)
   /** Read only where a node finds no member: they tell whether it means somebody without an account. */
-  const records = async () =>
-    (await employeesOf(change.sql, change.session.company)).filter(({ st }) => st !== '离职')
+  const records = async () => (await employeesOf(change.sql, change.session.company)).filter(isWorking)
   const owner = whoOf(await ownerOf(change))
   const filer = { id: change.session.user, name: change.session.name }
   const own = members.find(({ id }) => id === filer.id)

@@ -15,7 +15,8 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
-import { activeMembers, memberById, memberByName, ownerOf, type Person, postOf } from '../../org/people'
+import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
+import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
 import { approvalRights } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
@@ -29,14 +30,14 @@ export const decisions: Endpoints<DecisionsApi> = {
     body: NewDecision,
     limit: 14_000_000,
     async run(change) {
-      const { no, step: seen, ok, op, vals, next = [], sign, proof } = change.body
+      const { no, step: seen, ok, op, mentions: chosen, vals, next = [], sign, proof } = change.body
       const doc = await seenDocument(change, no)
       const { all, next: allowed } = await peopleAround(change, doc)
       const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
       const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
       // Who stands at the following node already may stay there, whatever the scope.
       const named = all.filter(({ id }) => next.includes(id) && (allowed.includes(id) || isTheirs(id)))
-      const mentions = await mentioned(change, doc, op)
+      const mentions = await mentioned(change, doc, op, chosen)
       const decision: Decision = {
         do: 'decide',
         seen,
@@ -204,10 +205,10 @@ async function tellRejection(change: Acting, { no, type, by, byId, log }: Approv
   await audit(change, '驳回并通知提交人', `${no} → ${by}`)
 }
 
-async function handOver(change: Acting, { no, name }: Handover, how: 'transfer' | 'addSigner') {
+async function handOver(change: Acting, { no, name, id }: Handover, how: 'transfer' | 'addSigner') {
   const doc = await seenDocument(change, no)
   const to =
-    (await memberByName(change, name.trim())) ??
+    (id ? await memberById(change, id) : theOneCalled(await activeMembers(change), name.trim())) ??
     refuse(`没有找到可以审批的同事「${name.trim()}」\n请填写有账号的在职同事的完整姓名`)
   return shownTo(change.session.user, await carryOut(change, doc, { do: how, to: whoOf(to) }))
 }
@@ -227,23 +228,27 @@ async function peopleAround(at: Acting, doc: ApprovalDocument) {
 }
 
 /** A mention opens the document to a colleague, but no further than it is open to the approver. */
-async function mentioned(at: Acting, doc: ApprovalDocument, opinion: string) {
+async function mentioned(at: Acting, doc: ApprovalDocument, opinion: string, chosen: number[] = []) {
   if (!opinion.includes('@')) return []
   const [hidden, rights] = [hiddenFrom(at.session.user, doc), await approvalRights(at)]
-  return mentionsIn(opinion, await activeMembers(at)).map(({ id, name, role }) =>
+  return mentionsIn(opinion, await activeMembers(at), chosen).map(({ id, name, role }) =>
     hidden.length && !seesAllDocuments(rights, { user: id, role }) ? { id, name, hidden } : { id, name },
   )
 }
 
 /** After each "@", the colleague with the longest name that stands there: Chinese goes on without a blank. */
-function mentionsIn(opinion: string, people: Person[]) {
+function mentionsIn(opinion: string, people: Person[], chosen: number[]) {
   const found = opinion
     .split('@')
     .slice(1)
     .flatMap((rest) => {
       const fitting = people.filter(({ name }) => bareName(name) && rest.startsWith(bareName(name)))
       const longest = Math.max(...fitting.map(({ name }) => bareName(name).length))
-      return fitting.filter(({ name }) => bareName(name).length === longest)
+      const named = fitting.filter(({ name }) => bareName(name).length === longest)
+      const meant = named.length > 1 ? named.filter(({ id }) => chosen.includes(id)) : named
+      if (named.length && !meant.length)
+        refuse(`有 ${named.length} 位同事叫「${bareName(named[0]!.name)}」，请用「@ 提醒某人」选择`)
+      return meant
     })
   return [...new Set(found)]
 }

@@ -11,7 +11,7 @@
 import { reimbNodes } from '../../../api/approval/claims'
 import { type Condition, condValue } from '../../../api/approval/conditions'
 import { start } from '../../../api/approval/documents/engine'
-import type { ApprovalDocument } from '../../../api/approval/documents/record'
+import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
 import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
@@ -165,7 +165,7 @@ export async function keep(change: Acting, stored: Stored, statusBefore: Stored[
   await saveDocument(change, stored)
   const doc = withHours(stored)
   if (doc.st === statusBefore) return doc
-  if (doc.st === '已通过') {
+  if (stateOf(doc.st).passed) {
     const unread = doc.readers.filter(({ readAt }) => !readAt).map(({ id }) => id)
     await notify(
       change,

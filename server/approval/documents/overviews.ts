@@ -9,7 +9,13 @@ import {
   SORTS,
   SYNONYMS,
 } from '../../../api/approval/documents/overviews'
-import { type ApprovalDocument, isMyTurn, type Status, turnOf } from '../../../api/approval/documents/record'
+import {
+  type ApprovalDocument,
+  isMyTurn,
+  type Status,
+  turnOf,
+  stateOf,
+} from '../../../api/approval/documents/record'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
@@ -201,11 +207,12 @@ function feedItems(whole: ApprovalDocument, user: number, onBehalf: boolean): Fe
   const items: FeedItem[] = []
   const add = (kind: FeedItem['kind'], title: string, desc: string, st: string) =>
     items.push({ kind, title: `${title}：${type}`, desc, st, doc })
-  const node = nodes[turnOf(whole, user)] ?? (onBehalf && st === '待审批' && nodes[cur])
+  const node = nodes[turnOf(whole, user)] ?? (onBehalf && stateOf(st).waits && nodes[cur])
   if (node) add('approve', '待你审批', `${node.name} · ${no}`, '待审批')
   if (readers.some(({ id, readAt }) => id === user && !readAt))
     add('read', '传阅待确认', `${no} ｜ ${by}`, '待阅读')
-  if (st !== '待审批' && ccs.some(({ id }) => id === user)) add('cc', '抄送知会', `${no} ｜ ${st}`, '已抄送')
+  if (!stateOf(st).waits && ccs.some(({ id }) => id === user))
+    add('cc', '抄送知会', `${no} ｜ ${st}`, '已抄送')
   for (const entry of log.filter(({ mentions }) => mentions?.some(({ id }) => id === user)))
     add('mention', '@你', `${entry.user} 在审批意见中@了你：${entry.op}`, '待查看')
   if (byId === user) add('mine', '我提交的', `${no} ｜ ${st}`, st)

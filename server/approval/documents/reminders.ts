@@ -1,6 +1,6 @@
 /** Urging approvers, and the readers' confirmations with their reminders. */
 import type { RemindersApi } from '../../../api/approval/documents/decisions'
-import { type ApprovalDocument, awaited, READ_LIMIT } from '../../../api/approval/documents/record'
+import { type ApprovalDocument, awaited, READ_LIMIT, stateOf } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
@@ -17,7 +17,7 @@ export const reminders: Endpoints<RemindersApi> = {
       const { user, name, role } = change.session
       const doc = await seenDocument(change, change.body.no)
       if (role === 'staff' && doc.byId !== user) refuse('只能催办自己提交的单据')
-      if (doc.st !== '待审批') refuse(`该单据${doc.st}，无需催办`)
+      if (!stateOf(doc.st).waits) refuse(`该单据${doc.st}，无需催办`)
       const count = doc.urges.push({ by: name, at: timeText() })
       await saveDocument(change, doc)
       const to = awaited(doc).map(({ id }) => id)
@@ -52,7 +52,7 @@ export const reminders: Endpoints<RemindersApi> = {
     body: ByNumber,
     async run(change) {
       const doc = await seenDocument(change, change.body.no)
-      const body = `${doc.st === '已通过' ? '审批已完成，' : ''}等待您点「我已阅」`
+      const body = `${stateOf(doc.st).passed ? '审批已完成，' : ''}等待您点「我已阅」`
       const unread = await urgeReaders(change, doc, `⏰ 催办：请您确认阅知《${doc.type}》${doc.no}`, body)
       if (!unread.length) refuse('传阅人均已确认已阅，无需催办')
       await audit(change, '催办传阅', `${doc.no} → ${namesOf(unread)}`)

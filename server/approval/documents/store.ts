@@ -5,6 +5,7 @@ import {
   type DocumentNode,
   hiddenAt,
   READ_LIMIT,
+  stateOf,
 } from '../../../api/approval/documents/record'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
@@ -59,7 +60,7 @@ export async function seenDocument(at: Acting, no: string) {
   const doc = (await findDocument(at, no)) ?? refuse('单据不存在')
   if (partsOf(doc).some(({ user }) => user === at.session.user)) return doc
   const rights = await approvalRights(at)
-  const standsIn = rights.onBehalf === at.session.user && doc.st === '待审批'
+  const standsIn = rights.onBehalf === at.session.user && stateOf(doc.st).waits
   return standsIn || seesAllDocuments(rights, at.session) ? doc : refuse('单据不存在')
 }
 
@@ -93,7 +94,7 @@ export async function saveDocument(change: InCompany, doc: Stored) {
   const { sql } = change
   const { company } = change.session
   const started = instantOf(doc.startedAt)
-  const due = doc.st === '待审批' ? Math.round(started + doc.limit * HOUR) : null
+  const due = stateOf(doc.st).waits ? Math.round(started + doc.limit * HOUR) : null
   const [row] = await sql<{ id: number }>`
     insert into approval_documents (company, id, no, type, st, by_id, by_name, dept, dept_id, started_at, ended_at, due_at,
       remind_at, urges, copied)
@@ -132,7 +133,7 @@ export async function renameDocuments({ sql, session }: InCompany, from: string,
 
 /** Readers are reminded once their time is over, and then once a day. */
 function reminderTime({ st, readers, endedAt, autoUrgeAt }: Stored) {
-  if (st !== '已通过' || readers.every(({ readAt }) => readAt)) return null
+  if (!stateOf(st).passed || readers.every(({ readAt }) => readAt)) return null
   return autoUrgeAt ? instantOf(dayText(1, instantOf(autoUrgeAt))) : instantOf(endedAt!) + READ_LIMIT * HOUR
 }
 
@@ -184,7 +185,7 @@ function partsOf(doc: Stored) {
     turn: ids(awaited(doc)),
     done: doc.log.map(({ userId }) => userId).filter((user) => user !== doc.byId),
     copied: ids([...doc.readers, ...doc.ccs, ...doc.viewers]),
-    cc: doc.st === '待审批' ? [] : ids(doc.ccs),
+    cc: stateOf(doc.st).waits ? [] : ids(doc.ccs),
     unread: ids(doc.readers.filter(({ readAt }) => !readAt)),
     mentioned: ids(doc.log.flatMap(({ mentions = [] }) => mentions)),
     sees: ids(doc.nodes.filter(isReached).flatMap(({ users }) => users)),

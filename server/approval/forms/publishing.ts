@@ -161,7 +161,7 @@ export async function withDepartments(at: InCompany, perm: Permissions): Promise
 
 type Member = Permissions['visible']['list'][number]
 
-export function filersOf({ visible: { type, list }, groups }: Permissions): Template['filers'] {
+function filersOf({ visible: { type, list }, groups }: Permissions): Template['filers'] {
   if (type === 'all' || !list.length) return undefined
   const names = list.map(({ name }) => name)
   const nobody = { users: [], depts: [], positions: [] }

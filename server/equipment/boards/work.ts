@@ -1,6 +1,7 @@
 /** What production has made and the hours that it ran, in the form in which the OEE board adds them up. */
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { stepOfCode } from '../../../api/production/floor/rules'
 import { HOUR, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running'
@@ -42,10 +43,10 @@ export async function reportedWork(reading: InCompany, from: string): Promise<Wo
 
 /** One for each operation and day with a closed shift that made something. */
 async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> {
-  const routings = new Map((await ROUTINGS.all(reading)).map(({ code, steps }) => [code, steps]))
+  const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
-    const { code, rt, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, demo } = shift
-    const step = routings.get(rt)?.find(({ name }) => name === op)
+    const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, demo } = shift
+    const { step } = stepOfCode(code, (rt) => routings.get(rt)) ?? {}
     const perHour = step?.speed || (step?.stdH ? 10_000 / step.stdH : 0)
     const ideal = perHour && hours ? (good + bad) / perHour : 0
     const start = instantOf(begun) / HOUR

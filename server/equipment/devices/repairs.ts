@@ -16,11 +16,11 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { theOneNamed } from '../../base/references'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
-import { activeMembers, checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
+import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
+import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
 import { DEVCHECKS, DEVFIXS, deviceOf, DEVICES, edit, move, read, SPARE_USE, SPARES } from './records'
@@ -193,7 +193,7 @@ async function personNamed(
   if (chosen === 0) return { name }
   // A caller who names themselves is meant, even where a colleague has the same name.
   if (name === at.session.name) return { name, id: at.session.user }
-  return theOneNamed(await activeMembers(at), name, '位同事') ?? { name }
+  return theOneCalled(await colleagues(at), name) ?? { name }
 }
 
 /** Who hears of a fault: the heads of the department that keeps the devices, else the managers, else the owner. */

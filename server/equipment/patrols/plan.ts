@@ -46,7 +46,7 @@ export const plan: Endpoints<PlanApi> = {
         owner: owner.name,
         ownerId: owner.id,
         users,
-        on: before?.on ?? true,
+        on: typed.on ?? true,
       })
       await audit(change, before ? '编辑巡检点' : '新增巡检点', point)
       return { id }

@@ -8,7 +8,6 @@ import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { prices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
-import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { materialsByCode } from '../../warehouse/materials'
 import { lineSteps } from './config'
@@ -57,15 +56,15 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
   if (!orders.length) return []
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
   const priceOf = await prices(reading)
-  const codes = new Map(
-    (await PRODUCT_BILLS.all(reading)).map((line) => [line.product_name, line.product_code]),
-  )
+  const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
   return orders.map((order) => {
     const items = picks.get(order.no)?.flatMap((pick) => pick.items) ?? []
+    // An order for several products has no code of its own.
+    const [product, another] = sold.get(order.order) ?? []
     const picked = groupBy(items, ({ sku, name }) => sku || name)
     return {
       wo_no: order.no,
-      product_code: codes.get(order.prod) ?? order.prod,
+      product_code: (!another && product?.product_code) || order.prod,
       product_name: order.prod,
       month: order.at.slice(0, 7),
       qty: order.qty,

@@ -1,4 +1,5 @@
 /** The hub's claims. Passing one charges its budget and books its voucher, all in one step. */
+import { stateOf } from '../../../api/approval/documents/record'
 import type { Placed, Status } from '../../../api/finance/expenses/budgets'
 import {
   type ClaimsApi,
@@ -91,7 +92,7 @@ export const claims: Endpoints<ClaimsApi> = {
       const [row] =
         await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
       if (!row) return refuse('报销单不存在')
-      if (row.st !== '待审批') refuse(`该报销单${row.st}，不能重复审批`)
+      if (!stateOf(row.st).waits) refuse(`该报销单${row.st}，不能重复审批`)
       const passes = body.act === 'pass'
       if (passes && row.by_id === session.user && !session.owner) refuse('不能审批自己提交的报销')
       const day = dayText()

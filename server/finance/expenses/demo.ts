@@ -1,4 +1,5 @@
 /** The demonstration company's budgets and claims. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import type {
   BudgetChange,
@@ -92,6 +93,6 @@ export async function demoExpenses({ sql }: Change) {
   for (const [at, [{ dept, item }, amt, by, memo, days, st]] of rows.entries()) {
     await sql`insert into expense_claims (company, id, no, date, dept, item, cents, by_id, by_name, memo, st, passed_on)
       values (${DEMO_COMPANY}, ${at + 1}, ${monthly('FY')(at + 1)}, ${dayText(-days)}, ${dept}, ${item}, ${toCents(amt)},
-        ${by.id}, ${by.name}, ${memo}, ${st}, ${st === '已通过' ? dayText(-days) : ''})`
+        ${by.id}, ${by.name}, ${memo}, ${st}, ${stateOf(st).passed ? dayText(-days) : ''})`
   }
 }

@@ -1,4 +1,5 @@
 /** Requests to change a budget. An administrator decides those of other people, and a passed one takes effect at once. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { type BudgetRequestsApi, NewRequest, RequestDecision } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, excessOf } from '../../../api/finance/expenses/rules'
 import { round } from '../../../api/money'
@@ -70,7 +71,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
       const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
       const { deptId, dept, itemId, item, year, month, oldV, newV } = request
       if (request.byId === change.session.user) refuse('不能审批自己提交的申请')
-      if (request.st !== '待审批') refuse(`该申请${request.st}，不能重复审批`)
+      if (!stateOf(request.st).waits) refuse(`该申请${request.st}，不能重复审批`)
       if (change.body.act === 'reject') {
         await BUDGET_REQS.put(change, { ...request, st: '已驳回' })
         return {}

@@ -10,6 +10,7 @@ import {
 import { straightLine } from '../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
+import { userOf } from '../../../api/production/floor/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { lastDayOf } from '../../../api/times'
 import { checkedDay } from '../../base/days'
@@ -17,8 +18,10 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
+import { renewRows, type Upgrade } from '../../base/upgrades'
 import { audit } from '../../messaging/notices'
 import { LINES } from '../../production/structure/records'
+import { holdersOf } from './asset-holders'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { postVoucher } from './vouchers'
 
@@ -48,8 +51,9 @@ export const assets: Endpoints<AssetsApi> = {
     right: READ,
     async run(reading) {
       const all = await assetsOf(reading)
+      const { shown } = await holdersOf(reading)
       return {
-        list: all.toReversed(),
+        list: all.toReversed().map(shown),
         sum: {
           count: all.length,
           origin: sum(all, ({ origin_value }) => origin_value),
@@ -61,15 +65,23 @@ export const assets: Endpoints<AssetsApi> = {
     },
   },
 
-  'GET /fin/asset/cats': { right: READ, run: async () => ({ cats: Object.fromEntries(CATEGORIES) }) },
+  'GET /fin/asset/cats': {
+    right: READ,
+    async run(reading) {
+      const { depts, people } = await holdersOf(reading)
+      return { cats: Object.fromEntries(CATEGORIES), depts, people }
+    },
+  },
 
   'POST /fin/asset/save': {
     right: EDIT,
     body: Saving({ id: Id }, AssetFields),
     async run(change) {
       const { body } = change
+      const holders = await holdersOf(change)
       const before = isEdit(body) ? await assetOf(change, body.id) : undefined
-      const typed = isEdit(body) ? edited<AssetFields>(AssetFields, before!, body) : body
+      const opened = before && holders.shown(before)
+      const typed = isEdit(body) ? edited<AssetFields>(AssetFields, opened!, body) : body
       const category = CATEGORIES.get(typed.cat) ?? refuse('请选择资产类别')
       const fields = {
         name: typed.name.trim() || refuse('请填资产名称'),
@@ -77,9 +89,7 @@ export const assets: Endpoints<AssetsApi> = {
         spec: typed.spec.trim(),
         origin_value: toYuan(typedCents(typed.origin_value, '原值')),
         buy_date: typed.buy_date,
-        use_dept: typed.use_dept.trim(),
         location: typed.location.trim(),
-        keeper: typed.keeper.trim(),
         dep_years: figureOf(typed.dep_years, category.years),
         salvage_rate: figureOf(typed.salvage_rate, category.salvage),
       }
@@ -88,9 +98,15 @@ export const assets: Endpoints<AssetsApi> = {
       if (!(fields.dep_years >= 0.1 && fields.dep_years <= 100)) refuse('折旧年限请填 0.1 到 100 之间的数字')
       if (!(fields.salvage_rate >= 0 && fields.salvage_rate <= 100)) refuse('残值率请填 0 到 100 之间的数字')
 
+      const [use_dept, keeper] = [typed.use_dept.trim(), typed.keeper.trim()]
+      const asset = {
+        ...fields,
+        ...(use_dept !== opened?.use_dept && holders.department(use_dept)),
+        ...(keeper !== opened?.keeper && holders.keeper(keeper)),
+      }
       const { id, code } = before
-        ? await FIXED_ASSETS.put(change, { ...before, ...fields })
-        : await addAsset(change, fields)
+        ? await FIXED_ASSETS.put(change, { ...before, ...asset })
+        : await addAsset(change, { use_dept, keeper, ...asset })
       const acc_dep = toYuan((await bookedByAsset(change)).get(id) ?? 0)
       if (leftToDepreciate({ ...fields, acc_dep }) < 0) refuse(`应计折旧总额不能小于已计提的 ¥${acc_dep}`)
       await audit(change, before ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
@@ -146,6 +162,8 @@ export const assets: Endpoints<AssetsApi> = {
       const { years, salvage } = CATEGORIES.get('machine')!
       let imported = 0
       for (const line of await LINES.all(change)) {
+        const { name: leader } = line.leader
+        const [id, emp] = [userOf(line.leader) ?? 0, /^e(.+)/.exec(line.leader.id)?.[1]]
         for (const name of new Set(line.machines)) {
           const machine = `${line.id} ${name}`
           if (taken.has(machine) || name === '—') continue
@@ -158,7 +176,8 @@ export const assets: Endpoints<AssetsApi> = {
             buy_date: '',
             use_dept: '',
             location: line.name,
-            keeper: line.leader.name === '—' ? '' : line.leader.name,
+            keeper: leader === '—' ? '' : leader,
+            keeperIs: id || emp ? { id, emp } : undefined,
             dep_years: years,
             salvage_rate: salvage,
           })
@@ -169,6 +188,17 @@ export const assets: Endpoints<AssetsApi> = {
       return { imported }
     },
   },
+}
+
+/** Links assets that name their department and keeper only in words. */
+export const linkHolders: Upgrade = async (change) => {
+  const { people, department, keeper } = await holdersOf(change)
+  await renewRows(change, FIXED_ASSETS, (asset) => {
+    if (asset.deptId || asset.keeperIs || !(asset.use_dept || asset.keeper)) return undefined
+    // A name that several bear never stands there alone.
+    const isClear = people.includes(asset.keeper)
+    return { ...asset, ...department(asset.use_dept), ...(isClear && keeper(asset.keeper)) }
+  })
 }
 
 export async function addAsset(change: InCompany, fields: Omit<AssetRecord, 'id' | 'code'>) {

@@ -8,7 +8,9 @@ import { type Figures, payCalc } from '../../../api/hr/pay-rules'
 import { sum, toCents } from '../../../api/money'
 import { dayText, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { MATERIALS } from '../../warehouse/materials'
+import { byOwnName } from '../../base/references'
+import { materialsByCode } from '../../warehouse/materials'
+import { toldInStock } from '../../warehouse/stock'
 import { postVoucher, type VoucherDraft } from './vouchers'
 
 interface Event {
@@ -22,7 +24,8 @@ interface Event {
 type Paid = Event & { way: string }
 
 interface Issue {
-  materials: readonly { sku?: string; name: string; qty: number }[]
+  /** A quantity without a unit is one in the material's own. */
+  materials: readonly { sku?: string; name: string; qty: number; unit?: string }[]
   summary: string
   /** The sales order for whose delivery the cost waits in production. */
   order?: string
@@ -30,10 +33,13 @@ interface Issue {
 
 /** Materials went from the stock into production, at the master's prices. What the master lacks is worth nothing. */
 export async function postIssue(change: InCompany, { materials, order, summary }: Issue) {
+  const masters = await materialsByCode(change)
+  const codes = byOwnName([...masters.values()])
   let amount = 0
-  for (const { sku = '', name, qty } of materials) {
-    const material = (await MATERIALS.get(change, sku)) ?? (await MATERIALS.all(change, { of: name }))[0]
-    amount += qty * (material?.price ?? 0)
+  for (const { sku = '', name, ...issued } of materials) {
+    const material = masters.get(sku) ?? (sku ? undefined : codes.get(name))
+    const qty = material && (await toldInStock(change, issued, material))
+    amount += (qty ?? issued.qty) * (material?.price ?? 0)
   }
   const lines = [
     { code: '5001', debit: toCents(amount), memo: order },

@@ -2,7 +2,7 @@
 import type { LedgerApi } from '../../../api/finance/ledger'
 import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
-import { assets, depreciationTables } from './assets'
+import { assets, depreciationTables, linkHolders } from './assets'
 import { demoBooks } from './demo'
 import { health } from './health'
 import { invoices, invoiceTables } from './invoices'
@@ -20,5 +20,6 @@ export const ledger: Subsystem<LedgerApi> = {
     depreciations: depreciationTables,
     financeInvoices: invoiceTables,
   },
+  upgrades: { holdersOfAssets: linkHolders },
   demo: { books: demoBooks },
 }

@@ -20,6 +20,7 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { PAYS } from '../../purchasing/hub/records'
+import { ITEMS } from '../expenses/records'
 import { EDIT, figureOf, READ } from './requests'
 import { postVoucher } from './vouchers'
 
@@ -82,7 +83,9 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       if (old?.expense_id && (['number', 'amount', 'tax'] as const).some(differs))
         refuse('发票已入账，号码和金额不能修改，请先删除它的凭证')
       // A changed invoice has to be verified again.
-      const invoice = { ...unverified(fields), ...(old && { id: old.id, expense_id: old.expense_id }) }
+      const { id: itemId } = (await ITEMS.all(change)).find(({ name }) => name === fields.category) ?? {}
+      const kept = old && { id: old.id, expense_id: old.expense_id }
+      const invoice = { ...unverified(fields), itemId, ...kept }
       if ((Object.keys(fields) as (keyof InvoiceFields)[]).some(differs)) await putInvoice(change, invoice)
       await audit(change, old ? '编辑发票' : '录入发票', `${fields.number} ¥${fields.total}`)
       return { id: invoice.id }
@@ -129,7 +132,11 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
       const cents = (own: FinanceInvoice[], name: 'amount' | 'tax' | 'total') =>
         sum(own, (invoice) => toCents(invoice[name]))
-      const bySubject = groupBy(open, ({ category }) => expenseSubject(category))
+      const subjects = new Map((await ITEMS.all(change)).map(({ id, subject }) => [id, subject]))
+      const bySubject = groupBy(
+        open,
+        ({ itemId = 0, category }) => subjects.get(itemId) ?? expenseSubject(category),
+      )
       const { id, vno } = await postVoucher(change, {
         source: 'expense',
         summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
@@ -232,7 +239,16 @@ export async function invoicesOf(at: InCompany): Promise<FinanceInvoice[]> {
   const rows = await at.sql<Stored>`
     select voucher, data from fin_invoices where company = ${at.session.company} order by id desc`
   const payments = await paymentsByInvoice(at)
-  return rows.map(fromRow).map((invoice) => ({ ...invoice, payment: payments.get(invoice.number) }))
+  const categoryOf = await categories(at)
+  return rows.map(fromRow).map((invoice) => {
+    return { ...invoice, category: categoryOf(invoice), payment: payments.get(invoice.number) }
+  })
+}
+
+/** Answers how to call an invoice's category: by the name that its expense item has today. */
+async function categories(at: InCompany) {
+  const items = new Map((await ITEMS.all(at)).map(({ id, name }) => [id, name]))
+  return ({ itemId = 0, category }: FinanceInvoice) => items.get(itemId) ?? category
 }
 
 /** Purchasing books the goods and their payment itself. Posting such an invoice here would pay it a second time. */
@@ -240,10 +256,11 @@ async function paymentsByInvoice(at: InCompany) {
   return new Map((await PAYS.all(at)).map(({ no, invoice }) => [invoice?.no, no]))
 }
 
-async function invoiceOf({ sql, session }: InCompany, id: number) {
-  const [row] = await sql<Stored>`
-    select voucher, data from fin_invoices where company = ${session.company} and id = ${id}`
-  return fromRow(row ?? refuse('发票不存在，可能已被删除'))
+async function invoiceOf(at: InCompany, id: number) {
+  const [row] = await at.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${at.session.company} and id = ${id}`
+  const invoice = fromRow(row ?? refuse('发票不存在，可能已被删除'))
+  return { ...invoice, category: (await categories(at))(invoice) }
 }
 
 async function chosen(at: InCompany, ids: number[]) {

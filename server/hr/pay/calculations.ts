@@ -1,4 +1,5 @@
 /** Reckoning a month's pay, correcting it, and submitting a department's for approval. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt } from '../../../api/approval/flows'
 import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
@@ -239,7 +240,7 @@ export const calculations: Endpoints<CalculationsApi> = {
 
 onStatus('salary', async (change, { no, st }) => {
   const calculation = (await CALCULATIONS.get(change, no))!
-  if (st === '待审批') await refuseSecond(change, calculation.month, calculation.deptId)
+  if (stateOf(st).waits) await refuseSecond(change, calculation.month, calculation.deptId)
   await CALCULATIONS.put(change, { ...calculation, st })
 })
 
@@ -247,7 +248,7 @@ const isOpen = ({ st }: Payslip) => st !== '已确认'
 
 async function refuseSecond(at: InCompany, month: string, deptId: number | undefined) {
   const waiting = (await CALCULATIONS.all(at, { during: month })).find(
-    (each) => each.deptId === deptId && each.st === '待审批',
+    (each) => each.deptId === deptId && stateOf(each.st).waits,
   )
   if (waiting) refuse(`该部门本月核算单正在审批中：${waiting.no}`)
 }

@@ -1,4 +1,5 @@
 /** The pay sheet, paying, and each employee's own payslip. */
+import { stateOf } from '../../../api/approval/documents/record'
 import { money, payCalc, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { thisMonth, timeText } from '../../../api/times'
@@ -140,5 +141,5 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
 /** The employee numbers that the month's passed calculations cover. */
 async function approvedIn(at: InCompany, month: string) {
   const calculations = await CALCULATIONS.all(at, { during: month })
-  return new Set(calculations.flatMap(({ st, emps }) => (st === '已通过' ? emps : [])))
+  return new Set(calculations.flatMap(({ st, emps }) => (stateOf(st).passed ? emps : [])))
 }

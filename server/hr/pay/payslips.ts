@@ -5,7 +5,7 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { calcPay } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
-import { inScope } from '../../../api/org/employee-rules'
+import { isWorking, inScope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
@@ -13,7 +13,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { postWages } from '../../finance/ledger/automatic'
 import { employeesOf, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
-import { checkedMonth, isWorking } from '../staff'
+import { checkedMonth } from '../staff'
 import { overtimeOf } from '../tallies'
 
 export const payslipsTables = [

@@ -1,10 +1,8 @@
 /** The one place where pay meets production. */
 import { sum } from '../../../api/money'
-import { bareName } from '../../../api/names'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { onlyOneNamed } from '../../org/people'
 import { workerId } from '../../production/floor/steps'
 import { PROC_LOGS } from '../../production/structure/process-logs'
 
@@ -15,19 +13,8 @@ export async function piecesOf(at: InCompany, month: string, employees: Employee
     worker && pieces.set(worker.no, sum([pieces.get(worker.no) ?? 0, qty]))
 
   const byId = new Map(employees.map((each) => [`e${each.no}`, each]))
-  const byName = new Map<string, Employee[]>()
-  for (const each of employees) {
-    if (each.userId) byId.set(workerId(each.userId), each)
-    byName.set(bareName(each.name), [...(byName.get(bareName(each.name)) ?? []), each])
-  }
-  for (const { worker, by, filedBy, qty } of await PROC_LOGS.all(at, { during: month })) {
-    // Where only a name was typed, it means among namesakes the one who sent the report, and otherwise nobody.
-    const named = byName.get(bareName(by)) ?? []
-    add(
-      worker ? byId.get(worker) : (onlyOneNamed(named, by) ?? named.find(({ userId }) => userId === filedBy)),
-      qty,
-    )
-  }
+  for (const each of employees) if (each.userId) byId.set(workerId(each.userId), each)
+  for (const { worker = '', qty } of await PROC_LOGS.all(at, { during: month })) add(byId.get(worker), qty)
 
   // Reports on work orders aren't in that log. Their good pieces count once a supervisor has confirmed them.
   const confirmed = await at.sql<{ user_id: number; qty: number }>`

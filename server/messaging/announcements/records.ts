@@ -1,4 +1,5 @@
 /** Announcements as they are stored, whom they address, and their publication. */
+import { isWorking } from '../../../api/org/employee-rules'
 import { type Addressee, annTargets } from '../../../api/messaging/announcement-rules'
 import { isEmployee, type Who } from '../../../api/org/who'
 import type { Announcement } from '../../../api/messaging/announcements'
@@ -54,7 +55,7 @@ export async function addressees(within: InCompany): Promise<Addressee[]> {
   const people = [
     ...records.map(({ no, name, dept, deptId = 0, pos, userId, st, isHead }) => {
       const account = userId && active.has(userId) ? userId : undefined
-      const hasLeft = st === '离职'
+      const hasLeft = !isWorking({ st })
       return { no, name, dept, deptId, pos, isHead, userId: hasLeft ? userId : account, hasLeft }
     }),
     ...members
@@ -130,7 +131,7 @@ export async function pending(reading: Acting) {
   if (!open.length) return open
   // Whoever works here is among everybody, which spares reading all the employees.
   if (open.every(({ scope }) => scope === '全员'))
-    return (await ownRecord(reading))?.st === '离职' ? [] : open
+    return isWorking((await ownRecord(reading)) ?? {}) ? open : []
   const people = await addressees(reading)
   return open.filter((each) => annTargets(each, people).some(({ userId }) => userId === reading.session.user))
 }

@@ -83,7 +83,7 @@ test('a card, a visit and an alarm stay with the person who is renamed while ano
 test('where two employees share a name, the form asks which one is meant', async () => {
   await employ('E901', '李小满')
   expect(await authorise({ name: '李小满', card_no: 'C3' })).toMatchObject({
-    msg: '有 2 位员工叫「李小满」，请从列表中选择，或填写工号',
+    msg: '有 2 位同事叫「李小满」，请从列表中选择',
   })
   await authorise({ name: '李小满', card_no: 'C3', emp: 'E901' })
   await authorise({ name: '李小满', card_no: 'C4', job_no: 'E900' })

@@ -6,9 +6,10 @@ import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
-import { departmentNamed } from '../../org/department-ids'
+import { departmentId } from '../../org/department-ids'
 import { employeesOf, enrolMembers } from '../../org/employees'
 import { onlyOneNamed } from '../../org/people'
+import { theOneCalled } from '../../org/typed-names'
 
 /** A row with what its employee's record and its department say today. */
 export interface Joined {
@@ -50,9 +51,7 @@ export async function employeeMeant({ sql, session }: InCompany, { name, emp, jo
   const working = (await employeesOf(sql, session.company)).filter(({ st }) => st !== '离职')
   if (emp) return working.find(({ no }) => no === emp)?.no ?? refuse('该员工不存在或已离职，请重新选择')
   const named = working.filter((each) => bareName(each.name) === bareName(name))
-  const found = named.find(({ no }) => no === job_no.trim()) ?? onlyOneNamed(named, name)
-  if (!found && named.length)
-    refuse(`有 ${named.length} 位员工叫「${bareName(name)}」，请从列表中选择，或填写工号`)
+  const found = named.find(({ no }) => no === job_no.trim()) ?? theOneCalled(named, name)
   return found?.no ?? ''
 }
 
@@ -66,7 +65,8 @@ export const linkHolders: Upgrade = async (change) => {
     const found = named.find(({ no }) => no === job_no) ?? onlyOneNamed(named, name)
     const isReal = !demo || session.company === DEMO_COMPANY
     const emp = person_type === '员工' && isReal ? (found?.no ?? '') : ''
-    await sql`update access_persons set emp = ${emp}, dept_id = ${await departmentNamed(change, dept)}
+    const dept_id = isReal ? await departmentId(sql, session.company, dept) : 0
+    await sql`update access_persons set emp = ${emp}, dept_id = ${dept_id}
       where company = ${session.company} and id = ${id}`
   }
 }

@@ -8,7 +8,7 @@ import type { Sql } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { departmentNamed } from '../../org/department-ids'
+import { departmentId } from '../../org/department-ids'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { employeeMeant, holdersOf } from './holders'
@@ -60,7 +60,7 @@ export const persons: Endpoints<PersonsApi> = {
       if (old?.emp && old.emp !== emp)
         await sql`update access_passages set person_id = ${newId()} where company = ${company} and person_id = ${id}`
       const since = old && (old.emp === emp || !old.emp) ? old.since : dayText()
-      const dept_id = await departmentNamed(change, dept)
+      const dept_id = await departmentId(sql, company, dept)
       await sql`
         insert into access_persons (company, id, name, emp, dept, dept_id, job_no, card_no, phone, person_type, status,
           since)

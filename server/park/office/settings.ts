@@ -49,7 +49,7 @@ export async function storedSettings(sql: Sql, company: number): Promise<Setting
 }
 
 /** The settings as their form shows them: without the secrets. */
-export const withoutSecrets = (stored: Settings): Settings => ({
+const withoutSecrets = (stored: Settings): Settings => ({
   ...stored,
   ...Object.fromEntries(SECRETS.map((name) => [name, ''])),
 })

@@ -1,4 +1,5 @@
 /** Finds the step and the worker that a request names. */
+import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
@@ -54,7 +55,7 @@ export async function workersOf(reading: InCompany, deptId?: number): Promise<Wo
       return { id: workerId(id), name, dept, deptId, ph: phones.get(id) }
     }),
     ...employees
-      .filter(({ userId, st }) => !userId && st !== '离职')
+      .filter((each) => !each.userId && isWorking(each))
       .map(({ no, name, dept, deptId = 0, ph }) => ({ id: `e${no}`, name, dept, deptId, ph })),
   ].map((person) => ({ ...person, name: bareName(person.name) || person.name }))
   const named = groupBy(people, ({ name }) => name)

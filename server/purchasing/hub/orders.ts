@@ -1,10 +1,9 @@
 /** Raising an order of the hub, and reading orders. */
 import { round } from '../../../api/money'
-import { toldApart } from '../../../api/namesakes'
 import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { type Figures, type HubApi, NewOrder, type Order } from '../../../api/purchasing/hub/records'
-import type { Supplier } from '../../../api/sales/customers/parties'
+import { pickerNames } from '../../../api/sales/customers/party-rules'
 import { dayText, timeText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
@@ -96,11 +95,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/po/suppliers': {
     right: 'prices',
     async run(reading) {
-      const marks = ({ tel, id }: Supplier) => {
-        const [end] = /\d{4}$/.exec(tel) ?? []
-        return [end && `尾号 ${end}`, id].filter(Boolean).join(' · ')
-      }
-      const names = toldApart(await SUPPLIERS.all(reading), ({ name }) => name, marks)
+      const names = pickerNames(await SUPPLIERS.all(reading))
       return [...names].map(([{ id }, name]) => ({ id, name }))
     },
   },

@@ -16,7 +16,7 @@ import {
   ProductFields,
   SupplierFile,
 } from '../../../api/sales/customers/archive'
-import type { Party } from '../../../api/sales/customers/parties'
+import type { Party, Supplier } from '../../../api/sales/customers/parties'
 import {
   archiveTotals,
   entName,
@@ -24,7 +24,6 @@ import {
   entTel,
   entVisible,
   isCustomer,
-  kindOf,
   mayAssign,
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
@@ -137,11 +136,13 @@ export const archive: Endpoints<ArchiveApi> = {
     async run(change) {
       const { body, session } = change
       const { id } = body
-      const fields = kindOf(id) === 'customer' ? CustomerFile : SupplierFile
+      const before = await seenParty(change, id)
+      const fields = isCustomer(before) ? CustomerFile : SupplierFile
       const party = await listOf(id).edited(change, id, fields, body as Edit<Party>)
       const name = checkedName(entName(party).trim() || refuse('名称不能为空'), '名称')
       const team = mayAssign(session.role) ? await editedTeam(change, party, body) : {}
-      await listOf(id).put(change, { ...party, ...team, ...(isCustomer(party) ? { n: name } : { name }) })
+      const names = isCustomer(before) ? { n: name } : { name, formerly: formerNames(before, name) }
+      await listOf(id).put(change, { ...party, ...team, ...names })
       await audit(change, `编辑${kindWord(party)}`, `${id} ${name}`)
       return null
     },
@@ -244,6 +245,10 @@ export const archive: Endpoints<ArchiveApi> = {
       return null
     },
   },
+}
+
+function formerNames({ name, formerly = [] }: Supplier, now: string) {
+  return [...new Set([...formerly, name])].filter((each) => each !== now)
 }
 
 export async function productOf(at: InCompany, id: number) {

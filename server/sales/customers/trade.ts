@@ -32,13 +32,22 @@ export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealin
 export async function linkedOrderCounts(at: Acting) {
   const byCustomer = groupBy(await ORDERS.all(at), ({ party }) => party)
   const byVendor = [...groupBy(await PURCHASES.all(at), ({ vendor }) => vendor)]
-  function purchasesFrom({ name }: Supplier) {
-    const [stem] = name.split(/[ ·]/)
-    const lines = byVendor.flatMap(([vendor, lines]) => (stem && vendor.includes(stem) ? lines : []))
+  function purchasesFrom(supplier: Supplier) {
+    const stems = namesOf(supplier).flatMap((name) => name.split(/[ ·]/)[0] || [])
+    const lines = byVendor.flatMap(([vendor, lines]) =>
+      stems.some((stem) => vendor.includes(stem)) ? lines : [],
+    )
     return new Set(lines.map(({ oid }) => oid)).size
   }
   return (party: Party) =>
     isCustomer(party) ? (byCustomer.get(party.id)?.length ?? 0) : purchasesFrom(party)
 }
 
-export const purchaseDocuments = (at: Acting, { name }: Supplier) => documentsNaming(at, '采购', name)
+/** Newest first. */
+export async function purchaseDocuments(at: Acting, supplier: Supplier) {
+  const found = await Promise.all(namesOf(supplier).map((name) => documentsNaming(at, '采购', name)))
+  const documents = new Map(found.flat().map((document) => [document.no, document]))
+  return [...documents.values()].toSorted((a, b) => b.date.localeCompare(a.date))
+}
+
+const namesOf = ({ name, formerly = [] }: Supplier) => [name, ...formerly]

@@ -81,7 +81,8 @@ export const OF_BUSINESS: SideWays = {
         leader_levels: 0,
         leader_users: [] as [],
       } as const
-      await owner.send('POST /ctrreview/flow', { was: {}, now: { flow: review } })
+      const { flow } = await owner.send('GET /ctrreview/flow')
+      await owner.send('POST /ctrreview/flow', { was: { flow }, now: { flow: review } })
       const { id } = await owner.send('POST /ctrreview/save', {
         case_key: '',
         name: '纸张采购合同',
@@ -158,7 +159,11 @@ export const OF_BUSINESS: SideWays = {
         seg_name: name,
         is_checkpoint: 1,
       }))
-      await owner.send('POST /cost/wizard/line', { rev: 0, line: { ...sheets, name: '机箱线', workshop: '' }, ops })
+      await owner.send('POST /cost/wizard/line', {
+        rev: 0,
+        line: { ...sheets, name: '机箱线', workshop: '' },
+        ops,
+      })
       const customer = await owner.send('POST /crm/customer/save', {
         id: 0,
         name: '北岸茶业',

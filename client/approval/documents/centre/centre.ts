@@ -8,7 +8,7 @@ import {
   type Sort,
   SORTS,
 } from '../../../../api/approval/documents/overviews'
-import { isOverdue, isTyped } from '../../../../api/approval/documents/record'
+import { isOverdue, isTyped, stateOf } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
 import { actions } from '../../../kit/buttons'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
@@ -137,7 +137,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
       dotted(by, dept, dayOf(at)),
       todoSum(item),
       html`<span class="appr-ends"
-        ><span>单号 ${no}</span><span>${st === '待审批' ? waited : st}</span></span
+        ><span>单号 ${no}</span><span>${stateOf(st).waits ? waited : st}</span></span
       >`,
     ].filter(Boolean),
     edge: isOverdue(item) ? 'red' : undefined,

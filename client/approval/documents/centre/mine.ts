@@ -1,7 +1,7 @@
 /** The user's own applications, to follow, withdraw and resubmit. */
 import { html } from 'lit-html'
 import type { ApprovalItem } from '../../../../api/approval/documents/overviews'
-import { isTyped } from '../../../../api/approval/documents/record'
+import { isTyped, stateOf } from '../../../../api/approval/documents/record'
 import { button } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { page } from '../../../kit/page'
@@ -41,10 +41,11 @@ function application(item: ApprovalItem) {
   ]
   return row({
     title: type,
-    mark: [noInvoiceTag(item), statusTag(st === '待审批' ? '审批中' : st)],
+    mark: [noInvoiceTag(item), statusTag(stateOf(st).waits ? '审批中' : st)],
     text: [dotted(no, dayOf(at), dept), `审批进度：${prog} · 流转记录 ${logs} 条`],
-    buttons:
-      st === '待审批' ? button('↩ 撤回申请', () => withdrawDoc(item), 'small') : st === '已撤回' && again,
+    buttons: stateOf(st).waits
+      ? button('↩ 撤回申请', () => withdrawDoc(item), 'small')
+      : st === '已撤回' && again,
     open: () => show(isTyped(source) ? 'vTodoDetail' : 'vDocTrace', no),
   })
 }

@@ -117,6 +117,7 @@ test('an approver changes a field, names the next people and mentions somebody i
     step: 0,
     ok: true,
     op: '请复核 @岚峪',
+    mentions: [1],
     vals: { 实际报价: '58000' },
     next: [1, 3],
   }

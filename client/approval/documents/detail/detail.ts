@@ -1,6 +1,11 @@
 /** One document for its approvers: its values, its route and history, and the panel on which they decide. */
 import { html, nothing } from 'lit-html'
-import { type ApprovalDocument, isMyTurn, type LogEntry } from '../../../../api/approval/documents/record'
+import {
+  type ApprovalDocument,
+  isMyTurn,
+  type LogEntry,
+  stateOf,
+} from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { face } from '../../../kit/face'
 import { tag } from '../../../kit/figures'
@@ -50,7 +55,7 @@ export async function vDocDetail(no?: string) {
         confirmations(doc),
         doc.log.length ? card('🕓 审批历史', timeline(doc.log.map(historyStep))) : nothing,
         panel && isMyTurn(doc, me()) ? panel() : nothing,
-        doc.st === '待审批' ? nothing : result(doc),
+        stateOf(doc.st).waits ? nothing : result(doc),
       ),
     )
   }
@@ -65,7 +70,7 @@ function banner(doc: ApprovalDocument) {
     return callout(lines('⏳ 审批中', `当前节点：${current.join('；')} ｜ 已等待 ${hours}h`), 'amber')
   }
   const word = { 已通过: '✅ 已通过', 已驳回: '❌ 已驳回', 已撤回: st }[st]
-  return callout(lines(word, `单号 ${no} ｜ ${by} ｜ ${dayOf(at)}`), st === '已通过' ? 'green' : 'red')
+  return callout(lines(word, `单号 ${no} ｜ ${by} ｜ ${dayOf(at)}`), stateOf(st).passed ? 'green' : 'red')
 }
 
 function route(doc: ApprovalDocument): View {
@@ -98,7 +103,7 @@ function historyStep({ kind, node, user, ok, op, at }: LogEntry) {
 
 function result(doc: ApprovalDocument) {
   return [
-    card('', html`<p>审批结果：${tag(doc.st, doc.st === '已通过' ? 'green' : 'red')}</p>`),
+    card('', html`<p>审批结果：${tag(doc.st, stateOf(doc.st).passed ? 'green' : 'red')}</p>`),
     resubmitButton(doc),
   ]
 }

@@ -6,12 +6,12 @@ import { say, sheet } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
 import { row, rows } from '../../../kit/rows'
 
-/** Answers the chosen names in the list's order; none when the sheet was only closed. */
-export function openMention(people: Candidate[]): Promise<string[]> {
+/** Answers the chosen people in the list's order; none when the sheet was only closed. */
+export function openMention(people: Candidate[]): Promise<Candidate[]> {
   return new Promise((done) => {
     const marked = new Set<Candidate>()
     let query = ''
-    let names: string[] = []
+    let chosen: Candidate[] = []
     const found = () =>
       people.filter(({ name, dept }) => [name, dept].some((text) => text.includes(query.trim())))
     const person = (each: Candidate) =>
@@ -31,8 +31,8 @@ export function openMention(people: Candidate[]): Promise<string[]> {
       box.redraw()
     }
     function mkConfirm() {
-      names = people.filter((each) => marked.has(each)).map(({ name }) => name)
-      return names.length ? box.close() : say('请选择要@的人')
+      chosen = people.filter((each) => marked.has(each))
+      return chosen.length ? box.close() : say('请选择要@的人')
     }
     const box = sheet(
       '@ 提醒谁',
@@ -41,7 +41,7 @@ export function openMention(people: Candidate[]): Promise<string[]> {
         rows(found(), person, '未找到人员'),
         actionBar(button('取消', close), button('确定@', mkConfirm, 'main')),
       ],
-      { closed: () => done(names) },
+      { closed: () => done(chosen) },
     )
   })
 }

@@ -10,11 +10,13 @@ import {
 } from '../../../../api/approval/documents/record'
 import { isPayout, namesOf } from '../../../../api/approval/flows'
 import { round } from '../../../../api/money'
+import { bareName } from '../../../../api/names'
 import { actionBar, button, link } from '../../../kit/buttons'
-import { askText, say } from '../../../kit/dialogs'
+import { askText, menu, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
+import { toldApart } from '../../../kit/namesakes'
 import { card, type View } from '../../../kit/page'
 import { signaturePad } from '../../../kit/signature'
 import { toast } from '../../../kit/toast'
@@ -79,9 +81,13 @@ export function decisionPanel(
     return `可选范围：${SCOPE_NAMES[node.nextScope ?? 'all']}${isOpened ? ' ｜ 本部门无可选人员，已放开全部' : ''}`
   }
 
+  /** Who was chosen, since the opinion tells only names. */
+  const mentioned = new Set<number>()
   async function mention() {
-    const names = await openMention(people.all)
-    if (!names.length) return
+    const chosen = await openMention(people.all)
+    if (!chosen.length) return
+    for (const { id } of chosen) mentioned.add(id)
+    const names = chosen.map(({ name }) => name)
     inputs.set({ op: [inputs.draft.op, ...names.map((name) => `@${name}`)].filter(Boolean).join(' ') })
     await say(`已@：${names.join('、')}`)
   }
@@ -92,12 +98,24 @@ export function decisionPanel(
     done: (name: string) => string,
   ) {
     const name = (await askText(question))?.trim()
-    if (name)
-      await saved(apiPost(path, { no, name }), {
+    if (!name) return
+    const called = people.all.filter((each) => bareName(each.name) === bareName(name))
+    const send = (id?: number) =>
+      saved(apiPost(path, { no, name, id }), {
         alert: true,
         done: done(name),
         next: (doc) => (isAsOpened(doc) ? draw(inIndustryWords(doc)) : redraw()),
       })
+    if (called.length < 2) return send(called[0]?.id)
+    const text = toldApart(
+      called,
+      (each) => each.dept,
+      (each) => each.pos,
+    )
+    return menu(
+      `有 ${called.length} 位同事叫「${name}」，请选择`,
+      called.map((each) => [text(each), () => send(each.id)] as const),
+    )
   }
   const transferDoc = () =>
     handOver(
@@ -134,6 +152,7 @@ export function decisionPanel(
       step: opened.step,
       ok,
       op,
+      mentions: [...mentioned],
       vals: Object.fromEntries(changed),
       next: ok && following ? next : undefined,
       sign,

@@ -9,6 +9,7 @@ import {
   nodeStatus,
   TYPED,
   type TypedKind,
+  stateOf,
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import { actions, button, link } from '../../../kit/buttons'
@@ -48,12 +49,11 @@ export async function vTodoDetail(no?: string) {
   const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
   const onward =
     later.map((names, at) => `，通过后流转至${names}${levelName(at + 1)}`).join('') || '，一级通过即生效'
-  const current =
-    doc.st === '待审批'
-      ? openNodes(doc)
-          .map(({ name, names }) => `${name}（${names}）`)
-          .join('、')
-      : '流程已结束'
+  const current = stateOf(doc.st).waits
+    ? openNodes(doc)
+        .map(({ name, names }) => `${name}（${names}）`)
+        .join('、')
+    : '流程已结束'
 
   return c(
     page(
@@ -82,7 +82,7 @@ export async function vTodoDetail(no?: string) {
             </div>`,
           )
         : nothing,
-      doc.st === '待审批' ? nothing : callout('该单据已处理完成', 'gray'),
+      stateOf(doc.st).waits ? nothing : callout('该单据已处理完成', 'gray'),
     ),
   )
 }
@@ -102,7 +102,7 @@ export async function vFlowInfo(no?: string) {
   }
   const ahead = levels.filter(({ state }) => state !== 'passed').map(({ users }) => namesOf(users))
   const number = (at: number) => (at < 20 ? String.fromCodePoint(0x2460 + at) : `${at + 1}.`)
-  const isApproved = doc.st === '已通过'
+  const isApproved = stateOf(doc.st).passed
 
   return c(
     page(
@@ -140,7 +140,7 @@ export async function vFlowInfo(no?: string) {
             link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')),
           )
         : nothing,
-      doc.st === '待审批' ? nothing : conclusion(doc),
+      stateOf(doc.st).waits ? nothing : conclusion(doc),
     ),
   )
 }
@@ -215,7 +215,7 @@ function conclusion({ st, log }: ApprovalDocument) {
   const last =
     st === '已撤回' ? undefined : log.findLast(({ kind }) => kind === 'decision' || kind === 'auto')
   return card('审批结果', [
-    html`<p>审批结论：${tag(st, st === '已通过' ? 'green' : 'red')}</p>`,
+    html`<p>审批结论：${tag(st, stateOf(st).passed ? 'green' : 'red')}</p>`,
     last ? html`<p class="note">审批人：${last.user} ｜ 意见：${last.op || '—'}</p>` : nothing,
   ])
 }

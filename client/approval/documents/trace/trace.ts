@@ -5,6 +5,7 @@ import {
   type DocumentNode,
   isMyTurn,
   type LogEntry,
+  stateOf,
 } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
@@ -57,7 +58,7 @@ export async function vDocTrace(no?: string) {
         log.length ? timeline(log.map(stepOf)) : empty('暂无审批记录，等待审批人处理'),
       ]),
       card('流程节点', nodes.length ? nodeLines(doc, nodeText) : empty('未配置节点')),
-      doc.st === '待审批' ? actions(button('去审批', decide)) : nothing,
+      stateOf(doc.st).waits ? actions(button('去审批', decide)) : nothing,
       resubmitButton(doc),
     ),
   )

@@ -1,5 +1,5 @@
 /** What somebody has changed in a flow and not saved yet. The device keeps it for that person, by the flow's type. */
-import { DEFAULT_LIMIT, type Flow, type FlowNode, flowOf, nodeOf } from '../../../../api/approval/flows'
+import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../../api/approval/flows'
 import type { DesignFields } from '../../../../api/approval/forms/flows'
 import { editOf, isSame } from '../../../../api/edits'
 import { toast } from '../../../kit/toast'
@@ -41,10 +41,16 @@ export function designOf(type: string): FlowDesign | undefined {
   return structuredClone({ type, ...designIn(flow), opened: designIn(flow) })
 }
 
-const designIn = ({ nodes, readers, ccs, limit }: Flow): DesignFields => ({ nodes, readers, ccs, limit })
+const designIn = ({ nodes, readers, ccs, limit }: DesignFields): DesignFields => ({
+  nodes,
+  readers,
+  ccs,
+  limit,
+})
 
 /** What saving the draft sends: a new flow, or what its author has changed. */
-export function flowBody({ type, opened, rev: _, ...design }: FlowDesign) {
+export function flowBody({ type, opened, ...flow }: FlowDesign) {
+  const design = designIn(flow)
   return opened ? { type, ...editOf(opened, design) } : { type, ...design }
 }
 

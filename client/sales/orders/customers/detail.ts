@@ -67,14 +67,10 @@ export async function vCustomerDetail(id: string) {
       card(`销售订单（${orders.length}）`, orderTable(orders.map(inIndustryWords), false)),
       card(`回款记录（${file.receipts.length}）`, paymentTable(file.receipts, false)),
       actions(
-        ifMay(
-          'erp.edit',
+        ifMay('erp.edit', [
           button('💵 登记回款', () => show('vPayNew', id), 'main'),
-        ),
-        ifMay(
-          'erp.edit',
           button('编辑', () => show('vCustomerEdit', id)),
-        ),
+        ]),
       ),
     ),
   )
