@@ -1,9 +1,14 @@
 /** Goods by the names that they have today. A record keeps the name of its day, and a routing that of its last edit. */
-import type { NamedGoods } from '../../api/production/floor/rules'
+import { type NamedGoods, servingRow } from '../../api/production/floor/rules'
 import type { RoutingStep } from '../../api/production/structure/routings'
+import { matSpec } from '../../api/warehouse/material-rules'
+import { inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
+import { mirror } from '../shell/mirrors'
 import { amount } from '../warehouse/stock/pieces'
 import { whOf, WSTOCK } from '../warehouse/stock/records'
+
+export const WEIGHTS = mirror('weights')
 
 /** As far as the stock has been loaded and knows the code. */
 export const goodsName = ({ sku = '', name }: NamedGoods) => WSTOCK.by('sku').get(sku)?.name ?? name
@@ -15,6 +20,18 @@ export function withNames(step: RoutingStep): RoutingStep {
     outName: goodsName({ sku, name }),
     ins: ins.map((input) => ({ ...input, name: goodsName(input) })),
   }
+}
+
+type Need = NamedGoods & { qty: number; unit: string }
+
+/**
+ * What the stock holds of a material, in the unit of the need, and whether that `covers` it. Where neither unit can be told
+ * in the other, it comes in its own, and nobody can say.
+ */
+export function heldFor(need: Need, wh: string): { qty: number; unit: string; covers?: boolean } {
+  const row = servingRow(WSTOCK, need, wh)
+  const qty = row ? inUnit(row.qty, row.unit, need.unit, matSpec(WEIGHTS, row.sku).kg) : 0
+  return qty === undefined ? row! : { qty, unit: need.unit, covers: qty >= need.qty }
 }
 
 /**

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { editOf } from '../../api/edits'
 import { COMPANY, shareTestApp } from '../testing/app'
-import { saveEmployee } from '../testing/employees'
 
 const at = await shareTestApp()
 const { admin, manager, staff } = at
@@ -11,7 +10,7 @@ const rename = (name: string, token = staff) => at.call('POST /me/profile', { to
 
 test('nobody takes a name that could be read as a colleague’s', async () => {
   const employee = { no: 'E050', name: '赵永福', dept: '生产部', pos: '机长' }
-  await saveEmployee(at, admin, employee)
+  await at.call('POST /hr/emp/save', { token: admin, body: employee })
   const refused = [
     ['陈国梁', '陈国梁'],
     ['陈 国梁（厂长）', '陈国梁'],
@@ -30,8 +29,6 @@ test('nobody takes a name that could be read as a colleague’s', async () => {
 })
 
 test('a new name and picture reach the person’s record and department, and nobody else’s', async () => {
-  const employee = { no: 'E002', name: '陈国梁', dept: '生产部', pos: '生产主管', avatar: 'kept' }
-  await saveEmployee(at, admin, employee)
   await rename('陈工', manager)
   const body = { name: '陈工', avatar: picture('face') }
   const { data } = await at.call('POST /me/profile', { token: manager, body })
@@ -39,7 +36,7 @@ test('a new name and picture reach the person’s record and department, and nob
   expect((await at.app.inject(avatar)).body).toBe('face')
 
   const { data: people } = await at.call('GET /hr/emps', { token: admin })
-  expect(people!.find(({ no }) => no === 'E002')).toMatchObject({ name: '陈工', avatar })
+  expect(people!.find(({ userId }) => userId === 2)).toMatchObject({ name: '陈工', avatar })
   expect(people!.find(({ no }) => no === 'E050')).toMatchObject({ name: '赵永福' })
   const { data: depts } = await at.call('GET /dept/list', { token: staff })
   expect(depts!.find(({ name }) => name === '生产部')!.heads).toEqual([{ id: 2, name: '陈工' }])

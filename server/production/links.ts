@@ -11,6 +11,7 @@ import { stepMeant } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
+import { departmentNamed } from '../org/department-ids'
 import { employeesOf, enrolMembers } from '../org/employees'
 import { countAsked } from './floor/picks'
 import { DISPATCH } from './floor/records'
@@ -21,7 +22,6 @@ import { ASM_ROUTINGS } from './materials/records'
 import { DOWNTIME, STEP_RUN_STATE } from './materials/running'
 import { MAT_AUDIT } from './materials/usage'
 import { PICKS, WORKORDERS } from './orders/records'
-import { departmentNamed } from './structure/lines'
 import { addToTotals, PROC_LOGS } from './structure/process-logs'
 import { DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './structure/records'
 
@@ -86,7 +86,7 @@ async function linkLines(change: Change, workerNamed: WorkerNamed) {
       ...line,
       leader: workerNamed(leader),
       members: members.map((name) => workerNamed(name)),
-      deptId: team ? (await departmentNamed(change, team))?.id : undefined,
+      deptId: await departmentNamed(change, team),
       steps: steps.map((step, at) => ({ ...step, id: at + 1, does: stepsNamed(routings, step.name) })),
       lastStep: steps.length,
     })

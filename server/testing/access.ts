@@ -19,8 +19,8 @@ export interface AccessSamples {
   forms?: string[]
   /**
    * For edits whose record can't be added with made-up values: makes one and answers its key, as the edit's body or path
-   * names it; what no request could add to a real company is put into the database. False stands where no request makes a record, or no two fields take any text or number; the subsystem's own
-   * test then tries the edit.
+   * names it. What no request could add to a real company is put into the database. False stands where no request makes
+   * a record, or no two fields take any text or number; the subsystem's own test then tries the edit.
    */
   edits?: { [Key in keyof Api]?: EditSample | false }
 }

@@ -152,6 +152,7 @@ test('two editors of one flow are told of each other, and neither loses a draft'
   await classic.getByLabel('节点审批时限（小时）').fill('6')
   await tap(classic, '保存时限')
   await agree(classic, '审批时限已保存')
+  await classic.getByLabel('上移二级审批').click()
 
   await tap(canvas, '加班申请')
   await tap(canvas, '流程设计')

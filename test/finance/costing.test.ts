@@ -65,7 +65,7 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
   await press(page, 'BOM 维护')
   await page.getByLabel('一行一条物料').fill(`P1,画册,${sku},0.5,4\nP1,画册,M9,很多`)
   await press(page, '导入 BOM')
-  await sees(page, `${sku} ×0.5 损耗4%`)
+  await sees(page, '铜版纸 ×0.5 损耗4%')
   expect(await page.getByLabel('一行一条物料').inputValue()).toBe('P1,画册,M9,很多')
   await press(page, '关闭')
   await press(page, '试算产品成本')

@@ -10,6 +10,7 @@ import { photoRow } from '../../kit/pictures'
 import { previewUrl } from '../../kit/previews/viewer'
 import { row, rows, timeline } from '../../kit/rows'
 import { dotted, minuteOf } from '../../kit/texts'
+import { ifMay } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -32,7 +33,10 @@ export function vDingApproval() {
     frame: (content, { reload }) =>
       page(
         { back: ['返回', () => show('vMine')], title: '📋 钉钉审批', sub: '同步自钉钉的审批单' },
-        button('🔄 同步钉钉审批', () => here(syncAppr()).then(reload), 'main', '正在同步审批，请稍候…'),
+        ifMay(
+          { role: 'admin' },
+          button('🔄 同步钉钉审批', () => here(syncAppr()).then(reload), 'main', '正在同步审批，请稍候…'),
+        ),
         content,
       ),
     load: () => apiGet('/biz/approval'),

@@ -7,6 +7,7 @@ import { nowHM } from '../../kit/dates'
 import { tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { ifMay } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
@@ -30,7 +31,10 @@ export function vDingAttendance() {
     frame: (content, { reload }) =>
       page(
         { back: ['返回', () => show('vMine')], title: '📊 钉钉考勤', sub: '近 7 天打卡记录' },
-        button('⏰ 同步钉钉考勤', () => here(syncAtt()).then(reload), 'main', '正在同步考勤，请稍候…'),
+        ifMay(
+          { role: 'admin' },
+          button('⏰ 同步钉钉考勤', () => here(syncAtt()).then(reload), 'main', '正在同步考勤，请稍候…'),
+        ),
         content,
       ),
     load: () => apiGet('/biz/attendance'),

@@ -8,10 +8,11 @@ import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
-import { card, empty, notes, page, type View } from '../../kit/page'
+import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { minuteOf } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -40,6 +41,8 @@ const toAddressBook = ['返回', () => show('vNewChat')] as const
 
 export async function vInvitePage() {
   state.v = 'invite'
+  if (!may({ role: 'manager' }))
+    return c(page({ back: toAddressBook, title: '邀请成员' }, locked('没有权限，请联系管理员')))
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({

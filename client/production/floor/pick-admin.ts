@@ -1,7 +1,7 @@
 /** The storekeeper's view of the material requests from the shop floor. */
 import { html } from 'lit-html'
 import type { PickRequest } from '../../../api/production/floor/picks'
-import { servingRow, storeName } from '../../../api/production/floor/rules'
+import { storeName } from '../../../api/production/floor/rules'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
@@ -15,13 +15,14 @@ import { backTo, c, here, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { heldFor, WEIGHTS } from '../goods'
 import { heading, stack } from '../structure/pieces'
 import { listed, pickTag, quantity, stockCell, wrapping } from './pieces'
 
 export async function vPickAdmin() {
   state.v = 'pickadmin'
   const [{ waiting, issued }, counts] = await ready(
-    [WSTOCK],
+    [WSTOCK, WEIGHTS],
     apiGet('/floor/picks/store'),
     apiGet('/floor/picks/counts'),
   )
@@ -69,7 +70,7 @@ function waitingCard(request: PickRequest) {
         ['物料', ({ name }) => wrapping(name)],
         ['数量', quantity, 'n'],
         ['仓库', ({ wh }) => storeName(wh)],
-        ['库存', (line) => stockCell(servingRow(WSTOCK, line, line.wh)?.qty ?? 0, line), 'n'],
+        ['库存', (line) => stockCell(heldFor(line, line.wh)), 'n'],
       ]),
       ifMay(
         'wms.edit',

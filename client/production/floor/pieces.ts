@@ -19,6 +19,7 @@ import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'
+import type { heldFor } from '../goods'
 import './floor.css'
 
 export const stepTitle = ({ seq, name }: RoutingStep) => `${seq}. ${name}`
@@ -45,8 +46,8 @@ export function listed(
 export const wrapping = (text: View) => html`<span class="floor-name">${text}</span>`
 
 /** What the stock holds, in red when that is less than is needed. */
-export function stockCell(held: number, { qty, unit }: { qty: number; unit: string }) {
-  return toned(quantity({ qty: held, unit }), held < qty ? 'red' : 'green')
+export function stockCell(held: ReturnType<typeof heldFor>) {
+  return toned(quantity(held), held.covers === undefined ? 'amber' : held.covers ? 'green' : 'red')
 }
 
 export const partTimeTag = (mode: DutyMode) => (mode === '兼管' ? tag('兼管', 'amber') : nothing)

@@ -23,15 +23,20 @@ test('a price of electricity that is no number leaves the stored one alone', asy
   expect(sent.map(([key]) => key)).toEqual(['GET /fac/tree'])
 })
 
-test('wages that are set together keep each operation’s way of pay', async () => {
-  const items = [
-    { id: 1, wage: 0.5, wage_type: 'piece' },
-    { id: 2, wage: 30, wage_type: 'hourly' },
-  ] as const
-  const list = items.map((item) => ({ ...item, seq: item.id, name: `工序${item.id}`, unit: '件' }))
+test('setting the wages together sends those that were changed', async () => {
+  const operation = { unit: '件', wage_type: 'piece' as const }
+  const list = [0.5, 30].map((wage, at) => ({
+    ...operation,
+    id: at + 1,
+    seq: at + 1,
+    name: `工序${at + 1}`,
+    wage,
+  }))
   const sent = answer({ 'GET /routing/list': { list, industry: '' }, 'POST /routing/wage/batch': null })
   await show('vIndRouting')
   await tap('批量设工价')
+  await page.getByRole('textbox', { name: '工序2' }).fill('32')
   await tap('保存')
+  const items = [{ id: 2, was: { wage: 30 }, now: { wage: 32 } }]
   await expect.poll(() => sent).toContainEqual(['POST /routing/wage/batch', { items }])
 })

@@ -7,7 +7,10 @@ export const samples: AccessSamples = {
   forms: ['cn'],
   edits: {
     'POST /home/device/save': addLamp,
-    'POST /home/asset/save': async (call) => ({ ...(await addLamp(call)), fields: ['vendor', 'sn'] }),
+    'POST /home/asset/save': async (call) => ({
+      ...(await addLamp(call)),
+      fields: ['vendor', 'sn'],
+    }),
     'POST /home/config/save': async () => ({ fields: ['tuya_appkey', 'mqtt_user'] }),
   },
 }

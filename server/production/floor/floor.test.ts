@@ -197,6 +197,18 @@ describe('material', () => {
     expect([await held('螺丝'), await held('胶水')]).toEqual([[0], [0]])
   })
 
+  test.each([
+    ['吨', 500, undefined],
+    ['桶', 2500, '「树脂桶」的库存按「kg」计量，无法按「桶」登记'],
+  ])('2 %s from 2,500 kg leave %d kg', async (unit, left, msg) => {
+    const name = `树脂${unit}`
+    await stock(name, 2500)
+    const step = await newStep({ ins: [{ ...input(name), unit }] })
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: [2] })).data
+    expect((await issue(no)).msg).toBe(msg)
+    expect(await held(name)).toEqual([left])
+  })
+
   test('an input that has a code is issued under whatever name the routing gives it', async () => {
     await stock('铜版纸 90g', 40)
     const step = await newStep({ ins: [{ ...input('冷轧钢板 90g'), sku: 'T-铜版纸 90g' }] })

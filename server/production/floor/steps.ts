@@ -47,20 +47,20 @@ export const workerId = (user: number) => `u${user}`
  * The members, then the employees without an account who haven't left: all, or those of one department. Namesakes come
  * with what tells them apart.
  */
-export async function workersOf(reading: InCompany, dept?: string): Promise<WorkerChoice[]> {
+export async function workersOf(reading: InCompany, deptId?: number): Promise<WorkerChoice[]> {
   const employees = await employeesOf(reading.sql, reading.session.company)
   const phones = new Map(employees.map(({ userId, ph }) => [userId, ph]))
   const people = [
-    ...(await activeMembers(reading)).map(({ id, name, dept }) => {
-      return { id: workerId(id), name, dept, ph: phones.get(id) }
+    ...(await activeMembers(reading)).map(({ id, name, dept, deptId }) => {
+      return { id: workerId(id), name, dept, deptId, ph: phones.get(id) }
     }),
     ...employees
       .filter((each) => !each.userId && isWorking(each))
-      .map(({ no, name, dept, ph }) => ({ id: `e${no}`, name, dept, ph })),
+      .map(({ no, name, dept, deptId = 0, ph }) => ({ id: `e${no}`, name, dept, deptId, ph })),
   ].map((person) => ({ ...person, name: bareName(person.name) || person.name }))
   const named = groupBy(people, ({ name }) => name)
   return people
-    .filter((person) => dept === undefined || person.dept === dept)
+    .filter((person) => deptId === undefined || person.deptId === deptId)
     .map(({ id, name, dept, ph = '' }) => {
       const about = [dept, ph && `尾号 ${ph.slice(-4)}`].filter(Boolean).join(' · ')
       return named.get(name)!.length > 1 ? { id, name, about } : { id, name }

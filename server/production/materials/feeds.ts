@@ -30,7 +30,7 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
     const row = atLine ?? rowOf(input, RAW_STORE) ?? rowOf(input)
     const { name, sku: mat } = row ?? { name: input.name, sku: input.sku || input.name }
     const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
-    const { kg, desc: spec } = matSpec(weights, name)
+    const { kg, desc: spec } = matSpec(weights, mat)
     // A stock that can't be told in the routing's unit covers nothing, until one of the two is put right.
     const held = (of?: StockRow) => (of && inUnit(of.qty, of.unit, unit, kg)) ?? 0
     const master = materials?.get(mat)

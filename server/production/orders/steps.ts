@@ -24,14 +24,13 @@ import type { InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
-import { departmentsOf } from '../../org/departments'
+import { departmentNamed } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
-import { departmentNamed } from '../structure/lines'
 import { LINES } from '../structure/records'
 import { bookPick, withDone } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
@@ -197,15 +196,12 @@ async function membersOfTeam(change: InCompany, team: string) {
   if (!team || team === '—') return []
   const dept = await departmentNamed(change, team)
   const lines = (await LINES.all(change)).filter(
-    (line) => line.team === team || (dept && line.deptId === dept.id),
+    (line) => line.team === team || (dept && line.deptId === dept),
   )
   const users = new Set(lines.flatMap(({ leader, members }) => [leader, ...members].map(userOf)))
-  const depts = new Set([dept?.id, ...lines.map(({ deptId }) => deptId)])
-  const names = (await departmentsOf(change.sql, change.session.company))
-    .filter(({ id }) => depts.has(id))
-    .map(({ name }) => name)
+  const depts = new Set([dept, ...lines.map(({ deptId }) => deptId)])
   const people = await activeMembers(change)
-  return people.filter(({ id, dept }) => users.has(id) || names.includes(dept)).map(({ id }) => id)
+  return people.filter(({ id, deptId }) => users.has(id) || (deptId && depts.has(deptId))).map(({ id }) => id)
 }
 
 /** "FG-" and the end of the sales order's id. When another product has that code, "-2", "-3" and so on follow it. */

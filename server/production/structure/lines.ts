@@ -18,6 +18,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
+import { departmentNamed } from '../../org/department-ids'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
@@ -46,7 +47,7 @@ export const lines: Endpoints<LinesApi> = {
         members: [leader],
         machines,
         team,
-        deptId: (await departmentNamed(change, team))?.id,
+        deptId: await departmentNamed(change, team),
         cap,
         unit: '万印/日',
       })
@@ -141,13 +142,6 @@ export async function addLine(
     lastStep: 0,
     ...values,
   })
-}
-
-/** The department of that name; none where two have it. */
-export async function departmentNamed({ sql, session }: InCompany, name: string) {
-  const named = await sql<{ id: number }>`
-    select id from departments where company = ${session.company} and name = ${name}`
-  return named.length === 1 ? named[0] : undefined
 }
 
 /** How a user reads somebody in a field. */

@@ -113,10 +113,10 @@ async function waitingLeaves(reading: Acting) {
 type Counts = (worker: string) => boolean
 
 async function whoCounts(reading: Acting, scope: DayFigures['scope']): Promise<Counts> {
-  const { user, dept } = reading.session
+  const { user, deptId } = reading.session
   if (scope === 'company') return () => true
   if (scope === 'mine') return (worker) => worker === workerId(user)
-  const ids = new Set((await workersOf(reading, dept)).map(({ id }) => id))
+  const ids = new Set((await workersOf(reading, deptId)).map(({ id }) => id))
   return (worker) => ids.has(worker)
 }
 

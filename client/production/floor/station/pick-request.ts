@@ -12,6 +12,7 @@ import { c, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
+import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { inOwnWords, listed, older, pickTag, quantity, stockCell, wrapping } from '../pieces'
@@ -22,7 +23,7 @@ import { backToStep, quantities, sentFrom, stockOf, workerField } from './statio
 export async function vStepPick(code: string) {
   state.v = 'steppick'
   const path = `/floor/picks?code=${encodeURIComponent(code)}` as const
-  const [requests] = await ready([ROUTINGS, WSTOCK], inOwnWords(apiGet(path)), loadWorkers())
+  const [requests] = await ready([ROUTINGS, WSTOCK, WEIGHTS], inOwnWords(apiGet(path)), loadWorkers())
   const station = stepAt(code)
   if (!station) return gone('工序')
   const { routing, step } = station
@@ -48,7 +49,7 @@ export async function vStepPick(code: string) {
       ['标准用量', quantity, 'n'],
       ['本次领用', (input) => html`${asked.field(input)} ${input.unit}`],
       ['仓库', (input) => storeName(storeOf(input))],
-      ['库存', (input) => stockCell(stockOf(input), input), 'n'],
+      ['库存', (input) => stockCell(stockOf(input)), 'n'],
     ])
 
   const draw = (): void =>

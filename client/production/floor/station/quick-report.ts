@@ -78,7 +78,7 @@ export function quickReport(station: Station, changed: () => void) {
       ['物料', ({ name }) => wrapping(name)],
       ['应领', (input) => needed(input) ?? standard(input), 'n'],
       ['实领', picked.field],
-      ['库存', (input) => stockCell(stockOf(input), { ...input, qty: needed(input) ?? input.qty }), 'n'],
+      ['库存', (input) => stockCell(stockOf({ ...input, qty: needed(input) ?? input.qty })), 'n'],
       ['来源', (input) => storeName(storeOf(input))],
     ])
   }

@@ -15,6 +15,7 @@ import { c, formSaved, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
+import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
 import { quantity, wrapping } from '../pieces'
@@ -36,7 +37,7 @@ const nameOf = (worker: string) => WORKERS.find(({ id }) => id === worker)?.name
 
 export async function vStepStartCheck(code: string, worker: string) {
   state.v = 'startcheck'
-  await ready([ROUTINGS, ONDUTY, WSTOCK], loadWorkers())
+  await ready([ROUTINGS, ONDUTY, WSTOCK, WEIGHTS], loadWorkers())
   const station = stepAt(code)
   if (!station) return gone('工序')
   const refusal = startRefusal(station, worker)
@@ -49,7 +50,7 @@ function drawCheck({ routing, step, code }: Station, worker: string) {
   atDevice.worker = worker
   const env = START_CHECKS.map(() => true)
   let mode: DutyMode = '专职'
-  const isCovered = step.ins.every((input) => stockOf(input) >= input.qty)
+  const isCovered = step.ins.every((input) => stockOf(input).covers)
 
   const scInConfirm = () =>
     saved(apiPost('/floor/check-in', { code, worker, mode, env, dev: devId() }), {
@@ -104,7 +105,12 @@ function materials(inputs: StepInput[]) {
   return table(inputs, [
     ['物料', ({ name }) => wrapping(name)],
     ['需用', quantity, 'n'],
-    ['线边库/仓', (input) => quantity({ ...input, qty: stockOf(input) }), 'n'],
-    ['状态', (input) => (stockOf(input) >= input.qty ? tag('齐备', 'green') : tag('不足', 'red'))],
+    ['线边库/仓', (input) => quantity(stockOf(input)), 'n'],
+    ['状态', (input) => coverTag(stockOf(input))],
   ])
+}
+
+function coverTag({ covers }: ReturnType<typeof stockOf>) {
+  if (covers === undefined) return tag('单位无法换算', 'amber')
+  return covers ? tag('齐备', 'green') : tag('不足', 'red')
 }

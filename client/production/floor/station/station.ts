@@ -1,6 +1,6 @@
 /** What the pages of one step share: the step, the device, the worker at it, and quantities typed into a table. */
 import { html } from 'lit-html'
-import { inCheckInOrder, servingRow, storeOf } from '../../../../api/production/floor/rules'
+import { inCheckInOrder, storeOf } from '../../../../api/production/floor/rules'
 import type { StepInput } from '../../../../api/production/structure/routings'
 import { typed } from '../../../kit/drawing'
 import { field } from '../../../kit/form'
@@ -9,7 +9,7 @@ import { toast } from '../../../kit/toast'
 import { show } from '../../../shell/routing'
 import { device } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
-import { WSTOCK } from '../../../warehouse/stock/records'
+import { heldFor } from '../../goods'
 import { workerChoices, WORKERS } from '../people'
 import { ONDUTY, type Station } from '../records'
 
@@ -18,7 +18,7 @@ export const backToStep = (code: string) => ['返回扫码页', () => show('vSte
 /** What every form of a step sends along. */
 export const sentFrom = ({ code, routing }: Station) => ({ code, rev: routing.rev })
 
-export const stockOf = (input: StepInput) => servingRow(WSTOCK, input, storeOf(input))?.qty ?? 0
+export const stockOf = (input: StepInput) => heldFor(input, storeOf(input))
 
 export function devId() {
   const known = device.get('wdev_id')

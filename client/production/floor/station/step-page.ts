@@ -17,6 +17,7 @@ import { c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
+import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
@@ -27,7 +28,7 @@ import { startRefusal } from './start-check'
 
 export async function vStepScan(code: string) {
   state.v = 'stepscan'
-  const [orders] = await ready([ROUTINGS, ONDUTY, WSTOCK], unfinishedDispatches(), loadWorkers())
+  const [orders] = await ready([ROUTINGS, ONDUTY, WSTOCK, WEIGHTS], unfinishedDispatches(), loadWorkers())
   const station = stepAt(code)
   return station ? drawStep(station, orders) : gone('工序')
 }
