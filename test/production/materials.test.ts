@@ -94,7 +94,7 @@ test('a device in the words of another industry picks, weighs and assembles the 
   await tap(page, '成品组装线')
   await page.getByLabel('组装数量').fill('200')
   await tap(page, '确认组装并入库')
-  await agree(page, /PCBA主板坯（已贴片） −200 副[^]*OPP 包装袋 −300 个[^]*成品仓现有 3,?\d00 件/)
+  await agree(page, /PCBA主板坯（已贴片） −200 副[^]*OPP 包装袋 −300 个[^]*成品仓现有 3,?\d00 副/)
 })
 
 test('a new company rolls up the cost of its own semi-finished good, which a worker does not see', async () => {

@@ -92,7 +92,9 @@ function alCalc(fg: string, qty: number) {
       return callout(html`✓ 用料齐备，可组装 ${fmt(qty)} ${good.name}`, 'green')
     return callout('⚠ 用料不足，无法组装', 'red')
   }
-  return html`<b>组装领料（按 ${fmt(qty)} 件 · 半成品←线边仓 / 辅料←原料仓）</b>
+  return html`<b
+      >组装领料（按 ${fmt(qty)} ${WSTOCK.by('sku').get(fg)?.unit || '件'} · 半成品←线边仓 / 辅料←原料仓）</b
+    >
     ${needsTable('① 半成品 ← 线边仓（WH-05）领', needs.filter(isSemi))}
     ${needsTable(
       '② 辅料/耗材 ← 原料仓（WH-01）领',
@@ -148,10 +150,10 @@ function alSave(entry: LineAssembly) {
       return tellBooked(
         '组装完成，已入库',
         `单号：${no}`,
-        html`<b>${fg.name}</b> +${fmt(fg.qty)} 件 → ${whOf(toWh).name}`,
+        html`<b>${fg.name}</b> +${fmt(fg.qty)} ${fg.unit} → ${whOf(toWh).name}`,
         ...taken('线边仓领半成品：', pickSemi),
         ...taken('原料仓领辅料：', pickAux),
-        `成品仓现有 ${fmt(stock)} 件`,
+        `成品仓现有 ${fmt(stock)} ${fg.unit}`,
       )
     },
   })

@@ -114,23 +114,25 @@ export const lineSide: Endpoints<LineSideApi> = {
       const good = (await ASM_BOM.get(change, change.body.fg)) ?? refuse('请选择成品')
       const { id: wh } = await goodsStore(change, change.body.wh)
       const routing = asmRtByFg(await ASM_ROUTINGS.all(change), good.sku)
-      const needs = assemblyNeeds(partsOf(good, routing), await stockRows(change), qty)
+      const stock = await stockRows(change)
+      const needs = assemblyNeeds(partsOf(good, routing), stock, qty)
       if (!needs.length) refuse('该成品的组装工艺没有配置用料')
       const [semis, others] = [needs.filter(isSemi), needs.filter((each) => !isSemi(each))]
       refuseShort('线边仓半成品不足', semis)
       refuseShort('原料仓辅料不足', others)
 
       const { sku, name, demo } = good
-      const loc = (await stockAt(change, sku, wh))?.loc ?? 'C-01'
+      const there = await stockAt(change, sku, wh)
+      const unit = (there ?? stock.find((row) => row.sku === sku))?.unit || '件'
       const booked = await bookStock(change, [
         ...needs.map(({ row, need, unit }) => ({ sku: row!.sku, wh: row!.wh, qty: -need, unit })),
-        { sku, wh, qty, unit: '件', loc, fresh: { name, cat: '成品', unit: '件', min: 100, demo } },
+        { sku, wh, qty, unit, loc: there?.loc ?? 'C-01', fresh: { name, cat: '成品', unit, min: 100, demo } },
       ])
       const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
       const assembly = await logAssembly(change, {
         ...(await newAssembly(change, wh)),
         semi: { sku: needs[0]!.row!.sku, ...amount(needs[0]!) },
-        fg: { sku, name, qty, unit: '件' },
+        fg: { sku, name, qty, unit },
         items: needs.map((each) => ({ sku: each.row!.sku, ...amount(each), from: each.wantWh })),
         artCode: routing?.code ?? '',
         energy: routing && asmRtEnergy(routing),
@@ -139,7 +141,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         demo,
       })
       const used = needs.map(({ name, need, unit }) => `${name} ${need}${unit}`).join('、')
-      await audit(change, '成品组装', `${name} ${qty} 件，用料 ${used}`)
+      await audit(change, '成品组装', `${name} ${qty} ${unit}，用料 ${used}`)
       return { assembly, stock: booked.at(-1)!.row!.qty }
     },
   },

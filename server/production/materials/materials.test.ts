@@ -96,7 +96,7 @@ test('a line assembly is refused whole, semi-finished goods first, and makes its
     stock: 100,
     assembly: { artCode: 'AR-F004', energy: { labor: 5 } },
   })
-  expect(await rowOf('F-004', 'WH-02')).toMatchObject({ qty: 100, unit: '件', min: 100, loc: 'C-01' })
+  expect(await rowOf('F-004', 'WH-02')).toMatchObject({ qty: 100, unit: '套', min: 100, loc: 'C-01' })
   expect([await held('S-005', 'WH-05'), await held('S-003', 'WH-05'), await held('P-020', 'WH-01')]).toEqual([
     1300, 500, 0,
   ])
