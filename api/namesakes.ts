@@ -1,16 +1,23 @@
 /** Records of one name in the same choice. The back end reads a chosen text by the rule that wrote it. */
 import { groupBy } from './groups'
 
-/** The records' names, where several share one each with what tells it apart: "金桥纸业（尾号 0102 · 义乌市）". */
+/**
+ * The records' names. Where several share one, each gets the marks that differ among them: "王伟（生产部）",
+ * "金桥纸业（尾号 0102 · 义乌市）".
+ */
 export function toldApart<Row>(
   rows: readonly Row[],
   nameOf: (row: Row) => string,
-  markOf: (row: Row) => string,
+  ...marks: ((row: Row) => string | undefined)[]
 ) {
   const sharing = groupBy(rows, (row) => nameOf(row).trim())
   return new Map(
-    [...sharing].flatMap(([name, same]) =>
-      same.map((row) => [row, same.length > 1 ? `${name}（${markOf(row)}）` : name] as const),
-    ),
+    [...sharing].flatMap(([name, same]) => {
+      const differing = marks.filter((mark) => new Set(same.map(mark)).size > 1)
+      return same.map((row) => {
+        const told = differing.flatMap((mark) => mark(row) || [])
+        return [row, told.length ? `${name}（${told.join(' · ')}）` : name] as const
+      })
+    }),
   )
 }

@@ -49,7 +49,8 @@ export async function departmentNamed({ sql, session }: InCompany, name: string)
 /** Gives each member the id of the department that was typed for them. */
 export async function placeMembers(sql: Sql, company: number) {
   const placeless = await sql<{ dept: string }>`
-    select distinct dept from members where company = ${company} and dept_id = 0 and dept <> ''`
+    select dept from members where company = ${company} and dept_id = 0 and dept <> ''
+    group by dept order by min(user_id)`
   for (const { dept } of placeless)
     await sql`update members set dept_id = ${await departmentId(sql, company, dept)}
       where company = ${company} and dept_id = 0 and dept = ${dept}`

@@ -165,10 +165,7 @@ test('two editors of one flow are told of each other, and neither loses a draft'
   await agree(canvas, '已存在同名模板「加班申请」')
   await agree(canvas, '审批节点 1 个')
 
-  classic.on('request', (r) => r.url().includes('flow/save') && console.log('REQ', r.postData()))
   await tap(classic, '保存流程')
-  await classic.waitForTimeout(4000)
-  console.log('DLG', await classic.locator('dialog').allInnerTexts(), (await classic.locator('#content').innerText()).slice(0, 900))
   await agree(classic, '刚被其他人修改过')
   await tap(classic, '载入最新流程')
   await tapInSheet(classic, '放弃')

@@ -1,7 +1,8 @@
 /** What people do with devices: the ledger, point checks, repairs, maintenance and the known faults. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
-import type { Device, DeviceStatus, Repair } from './records'
+import type { DeviceStatus } from '../states'
+import type { Device, Repair } from './records'
 import { DEV_CATS, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
 
 const id = Filled('编号')

@@ -1,4 +1,6 @@
 /** The device ledger and what is recorded about its devices. Dates are whole ones, amounts are yuan. */
+import type { DeviceStatus, RepairState } from '../states'
+
 declare module '../../lists' {
   interface Lists {
     devices: Device
@@ -15,7 +17,6 @@ declare module '../../lists' {
   }
 }
 
-export type DeviceStatus = '运行' | '待机' | '待检' | '故障' | '维修中' | '停用'
 export type Disposal = '封存' | '报废'
 type Level = '低' | '中' | '高'
 
@@ -74,7 +75,7 @@ export interface Repair {
   byId: number
   at: string
   level: Level
-  st: '待维修' | '维修中' | '已修复'
+  st: RepairState
   /** The device's line at the time of the report. */
   line: string
   assignee?: string

@@ -1,16 +1,16 @@
 /** How a device's status moves, and what the screens and the back end both read from a record. */
 import { dayText } from '../../times'
-import type { Device, DeviceStatus, MaintenancePlan } from './records'
+import { DEVICE_STATES, type DeviceStatus } from '../states'
+import type { Device, MaintenancePlan } from './records'
 
 export const DEV_CATS = ['印刷机', '烫金机', '模切机', '裁切机', '装订机', '烘干机', '风机', '其他'] as const
-export const STATUSES = ['运行', '待机', '待检', '故障', '维修中', '停用'] as const
 /** The statuses that the device form can set. */
 export const SET_BY_HAND = ['运行', '待机', '停用'] as const
 export const LEVELS = ['低', '中', '高'] as const
 export const ITEM_RESULTS = ['合格', '异常', '不适用'] as const
 
-export const devOk = ({ st }: { st: string }) => st === '运行' || st === '待机' || st === '待检'
-export const isStopped = ({ st }: { st: string }) => st === '故障' || st === '维修中'
+export const devOk = ({ st }: Pick<Device, 'st'>) => Boolean(DEVICE_STATES[st].usable)
+export const isStopped = ({ st }: Pick<Device, 'st'>) => Boolean(DEVICE_STATES[st].stopped)
 
 /** `shelved` is a device that stands sealed or scrapped. `else` holds for every status that isn't named. */
 type Moves = Partial<Record<DeviceStatus | 'shelved' | 'else', DeviceStatus | null>>

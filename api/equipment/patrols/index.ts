@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Position } from '../../hr/assessments'
 import type { Stamps } from '../../lists'
 import { type ById, type Editing, Filled, OneOf, type Saving, Text } from '../../schemas'
+import { type PatrolState, RECTIFICATION_STATES, type RectificationState } from '../states'
 
 declare module '../../lists' {
   interface Lists {
@@ -53,7 +54,7 @@ export interface PatrolTask
   day: string
   pointId: number
   time: string
-  st: '待巡检' | '已完成' | '异常'
+  st: PatrolState
   /** How many items had a result at the last submission. */
   done: number
   items: CheckItem[]
@@ -82,7 +83,7 @@ export interface Rectification {
   /** The day on which it was raised. */
   at: string
   due: string
-  st: '待整改' | '整改中' | '已完成'
+  st: RectificationState
 }
 
 const Id = (title: string) => Type.Integer({ minimum: 0, title })
@@ -116,7 +117,10 @@ type PointUsers = Static<typeof PointUsers>
 export const NewForm = Type.Object({ name: Filled('类型名称', 30) })
 export const NewCheck = Type.Object({ id: Id('巡检单类型'), item: Filled('检查项') })
 /** `st` is the state that the device showed, so that two taps on "开始整改" don't close the order. */
-export const RectifyStep = Type.Object({ no: Filled('单号'), st: OneOf('状态', ['待整改', '整改中']) })
+export const RectifyStep = Type.Object({
+  no: Filled('单号'),
+  st: OneOf('状态', Object.keys(RECTIFICATION_STATES) as RectificationState[]),
+})
 
 export interface TasksApi {
   /** The tasks that the caller may do, by their planned time. `all` counts everybody's. */

@@ -2,7 +2,8 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { OneOf, Text } from '../../schemas'
-import { DEFECT_TYPES, type InspectionResult } from './rules'
+import type { InspectionResult } from '../states'
+import { DEFECT_TYPES } from './rules'
 
 export interface InspectionOrder extends Pick<Stamps, 'demo'> {
   id: number

@@ -1,8 +1,6 @@
 /** How inspections are judged. */
 import { round } from '../../money'
-
-export const RESULTS = ['待检', '合格', '部分合格', '不合格'] as const
-export type InspectionResult = (typeof RESULTS)[number]
+import type { InspectionResult } from '../states'
 
 export const DEFECT_TYPES = ['破损', '色差', '尺寸不符', '套印不准', '受潮', '其他'] as const
 

@@ -1,4 +1,5 @@
 /** How a line's steps form segments, and how fast a segment runs. */
+import { INSPECTION_STATES } from '../../equipment/states'
 import { exact, round, sum } from '../../money'
 import type { Step } from './config'
 import type { Segment, SegmentReport } from './segments'
@@ -29,7 +30,7 @@ export function segmentsOf(steps: readonly Step[], reports: readonly SegmentRepo
 }
 
 export const isReleased = ({ qc_status }: Pick<Segment, 'qc_status'>) =>
-  qc_status === '合格' || qc_status === '部分合格'
+  Boolean(qc_status && INSPECTION_STATES[qc_status].released)
 
 /** A segment's power, people and bottleneck speed. Its first step tells whether it runs a web. */
 export function ratingOf(steps: readonly Step[]) {

@@ -1,5 +1,6 @@
 /** A work order runs through the line's segments. Each is reported once, at its end, and inspected before the next. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { InspectionResult } from '../../equipment/states'
 import type { Stamps } from '../../lists'
 import { Figure, Filled } from '../../schemas'
 import type { CostConfig } from './choices'
@@ -11,8 +12,6 @@ declare module '../../lists' {
     segmentRuns: { wo_no: string; steps: Step[]; reports: SegmentReport[] }
   }
 }
-
-type Verdict = '待检' | '合格' | '部分合格' | '不合格'
 
 export const NewSegmentReport = Type.Object({
   wo_no: Filled('工单号'),
@@ -30,7 +29,7 @@ export interface SegmentReport extends Required<Omit<NewSegmentReport, 'wo_no' |
   seg_no: number
   /** The id of the inspection order for its good pieces. */
   inspection?: number
-  qc_status: Verdict
+  qc_status: InspectionResult
   /** The pieces that wait beside the line: the good ones, and after the inspection those that passed. */
   line_qty: number
   by: number
@@ -45,7 +44,7 @@ export interface Segment {
   /** The reporting step's place in the whole line, from 1. */
   checkpoint_seq: number
   done: boolean
-  qc_status?: Verdict
+  qc_status?: InspectionResult
   /** It is the first segment, or the output of the one before has been released. */
   can_start: boolean
   good_qty: number

@@ -25,11 +25,28 @@ export const CheckedInvoice = Type.Object({ id: Id, ...InvoiceDraft.properties }
 export type InvoiceFields = Omit<InvoiceDraft, 'amount' | 'tax' | 'total'> &
   Record<'amount' | 'tax' | 'total', number>
 
+/** The numbers by which an invoice tells how its verification went. */
+export const INVOICE = { waiting: 0, verified: 1, failed: 2 } as const
+export type InvoiceStatus = (typeof INVOICE)[keyof typeof INVOICE]
+interface Meaning {
+  name: string
+  tone: 'amber' | 'green' | 'red'
+  /** A voucher may book it. */
+  bookable?: true
+}
+export const INVOICE_STATES: Record<InvoiceStatus, Meaning> = {
+  [INVOICE.waiting]: { name: '待查验', tone: 'amber', bookable: true },
+  [INVOICE.verified]: { name: '已查验', tone: 'green', bookable: true },
+  [INVOICE.failed]: { name: '查验不符', tone: 'red' },
+}
+/** An invoice that is booked, or belongs to a purchase, needs no voucher of its own. */
+export const isBookable = ({ expense_id, payment, status }: FinanceInvoice) =>
+  !expense_id && !payment && Boolean(INVOICE_STATES[status].bookable)
+
 export interface FinanceInvoice extends InvoiceFields {
   id: number
   type_name: string
-  /** 0 waiting, 1 verified, 2 failed its verification. */
-  status: number
+  status: InvoiceStatus
   verify_at: string
   verify_msg: string
   /** The expense item that its category names. */
@@ -61,7 +78,7 @@ export interface FinanceInvoicesApi {
   'POST /fin/invoice/save': { body: Saving<ById, InvoiceDraft>; data: ById }
   'POST /fin/invoice/del': { body: ById; data: null }
   /** The channel "local" means that no tax authority was asked. */
-  'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: number }[]; channel: string } }
+  'POST /fin/invoice/verify': { body: ByIds; data: { results: { status: InvoiceStatus }[]; channel: string } }
   /** `msg` says why `created` is 0. */
   'POST /fin/invoice/to-voucher': {
     body: ByIds

@@ -3,8 +3,6 @@ import { DAY, dayText, instantOf, isDay } from '../../times'
 import type { Contract } from './contracts'
 import { kindOf } from './party-rules'
 
-export const CONTRACT_STATES = ['履行中', '已到期', '已续签'] as const
-
 export const NODE_KINDS = { deliver: '交付', pay: '付款', accept: '验收', renew: '续签', other: '其他' }
 export type NodeKind = keyof typeof NODE_KINDS
 

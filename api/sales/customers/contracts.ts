@@ -3,7 +3,8 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import { type ById, type Editing, Figure, Id, OneOf, Text } from '../../schemas'
 import { PartyId } from './archive'
-import { CONTRACT_STATES, NODE_KINDS, type NodeKind } from './contract-rules'
+import { NODE_KINDS, type NodeKind } from './contract-rules'
+import { CONTRACT_CHOICES, type ContractState, type NodeState } from './states'
 import type { LinkedDocument } from './trade'
 
 declare module '../../lists' {
@@ -24,7 +25,7 @@ export interface Contract {
   to: string
   amount: number
   /** Never follows from the dates: only a renewal or an edit changes it. */
-  st: (typeof CONTRACT_STATES)[number]
+  st: ContractState
   sign: string
   term?: string
 }
@@ -62,7 +63,7 @@ export const NewContract = Type.Object({
 })
 export type NewContract = Static<typeof NewContract>
 
-export const ContractFields = Type.Object({ ...Terms, st: OneOf('状态', CONTRACT_STATES) })
+export const ContractFields = Type.Object({ ...Terms, st: OneOf('状态', CONTRACT_CHOICES) })
 type ContractFields = Static<typeof ContractFields>
 
 export interface ContractsApi {
@@ -87,7 +88,7 @@ export interface ContractNode {
   dueDate: string
   amount: number
   owner: string
-  status: '待完成' | '已完成'
+  status: NodeState
 }
 
 export type DatedNode = Stored<'contractNodes'> & { left: number; flag: 'overdue' | 'soon' | '' }

@@ -4,17 +4,17 @@ import type { Opportunity } from './pipeline'
 
 /** In their order. `rate` is the chance of winning, in percent. */
 export const CRM_STAGES = {
-  contact: { name: '初步接洽', colour: '#94a3b8', rate: 10 },
-  need: { name: '需求确认', colour: '#60a5fa', rate: 30 },
-  quote: { name: '方案报价', colour: '#3b82f6', rate: 50 },
-  nego: { name: '商务谈判', colour: '#8b5cf6', rate: 80 },
-  win: { name: '赢单', colour: '#16a34a', rate: 100 },
-  lose: { name: '输单', colour: '#dc2626', rate: 0 },
+  contact: { name: '初步接洽', colour: '#94a3b8', rate: 10, open: true },
+  need: { name: '需求确认', colour: '#60a5fa', rate: 30, open: true },
+  quote: { name: '方案报价', colour: '#3b82f6', rate: 50, open: true },
+  nego: { name: '商务谈判', colour: '#8b5cf6', rate: 80, open: true },
+  win: { name: '赢单', colour: '#16a34a', rate: 100, open: false },
+  lose: { name: '输单', colour: '#dc2626', rate: 0, open: false },
 } as const
 export type Stage = keyof typeof CRM_STAGES
 export const STAGE_KEYS = Object.keys(CRM_STAGES) as Stage[]
 
-export const isOpen = ({ stage }: Pick<Opportunity, 'stage'>) => stage !== 'win' && stage !== 'lose'
+export const isOpen = ({ stage }: Pick<Opportunity, 'stage'>) => CRM_STAGES[stage].open
 
 /** The ways of a follow-up: as the sheet offers each, and as the history names it. */
 export const FOLLOW_WAYS = {

@@ -2,6 +2,7 @@
 import { round } from '../../money'
 import { toldApart } from '../../namesakes'
 import type { Customer, Party, PartyKind, Team } from './parties'
+import { customerState } from './states'
 
 export const kindOf = (id: string): PartyKind => (id.startsWith('C') ? 'customer' : 'supplier')
 export const isCustomer = (party: Party): party is Customer => 'n' in party
@@ -51,8 +52,8 @@ export function archiveTotals(parties: readonly Party[]) {
   const cats = parties.flatMap((party) => (isCustomer(party) ? [] : party.cat || []))
   return {
     all: parties.length,
-    active: customers.filter(({ st }) => st === '合作中').length,
-    paused: customers.filter(({ st }) => st === '暂停').length,
+    active: customers.filter((each) => customerState(each).active).length,
+    paused: customers.filter((each) => customerState(each).paused).length,
     levelA: customers.filter(({ lv }) => lv.includes('A')).length,
     cats: [...new Set(cats)],
     paper: cats.filter((cat) => cat === '纸张').length,

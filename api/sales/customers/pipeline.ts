@@ -3,6 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import { type ById, type Editing, Figure, OneOf, type Saving, Text } from '../../schemas'
 import { type Funnel, type Stage, STAGE_KEYS } from './crm-rules'
+import type { LeadStatus } from './states'
 
 declare module '../../lists' {
   interface Lists {
@@ -24,8 +25,7 @@ export type LeadFields = Static<typeof LeadFields>
 
 export interface Lead extends LeadFields {
   id: number
-  /** 1 once it has become a customer. */
-  status: 0 | 1
+  status: LeadStatus
   /** The customer that it has become. */
   customer_id?: number
 }

@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type Editing, Id, OneOf, Text } from '../../schemas'
 import type { Advice, CheckResult } from './contract-check'
+import type { ReviewState } from './states'
 
 declare module '../../lists' {
   interface Lists {
@@ -22,7 +23,7 @@ export interface ReviewVersion {
   version: number
   created_at: string
   score: number
-  status: '草稿' | '待审核' | '已完成' | '已退回'
+  status: ReviewState
 }
 
 /** One version of a case. */

@@ -1,12 +1,12 @@
 /** What other subsystems keep about a customer or supplier, as the archive, the contracts and the CRM show it. */
 import type { Stored } from '../../lists'
+import type { OrderSummary } from '../orders/chain'
 
 export interface Dealings {
   /** The orders of the ERP screens. */
   orders: Stored<'orders'>[]
   receipts: { no: string; amount: number; at: string; way: string; by: string; note: string }[]
-  /** The orders of the sales chain. `status` counts from 0 "待生产" to 4 "已关闭". */
-  chainOrders: { order_no: string; od: string; item_count: number; status: number; amount: number }[]
+  chainOrders: Pick<OrderSummary, 'order_no' | 'od' | 'item_count' | 'status' | 'amount'>[]
   /** `bd` is the day of the bill, `dd` the day on which it is due. */
   receivables: {
     order_no: string

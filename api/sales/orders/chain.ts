@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Id, Text } from '../../schemas'
+import type { ChainOrderStatus, ChainWorkStatus } from './states'
 
 declare module '../../lists' {
   interface Lists {
@@ -20,8 +21,7 @@ export interface ChainOrder extends Pick<Stamps, 'demo'> {
   od: string
   dd: string
   amount: number
-  /** A place in `SO_ST`. */
-  status: number
+  status: ChainOrderStatus
   items: OrderLine[]
   /**
    * Set once production has dispatched the order; the chain then makes no work orders for it. `unit` is what
@@ -53,8 +53,7 @@ export interface WorkOrderSummary extends Pick<Stamps, 'demo'> {
   line_name: string
   qty: number
   done_qty: number
-  /** A place in `WO_ST`. */
-  status: number
+  status: ChainWorkStatus
 }
 
 export interface ChainWorkOrder extends WorkOrderSummary {

@@ -3,8 +3,10 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
+import { CUSTOMER_CHOICES } from '../customers/states'
 import type { SalesOrder } from './orders'
 import { type Bands, PAY_WAYS } from './rules'
+import { type InvoiceState, SHIPMENT_STATES, type ShipmentState } from './states'
 
 declare module '../../lists' {
   interface Lists {
@@ -30,7 +32,7 @@ export interface Shipment extends OfCustomer {
   /** As it is shown: "8 万副". */
   qty: string
   amount: number
-  st: '待发货' | '已发货'
+  st: ShipmentState
   carrier: string
   /** What left the stock, and from where. */
   qtyN?: number
@@ -60,7 +62,7 @@ export interface Invoice extends OfCustomer {
   tax: number
   total: number
   title: string
-  st: '待开票' | '已开票' | '已红冲'
+  st: InvoiceState
 }
 
 /** Some fields of a customer, whoever may open its record. */
@@ -101,7 +103,7 @@ export const CustomerForm = Type.Object({
   term: Text('账期', 40),
   note: Text('备注', 500),
   lv: Type.Optional(Filled('等级', 20)),
-  st: Type.Optional(OneOf('状态', ['合作中', '暂停', '已终止'])),
+  st: Type.Optional(OneOf('状态', CUSTOMER_CHOICES)),
 })
 type CustomerForm = Static<typeof CustomerForm>
 
@@ -115,7 +117,7 @@ export const NewShipment = Type.Object({
   qty: Text('发货数量', 40),
   amount: Figure('金额'),
   carrier: Text('物流单号'),
-  st: OneOf('状态', ['待发货', '已发货']),
+  st: OneOf('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[]),
   confirmed,
 })
 

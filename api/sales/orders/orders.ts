@@ -1,3 +1,6 @@
+import type { Status } from '../../approval/documents/record'
+import type { OrderState } from './states'
+
 declare module '../../lists' {
   interface Lists {
     orders: SalesOrder
@@ -22,9 +25,7 @@ export interface SalesOrder {
   amount?: number
   /** The day of delivery, as YYYY-MM-DD. */
   del: string
-  st: '待报价' | '待审核' | '待排产' | '待备料' | '生产中' | '已完成'
-  /** The colour of the status chip. */
-  stc: 'amber' | 'blue' | 'green' | 'pur'
+  st: OrderState
   /** How far production has got, from 0 to 100. */
   pg: number
   note: string
@@ -38,7 +39,7 @@ export interface OrderExpense {
   by: string
   kind: string
   amount: number
-  st: string
+  st: Status
 }
 
 export interface OrdersApi {

@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import type { Status } from '../../approval/documents/record'
 import { Figure, OneOf, Positive } from '../../schemas'
 import { type Price, PROCESSES, type QuoteParams } from './quote-rules'
 
@@ -17,7 +18,7 @@ export interface Quote {
   /** The suggested price, and the one that was quoted. */
   sug: number
   real: number
-  st: '待审批' | '已通过' | '已驳回' | '已撤回'
+  st: Status
   by: string
 }
 

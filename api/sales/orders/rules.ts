@@ -5,10 +5,6 @@ import { inUnit } from '../../warehouse/units'
 import type { ChainOrder, OrderLine } from './chain'
 import type { SalesOrder } from './orders'
 
-/** The names of the chain's states, by their codes. */
-export const SO_ST = ['待生产', '生产中', '已完工', '已发货', '已关闭']
-export const WO_ST = ['待产', '生产中', '已完工', '已关闭']
-
 export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支付宝'] as const
 
 /** "义乌市场 · 王记" is a shop of "义乌市场". */

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Repair } from '../../../api/equipment/devices/records'
 import { devOk, isDue, isStopped, ITEM_RESULTS } from '../../../api/equipment/devices/rules'
+import { DEVICE_STATES, REPAIR_STATES } from '../../../api/equipment/states'
 import { actions, button, link, toolbar } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -50,7 +51,13 @@ export async function vDevices() {
       kpis(
         kpi('设备总数', DEVICES.length, '台', '在册设备'),
         kpi('运行正常', DEVICES.filter(devOk).length, '台', '无异常'),
-        kpi('待点检', DEVICES.filter(({ st }) => st === '待检').length, '台', '超周期未检', 'wn'),
+        kpi(
+          '待点检',
+          DEVICES.filter(({ st }) => DEVICE_STATES[st].unchecked).length,
+          '台',
+          '超周期未检',
+          'wn',
+        ),
         kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
       ),
       toolbar(
@@ -132,7 +139,8 @@ function repairTable() {
 }
 
 function nextSteps(repair: Repair) {
-  if (repair.st === '已修复' || !(may('device.edit') || repair.assigneeId === myUser().id)) return nothing
+  if (!REPAIR_STATES[repair.st].open || !(may('device.edit') || repair.assigneeId === myUser().id))
+    return nothing
   return links(
     ifMay(
       'device.edit',

@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import type { Device, Disposal, LifeEvent, PointCheck, Repair } from '../../../api/equipment/devices/records'
 import { statusAfter } from '../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { roundedYuan } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -178,7 +179,7 @@ function history(id: string, repairs: Repair[], checks: PointCheck[], events: Li
   })
   const all = [
     ...repairs.map(({ at, fault, st }) =>
-      entry('报修', at, `${fault} · ${st}`, st === '已修复' ? 'green' : 'red'),
+      entry('报修', at, `${fault} · ${st}`, REPAIR_STATES[st].open ? 'red' : 'green'),
     ),
     ...checks.map(({ at, result, note }) =>
       entry('点检', at, result + noted(note), result === '合格' ? 'green' : 'amber'),

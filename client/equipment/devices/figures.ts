@@ -1,6 +1,7 @@
 /** Figures that are worked out from the ledger and the repair orders alone. */
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { isStopped } from '../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { round, sum } from '../../../api/money'
 
 /** 0 for no values. */
@@ -23,7 +24,7 @@ export const meanUtilisation = (devices: readonly Device[]) =>
 
 /** The mean hours between failures, and the share of time in which the device is in order. */
 export function healthOf({ runH }: Pick<Device, 'runH'>, repairs: Pick<Repair, 'st' | 'durH'>[]) {
-  const mttr = meanHours(repairs.filter(({ st }) => st === '已修复')) || 4
+  const mttr = meanHours(repairs.filter(({ st }) => !REPAIR_STATES[st].open)) || 4
   const mtbf = Math.max(1, round(runH / (repairs.length || 1), 0))
   return { mtbf, inOrder: round((mtbf / (mtbf + mttr)) * 100, 0) }
 }

@@ -1,7 +1,8 @@
 /** The home of the production equipment, and the board of its statuses. */
 import { html, nothing } from 'lit-html'
 import type { Device } from '../../../api/equipment/devices/records'
-import { DEV_CATS, devOk, isDue, isStopped, planStatus, STATUSES } from '../../../api/equipment/devices/rules'
+import { DEV_CATS, devOk, isDue, isStopped, planStatus } from '../../../api/equipment/devices/rules'
+import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
 import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -75,7 +76,7 @@ function drawHome() {
         kpi('运行/待机', DEVICES.filter(devOk).length, '台', '可用设备'),
         kpi(
           '设备待检',
-          DEVICES.filter(({ st }) => st === '待机' || st === '待检').length,
+          DEVICES.filter((device) => devOk(device) && !DEVICE_STATES[device.st].runs).length,
           '台',
           '待点检',
           'wn',
@@ -197,10 +198,11 @@ function ledger() {
 export async function vEquipBoard() {
   await ready([DEVICES, DEVFIXS])
   const [stopped, open] = [DEVICES.filter(isStopped).length, openRepairs().length]
-  const counts = STATUSES.map((st) => ({ st, count: DEVICES.filter((device) => device.st === st).length }))
+  const counts = DEVICE_STATUSES.map((st) => ({
+    st,
+    count: DEVICES.filter((device) => device.st === st).length,
+  }))
   const most = Math.max(1, ...counts.map(({ count }) => count))
-  const colourOf = (st: string) =>
-    isStopped({ st }) ? 'red' : st === '运行' ? 'green' : st === '待检' ? 'amber' : 'gray'
   const groups = categories().map((group) => ({
     ...group,
     available: group.devices.filter(devOk).length,
@@ -220,7 +222,7 @@ export async function vEquipBoard() {
         bars(
           counts
             .filter(({ count }) => count)
-            .map(({ st, count }) => barRow(st, count, most, colourOf(st), `${count}台`)),
+            .map(({ st, count }) => barRow(st, count, most, DEVICE_STATES[st].tone, `${count}台`)),
         ),
       ),
       card(

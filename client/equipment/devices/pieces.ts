@@ -5,7 +5,6 @@ import type { Reported } from '../../../api/equipment/devices'
 import type { Device, MaintenancePlan, Repair, SpareUse } from '../../../api/equipment/devices/records'
 import { DEV_CATS, planStatus } from '../../../api/equipment/devices/rules'
 import { round, roundedYuan, sum } from '../../../api/money'
-import type { Colour } from '../../kit/colours'
 import { tag, toned } from '../../kit/figures'
 import { empty, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -13,6 +12,7 @@ import { _indT } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { DEVICES, devOf, SPARE_USE } from './records'
+import { DEVICE_STATES, REPAIR_STATES } from '../../../api/equipment/states'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
 export const toHome = () => backTo('返回设备', 'vEquipHome')
@@ -36,10 +36,8 @@ export const wrapped = (text: string) => html`<span class="dev-text">${text}</sp
 /** A table whose last column stays in sight on a phone, since it holds what can be done. */
 export const withActions = (view: View) => html`<div class="dev-actions">${view}</div>`
 
-const STATUS_COLOURS: Record<string, Colour> = { 运行: 'green', 待检: 'amber', 故障: 'red', 维修中: 'blue' }
-export const devStTag = (st: string) => tag(st, STATUS_COLOURS[st])
-export const repairTag = ({ st }: Repair) =>
-  tag(st, st === '已修复' ? 'green' : st === '维修中' ? 'blue' : 'amber')
+export const devStTag = (st: Device['st']) => tag(st, DEVICE_STATES[st].tone)
+export const repairTag = ({ st }: Repair) => tag(st, REPAIR_STATES[st].tone)
 export const resultTag = (result: string) => tag(result, result === '合格' ? 'green' : 'red')
 export const planColour = (plan: MaintenancePlan) =>
   (({ 正常: 'green', 即将到期: 'amber', 已逾期: 'red' }) as const)[planStatus(plan)]

@@ -1,5 +1,6 @@
 /** The company's lists about devices, as this page sees them. */
 import type { Device } from '../../../api/equipment/devices/records'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { mirror } from '../../shell/mirrors'
 
 // With the copy, a scanned label still finds its device's name without a network.
@@ -16,4 +17,4 @@ export function devOf(id: string): Pick<Device, 'name'> {
   return DEVICES.by('id').get(id) ?? { name: id }
 }
 
-export const openRepairs = () => DEVFIXS.filter(({ st }) => st !== '已修复')
+export const openRepairs = () => DEVFIXS.filter(({ st }) => REPAIR_STATES[st].open)

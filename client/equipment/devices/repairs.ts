@@ -1,5 +1,6 @@
 /** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
 import { LEVELS } from '../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { roundedYuan, sum } from '../../../api/money'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -11,8 +12,8 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
 import { personChosen, personField } from '../pieces'
+import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
 import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
@@ -41,7 +42,7 @@ export async function vFixAssign(id: string) {
   const repair = DEVFIXS.by('id').get(id)
   if (!repair) return missing('报修单不存在')
   // Where there is nothing to assign, the device's history shows what became of the repair.
-  if (repair.st === '已修复' || !may('device.edit')) return show('vEquipDetail', repair.dev)
+  if (!REPAIR_STATES[repair.st].open || !may('device.edit')) return show('vEquipDetail', repair.dev)
   const parts = SPARES.map(
     ({ sku, name, spec, qty, unit, price }) =>
       [sku, `${name}（${spec} · 库存 ${qty} ${unit} · ¥${price}）`] as const,

@@ -1,6 +1,7 @@
 /** What repairs and maintenance have cost, and what the devices are worth. */
-import { devOk } from '../../../api/equipment/devices/rules'
 import type { Repair } from '../../../api/equipment/devices/records'
+import { devOk } from '../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum } from '../../../api/money'
 import { button } from '../../kit/buttons'
@@ -32,7 +33,7 @@ const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
 export async function vRepairStats() {
   await ready([DEVICES, DEVFIXS])
   const all = DEVFIXS.toReversed()
-  const repaired = all.filter(({ st }) => st === '已修复')
+  const repaired = all.filter(({ st }) => !REPAIR_STATES[st].open)
   const people = [...groupBy(all, repairerOf).values()]
   const devices = costsByDevice(all)
   c(

@@ -2,6 +2,7 @@
 import { nothing } from 'lit-html'
 import type { PatrolLine, Rectification } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
+import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
@@ -29,8 +30,8 @@ const RECTIFY = mirror('rectifications')
 export async function vRectify() {
   state.v = 'rectify'
   await ready([RECTIFY])
-  const open = RECTIFY.filter(({ st }) => st !== '已完成')
-  const waiting = open.filter(({ st }) => st === '待整改').length
+  const open = RECTIFY.filter(({ st }) => RECTIFICATION_STATES[st].next)
+  const waiting = open.filter(({ st }) => RECTIFICATION_STATES[st].unbegun).length
   const overdue = open.filter((order) => daysLate(order) > 0).length
   const ofMonth = RECTIFY.filter(({ at }) => at.startsWith(dayText().slice(0, 7))).length
   c(
@@ -51,14 +52,16 @@ export async function vRectify() {
   )
 }
 
-const daysLate = ({ st, due }: Rectification) => (st === '已完成' ? 0 : daysBetween(due, dayText()))
+const daysLate = ({ st, due }: Rectification) =>
+  RECTIFICATION_STATES[st].next ? daysBetween(due, dayText()) : 0
 
 function orderRow(order: Rectification) {
   const { no, point, item, owner, due, level, st } = order
   const late = daysLate(order)
+  const { tone, next } = RECTIFICATION_STATES[st]
   return row({
     title: point,
-    mark: tag(st, st === '已完成' ? 'green' : st === '整改中' ? 'blue' : 'amber'),
+    mark: tag(st, tone),
     text: [
       `问题：${item}`,
       `责任人 ${owner} ｜ 期限 ${due} ｜ 风险等级 ${level}`,
@@ -66,18 +69,16 @@ function orderRow(order: Rectification) {
       `单号 ${no}`,
     ],
     buttons:
-      st === '已完成'
-        ? undefined
-        : ifMay(
-            MANAGING,
-            button(st === '待整改' ? '开始整改' : '完成整改', () => rectifyNext(no, st), 'small main'),
-          ),
+      next &&
+      ifMay(
+        MANAGING,
+        button(next.step, () => rectifyNext(no, st, next.told), 'small main'),
+      ),
   })
 }
 
-function rectifyNext(no: string, st: '待整改' | '整改中') {
-  const done = `${isDemoCo() ? '演示：' : ''}${no} ${st === '待整改' ? '已开始整改' : '整改完成，已闭环'}`
-  return act(apiPost('/patrol/rectify/next', { no, st }), done)
+function rectifyNext(no: string, st: Rectification['st'], told: string) {
+  return act(apiPost('/patrol/rectify/next', { no, st }), `${isDemoCo() ? '演示：' : ''}${no} ${told}`)
 }
 
 const shown = reach()

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { CheckItem, PatrolFigures, PatrolTask } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
+import { PATROL_STATES } from '../../../api/equipment/states'
 import { takePosition } from '../../hr/position'
 import { actionBar, button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
@@ -71,8 +72,7 @@ function management({ open, points, month }: PatrolFigures) {
   ])
 }
 
-const stateTag = (st: PatrolTask['st']) =>
-  tag(st, st === '已完成' ? 'green' : st === '异常' ? 'red' : 'amber')
+const stateTag = (st: PatrolTask['st']) => tag(st, PATROL_STATES[st].tone)
 
 function taskRow({ id, point, st, area, owner, time, items, done }: PatrolTask) {
   return row({

@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { InspectionOrder } from '../../../api/equipment/quality'
-import { DEFECT_TYPES, type InspectionResult, RESULTS } from '../../../api/equipment/quality/rules'
+import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
+import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
@@ -20,9 +21,8 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 
-const COLOURS = { 待检: 'gray', 合格: 'green', 部分合格: 'amber', 不合格: 'red' } as const
 const SOURCES = { purchase: '来料', semi: '半成品', finish: '完工' }
-const FILTERS = [['', '全部'] as const, ...asOptions(RESULTS)]
+const FILTERS = [['', '全部'] as const, ...asOptions(Object.keys(INSPECTION_STATES) as InspectionResult[])]
 
 export function vQCInsp(onlyPending = false) {
   state.v = 'qcinsp'
@@ -62,7 +62,7 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
     order
   return row({
     title: `${qc_no} · ${mat_name || sku}`,
-    end: tag(result, COLOURS[result]),
+    end: tag(result, INSPECTION_STATES[result].tone),
     text: [
       `${SOURCES[source_type]} · ${source_no || '—'} · ${idt}`,
       html`送检
@@ -110,7 +110,7 @@ function qiOpen(order: InspectionOrder, reload: () => unknown) {
         ['送检数量', fmt(qty)],
         ['结果', result],
       ),
-      result === '待检' ? ifMay('qc.edit', findings(box)) : recorded(order),
+      INSPECTION_STATES[result].waiting ? ifMay('qc.edit', findings(box)) : recorded(order),
     ],
     { id: 'qiSheet' },
   )

@@ -1,5 +1,6 @@
 /** One work order's way through the line's segments, with the cost of each and the action that is due. */
 import { html, nothing } from 'lit-html'
+import { INSPECTION_STATES } from '../../../api/equipment/states'
 import { ALLOCS, METHODS, nameOf, UNITS } from '../../../api/finance/costing/choices'
 import type { Step } from '../../../api/finance/costing/config'
 import { isReleased, ratingOf } from '../../../api/finance/costing/segment-rules'
@@ -17,7 +18,7 @@ import { state } from '../../shell/state'
 import { consumeOnlyTag, line, stepRating } from './pieces'
 import { ofReport } from './segment-report'
 
-const COLOURS = { 合格: 'green', 部分合格: 'amber', 不合格: 'red', 待检: 'amber' } as const
+const isWaiting = ({ qc_status }: Segment) => Boolean(qc_status && INSPECTION_STATES[qc_status].waiting)
 
 export function vOpFlow(wo_no: string) {
   state.v = 'opflow'
@@ -29,7 +30,7 @@ export function vOpFlow(wo_no: string) {
     load: () => together(apiGet(`/prod/op/list?${query}`), apiGet(`/prod/op/cost?${query}`)),
     content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
       sub = `${wo.wo_no} · ${inIndustryWords(wo).product} · ${wo.qty} 件`
-      const waiting = segs.filter(({ qc_status }) => qc_status === '待检').length
+      const waiting = segs.filter(isWaiting).length
       const cards = segs.map((segment) =>
         segmentCard(
           segment,
@@ -83,7 +84,7 @@ function ofCostBar(costs: FlowCosts) {
 
 function segmentCard(segment: Segment, cost: SegmentCost | undefined, report: () => void) {
   const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
-  const colour = qc_status ? COLOURS[qc_status] : 'gray'
+  const colour = qc_status ? INSPECTION_STATES[qc_status].tone : 'gray'
   const bad = bad_qty ? tinted(` · 不良 ${bad_qty}`, 'red') : nothing
   return html`<section class="card cost-segment ${colour}">
     <h2>
@@ -116,14 +117,14 @@ function costBox(steps: Step[], { hours, hours_src, material, labor, energy, tot
 }
 
 function dueAction(segment: Segment, report: () => void) {
-  const { done, can_start, checkpoint_name, qc_status, line_qty } = segment
+  const { done, can_start, checkpoint_name, line_qty } = segment
   if (!done && can_start)
     return ifMay(
       { module: 'fin', edit: true, prices: true },
       button(html`📝 段末报工（${checkpoint_name}）`, report, 'main'),
     )
   if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`
-  if (qc_status === '待检') return button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
+  if (isWaiting(segment)) return button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
   return isReleased(segment)
     ? callout(`✅ 已放行 ${line_qty} 件`, 'green')
     : callout('❌ 不合格，需返工', 'red')

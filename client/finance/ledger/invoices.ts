@@ -1,6 +1,12 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { html, nothing } from 'lit-html'
-import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import {
+  type FinanceInvoice,
+  INVOICE,
+  INVOICE_STATES,
+  isBookable,
+  type Verdict,
+} from '../../../api/finance/ledger/invoices'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
@@ -19,12 +25,6 @@ import { state } from '../../shell/state'
 import { backToHub, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
-
-const STATUSES = [
-  ['待查验', 'amber'],
-  ['已查验', 'green'],
-  ['查验不符', 'red'],
-] as const
 
 export function vFinInvoices() {
   state.v = 'inv'
@@ -59,12 +59,12 @@ export function vFinInvoices() {
 
 function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
   const { seller, idate, category, amount, tax, total } = invoice
-  const [status, colour] = STATUSES[invoice.status]!
+  const { name, tone } = INVOICE_STATES[invoice.status]
   return row({
     title: invoice.number,
     mark: [
       tag(invoice.type_name, 'blue'),
-      tag(status, colour),
+      tag(name, tone),
       invoice.expense_id ? tag('已入账', 'green') : nothing,
       invoice.payment ? tag(`随采购记账 ${invoice.payment}`, invoice.expense_id ? 'red' : 'green') : nothing,
     ],
@@ -93,7 +93,7 @@ function invDetail(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => u
         ['校验码', invoice.check_code],
         ['费用类别', invoice.category],
         ['报销人', invoice.applicant],
-        ['查验状态', STATUSES[invoice.status]![0]],
+        ['查验状态', INVOICE_STATES[invoice.status].name],
         ['查验时间', invoice.verify_at],
         ['查验说明', invoice.verify_msg],
       ),
@@ -185,12 +185,12 @@ function verdictBox(verdict: Verdict | undefined) {
 }
 
 async function invVerify(list: FinanceInvoice[], reload: Reload) {
-  const ids = list.filter(({ status }) => status === 0).map(({ id }) => id)
+  const ids = list.filter(({ status }) => status === INVOICE.waiting).map(({ id }) => id)
   if (!ids.length) return toast('没有待查验的发票', false)
   if (!(await ask(`查验 ${ids.length} 张发票？`))) return
   await saved(apiPost('/fin/invoice/verify', { ids }), {
     done({ results }) {
-      const bad = results.filter(({ status }) => status === 2).length
+      const bad = results.filter(({ status }) => status === INVOICE.failed).length
       return `查验完成 ${results.length} 张，${bad ? `${bad} 张异常` : '全部通过'}（本地校验）`
     },
     failed: '查验失败',
@@ -199,9 +199,7 @@ async function invVerify(list: FinanceInvoice[], reload: Reload) {
 }
 
 async function invToVoucher(list: FinanceInvoice[], reload: Reload) {
-  const ids = list
-    .filter(({ expense_id, payment, status }) => !expense_id && !payment && status !== 2)
-    .map(({ id }) => id)
+  const ids = list.filter(isBookable).map(({ id }) => id)
   if (!ids.length) return toast('没有可入账的发票', false)
   if (!(await ask(`把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费\n贷：银行存款`))) return
   await saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', { ids })), {

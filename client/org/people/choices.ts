@@ -1,7 +1,7 @@
 /** The company's people in forms. */
 import type { Reply } from '../../../api/contract'
+import { toldApart } from '../../../api/namesakes'
 import { field } from '../../kit/form'
-import { toldApart } from '../../kit/namesakes'
 import { myUser } from '../../shell/company'
 import { activeEmps, type Employee, syncEmployees } from './employees'
 
@@ -13,11 +13,13 @@ export async function loadEmployees(): Promise<Reply<null>> {
 
 /** A name as pickers show it: namesakes with their department and the end of their phone number, else their number. */
 export function namesOfEmployees(people: readonly Employee[] = activeEmps()) {
-  return toldApart<Employee>(
+  const names = toldApart(
     people,
+    ({ name }) => name,
     ({ dept }) => dept,
     ({ ph = '', no }) => (ph ? `尾号 ${ph.slice(-4)}` : no),
   )
+  return (employee: Employee) => names.get(employee) ?? employee.name
 }
 
 /** Who did something, by name, among the employees who haven't left. The user is chosen at first. */

@@ -1,11 +1,11 @@
 /** The gate checks a pass code; a host makes a link through which visitors register themselves. */
 import { html, nothing } from 'lit-html'
+import { toldApart } from '../../../api/namesakes'
 import type { Visitor } from '../../../api/park/access/visitors'
 import { backendAddress } from '../../kit/backend'
 import { actions, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
-import { toldApart } from '../../kit/namesakes'
 import { callout, type View } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -77,8 +77,12 @@ export async function loadHosts(visit?: Visitor) {
   const reply = await here(apiGet('/member/list'))
   if (!reply.ok) return void toast(reply.msg || '加载失败', false)
   const members = reply.data.filter(({ id, status }) => status === 1 || id === visit?.host_id)
-  const labelOf = toldApart(members, ({ phone }) => phone && `尾号 ${phone.slice(-4)}`)
-  const choices = members.map((member) => [member.id, dotted(labelOf(member), member.dept)] as const)
+  const names = toldApart(
+    members,
+    ({ name }) => name,
+    ({ phone }) => phone && `尾号 ${phone.slice(-4)}`,
+  )
+  const choices = members.map((member) => [member.id, dotted(names.get(member)!, member.dept)] as const)
   if (visit?.host_id && !members.some(({ id }) => id === visit.host_id))
     choices.push([visit.host_id, visit.host])
   return choices

@@ -1,5 +1,6 @@
 /** One sales order: its product, its progress, and what was spent on it. */
 import { html, nothing } from 'lit-html'
+import { stateOf } from '../../../api/approval/documents/record'
 import { roundedYuan } from '../../../api/money'
 import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
 import { statusTag } from '../../approval/documents/centre/items'
@@ -54,7 +55,7 @@ function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
     return empty('该订单暂无关联费用报销', hint)
   }
   const total = amountOf(expenses)
-  const approved = amountOf(expenses.filter(({ st }) => st === '已通过' || st === '已确认'))
+  const approved = amountOf(expenses.filter(({ st }) => stateOf(st).passed))
   return [
     table(
       expenses,

@@ -16,6 +16,7 @@ import { here, newest, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { loadOrdersOf } from './records'
 import './sales.css'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
 
 export const amountOf = (records: readonly { amount?: number }[]) => sum(records, ({ amount = 0 }) => amount)
 
@@ -30,7 +31,7 @@ export const firstWord = (name: string) => name.split(' ')[0]!
 export const over = (text: View, below: View) =>
   html`<span class="sales-over">${text}<small>${below}</small></span>`
 
-export const orderTag = ({ st, stc }: SalesOrder) => tag(st, stc)
+export const orderTag = ({ st }: Pick<SalesOrder, 'st'>) => tag(st, ORDER_STATES[st].tone)
 
 export const toHub = (text = '返回成品销售') => [text, () => show('vSales')] as const
 export const toCustomers = (text = '返回客户档案') => [text, () => show('openCustomers')] as const

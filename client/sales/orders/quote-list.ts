@@ -1,6 +1,6 @@
 /** The submitted quotes. A decision here is the user's step in the quote's approval flow. */
 import { nothing } from 'lit-html'
-import { isMyTurn } from '../../../api/approval/documents/record'
+import { isMyTurn, stateOf } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import type { Stored } from '../../../api/lists'
 import { roundedYuan } from '../../../api/money'
@@ -23,7 +23,7 @@ import { QUOTES } from './quotes'
 export async function vQuoteList() {
   state.v = 'quotelist'
   await ready([QUOTES])
-  const waiting = QUOTES.filter(({ st }) => st === '待审批').length
+  const waiting = QUOTES.filter(({ st }) => stateOf(st).waits).length
   c(
     page(
       {
@@ -39,6 +39,7 @@ export async function vQuoteList() {
 
 function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
   const isAdmin = state.role === 'admin'
+  const { colour, waits } = stateOf(st)
   const margin = isAdmin && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const decisions = [
     button('通过', () => approveQ(no, true), 'small main'),
@@ -46,9 +47,9 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
   ]
   return row({
     title: no,
-    mark: tag(st, st === '待审批' ? 'amber' : st === '已通过' ? 'green' : 'red'),
+    mark: tag(st, colour),
     text: [`${cus} · ${prod}`, dotted(`实际报价 ${roundedYuan(real)}`, margin), `提交人：${by}`],
-    buttons: isAdmin && st === '待审批' ? decisions : undefined,
+    buttons: isAdmin && waits ? decisions : undefined,
     // The demonstration's decided quotes have no documents.
     open: demo === true ? undefined : () => show('vDocTrace', no),
   })
@@ -58,13 +59,13 @@ async function approveQ(no: string, ok: boolean) {
   const doc = await here(loadDocument(no))
   if (!doc.ok) return say(doc.msg || '加载失败')
   const { st, nodes, cur } = doc.data
-  if (st === '待审批' && !isMyTurn(doc.data, myUser().id ?? 0))
+  if (stateOf(st).waits && !isMyTurn(doc.data, myUser().id ?? 0))
     return say(`报价单 ${no} 正等待 ${namesOf(nodes[cur]?.users ?? [])} 审批，当前不是由您审批`)
   const op = ok ? '同意' : await askText('驳回原因')
   if (op === null) return
   await saved(apiPost('/approval/decide', { no, step: doc.data.step, ok, op }), {
     alert: true,
-    done: ({ st }) => `报价单 ${no} ${st === '待审批' ? '已同意，等待后续审批' : st}`,
+    done: ({ st }) => `报价单 ${no} ${stateOf(st).waits ? '已同意，等待后续审批' : st}`,
     next: redraw,
   })
 }

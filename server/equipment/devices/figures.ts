@@ -1,4 +1,5 @@
 import { isStopped } from '../../../api/equipment/devices/rules'
+import { DEVICE_STATES } from '../../../api/equipment/states'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { Teller } from '../../base/subsystem'
 import { DEVICES } from './records'
@@ -9,7 +10,10 @@ export const runningDevices: Teller<Figure> = {
   async tell(sql, session) {
     const all = await DEVICES.all({ sql, session })
     if (!all.length) return undefined
-    const [value, stopped] = [all.filter(({ st }) => st === '运行').length, all.filter(isStopped).length]
+    const [value, stopped] = [
+      all.filter(({ st }) => DEVICE_STATES[st].runs).length,
+      all.filter(isStopped).length,
+    ]
     const note = `共 ${all.length} 台 · 故障或维修 ${stopped} 台`
     return { label: '设备运行', value, unit: '台', note, warns: stopped > 0 }
   },

@@ -8,6 +8,7 @@ import {
   type Reported,
 } from '../../../api/equipment/devices'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
@@ -150,7 +151,7 @@ async function openRepair(
 
 async function openRepairOf(reading: InCompany, id: string) {
   const repair = (await DEVFIXS.get(reading, id)) ?? refuse('报修单不存在')
-  return repair.st === '已修复' ? refuse(`${id} 已修复，无需再处理`) : repair
+  return REPAIR_STATES[repair.st].open ? repair : refuse(`${id} 已修复，无需再处理`)
 }
 
 /** Answers what is left of the part. */

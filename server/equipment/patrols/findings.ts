@@ -1,6 +1,7 @@
 /** What patrols leave behind: their log, and the orders to put abnormal items right. */
 import { type FindingsApi, type PatrolTask, RectifyStep } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
+import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { round } from '../../../api/money'
 import { dayText, thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -50,9 +51,9 @@ export const findings: Endpoints<FindingsApi> = {
       checkManages(change.session)
       const order = (await RECTIFY.get(change, change.body.no)) ?? refuse('整改单不存在')
       if (order.st !== change.body.st) refuse(`该整改单状态已变为「${order.st}」`)
-      const isBegun = order.st === '整改中'
-      await RECTIFY.put(change, { ...order, st: isBegun ? '已完成' : '整改中' })
-      await audit(change, isBegun ? '完成整改' : '开始整改', `${order.no} ${order.point}`)
+      const { st, step } = RECTIFICATION_STATES[order.st].next ?? refuse('该整改单已闭环')
+      await RECTIFY.put(change, { ...order, st })
+      await audit(change, step, `${order.no} ${order.point}`)
       return null
     },
   },

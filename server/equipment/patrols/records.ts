@@ -1,8 +1,9 @@
 /** The lists of patrols. */
+import type { PatrolTask } from '../../../api/equipment/patrols'
+import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { type Caller, mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
-import type { PatrolTask } from '../../../api/equipment/patrols'
 import { demoLog, demoPoints, demoRectifications, demoTasks, firstForms } from './demo'
 
 export const MANAGING = { role: 'manager' } as const
@@ -31,7 +32,7 @@ export const ILOG = list('patrolLog', { key: 'id', at: ({ time }) => time, read:
 /** `{ of: '未完成' }` finds the orders that aren't closed. */
 export const RECTIFY = list('rectifications', {
   key: 'no',
-  of: ({ st }) => (st === '已完成' ? st : '未完成'),
+  of: ({ st }) => (RECTIFICATION_STATES[st].next ? '未完成' : st),
   read: MANAGING,
   demo: demoRectifications,
 })

@@ -9,15 +9,16 @@ import {
   type TasksApi,
 } from '../../../api/equipment/patrols'
 import { peopleOf, plannedTasks, pointIdOf, tally } from '../../../api/equipment/patrols/rules'
+import { PATROL_STATES } from '../../../api/equipment/states'
 import { Position } from '../../../api/hr/assessments'
 import { dayText, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { dropFile, keepFile } from '../../shell/files'
-import { declared } from '../../base/edits'
 import { raiseRectifications } from './findings'
 import { ILOG, INSPECT, IPLAN, mayDo } from './records'
 
@@ -69,7 +70,7 @@ export const tasks: Endpoints<TasksApi> = {
       const task = await taskOf(change, id)
       if (!task.photos.includes(url)) return task
       // After a submission the log may show the photo, so its file stays.
-      if (task.st === '待巡检') await dropFile(change.sql, change.session.company, url)
+      if (PATROL_STATES[task.st].open) await dropFile(change.sql, change.session.company, url)
       return INSPECT.put(change, { ...task, photos: task.photos.filter((photo) => photo !== url) })
     },
   },
@@ -129,7 +130,7 @@ export const duePatrols: Teller<Reminder> = {
   right: PATROLLING,
   async tell(sql, session) {
     const due = (await todaysTasks({ sql, session })).filter(
-      ({ st, ownerId, users }) => st === '待巡检' && [ownerId, ...users].includes(session.user),
+      ({ st, ownerId, users }) => PATROL_STATES[st].open && [ownerId, ...users].includes(session.user),
     )
     const lines = [`${due.length} 项 · 按可用人员授权`]
     return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'inspect' } : undefined

@@ -1,6 +1,7 @@
 /** Inspection orders: each waits until an inspector says how many pieces passed. */
 import { Findings, type InspectionsApi } from '../../../api/equipment/quality'
 import { rateOf, verdictOf } from '../../../api/equipment/quality/rules'
+import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { sum } from '../../../api/money'
 import { thisMonth, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -31,7 +32,7 @@ export const inspections: Endpoints<InspectionsApi> = {
       const [month] = await sql<{ ok: number; qty: number }>`
         select coalesce(sum(ok_qty), 0) as ok, coalesce(sum(qty), 0) as qty from inspection_orders
         where company = ${company} and hat >= ${`${thisMonth()}-01`}`
-      const judged = (result: string) => counts.find((each) => each.result === result)?.count ?? 0
+      const judged = (result: InspectionResult) => counts.find((each) => each.result === result)?.count ?? 0
       return {
         pending: judged('待检'),
         passed: judged('合格'),
@@ -49,7 +50,7 @@ export const inspections: Endpoints<InspectionsApi> = {
       const [waiting] = await sql<OrderColumns>`
         select * from inspection_orders where company = ${session.company} and id = ${body.id}`
       if (!waiting) refuse('检验单不存在')
-      if (waiting.result !== '待检')
+      if (!INSPECTION_STATES[waiting.result].waiting)
         refuse(`该检验单已由${waiting.inspector}检验，结果为「${waiting.result}」`)
       const [ok, ng] = [quantity(body.ok_qty, '合格数量'), quantity(body.ng_qty, '不合格数量')]
       if (sum([ok, ng]) !== sum([waiting.qty]))

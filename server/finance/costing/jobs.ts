@@ -4,6 +4,8 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
+import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { WO_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { prices } from '../../production/orders/costs'
@@ -69,7 +71,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       month: order.at.slice(0, 7),
       qty: order.qty,
       done: order.done,
-      finished: order.st === '已完工',
+      finished: !WORK_ORDER_STATES[order.st].open,
       mats: [...picked.values()].map((same) =>
         priced(
           same[0]!.name,
@@ -98,7 +100,7 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     month: work.ps.slice(0, 7),
     qty: work.qty,
     done: work.done_qty,
-    finished: work.status > 1,
+    finished: !WO_STATES[work.status].open,
     mats: work.mats.flatMap(({ sku, mat_name, issued_qty }) => {
       const material = materials.get(sku)
       return issued_qty ? priced(material?.name ?? (mat_name || sku), issued_qty, material?.price) : []

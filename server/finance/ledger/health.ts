@@ -1,5 +1,6 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/books'
+import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
@@ -14,7 +15,7 @@ import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
 import { balancesOf, onNormalSide } from './balances'
-import { FAILED, invoicesOf, WAITING } from './invoices'
+import { invoicesOf } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
@@ -170,7 +171,7 @@ async function assetChecks(at: InCompany) {
 
 async function invoiceChecks(at: InCompany) {
   const invoices = await invoicesOf(at)
-  const count = (status: number) => invoices.filter((invoice) => invoice.status === status).length
+  const count = (status: InvoiceStatus) => invoices.filter((invoice) => invoice.status === status).length
   const unbooked = invoices.filter(({ expense_id, payment }) => !expense_id && !payment).length
   const twice = invoices.find(({ expense_id, payment }) => expense_id && payment)
   const unused: Finding | false = !invoices.length && ['na', '还没有录入发票']
@@ -178,8 +179,8 @@ async function invoiceChecks(at: InCompany) {
     发票查验: judged(
       `${invoices.length} 张都已通过本地校验`,
       unused,
-      count(FAILED) && ['missing', `${count(FAILED)} 张查验不符`],
-      count(WAITING) && ['part', `${count(WAITING)} 张待查验`],
+      count(INVOICE.failed) && ['missing', `${count(INVOICE.failed)} 张查验不符`],
+      count(INVOICE.waiting) && ['part', `${count(INVOICE.waiting)} 张待查验`],
     ),
     发票入账: judged(
       '都已入账',

@@ -5,8 +5,11 @@ import {
   CheckedInvoice,
   type FinanceInvoice,
   type FinanceInvoicesApi,
+  INVOICE,
   InvoiceDraft,
   type InvoiceFields,
+  type InvoiceStatus,
+  isBookable,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
@@ -40,18 +43,19 @@ const TYPES = new Map([
   ['other', '其他票据'],
 ])
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
-export const WAITING = 0
-const VERIFIED = 1
-export const FAILED = 2
 
 export const invoices: Endpoints<FinanceInvoicesApi> = {
   'GET /fin/invoice/list': {
     right: READ,
     async run(reading) {
       const list = await invoicesOf(reading)
-      const count = (status: number) => list.filter((invoice) => invoice.status === status).length
+      const count = (status: InvoiceStatus) => list.filter((invoice) => invoice.status === status).length
       const totals = { total: sum(list, ({ total }) => total), tax: sum(list, ({ tax }) => tax) }
-      const states = { wait: count(WAITING), verified: count(VERIFIED), bad: count(FAILED) }
+      const states = {
+        wait: count(INVOICE.waiting),
+        verified: count(INVOICE.verified),
+        bad: count(INVOICE.failed),
+      }
       return { list, sum: { count: list.length, ...totals, ...states } }
     },
   },
@@ -108,11 +112,11 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     right: EDIT,
     body: ByIds,
     async run(change) {
-      const results = []
+      const results: { status: InvoiceStatus }[] = []
       for (const invoice of await chosen(change, change.body.ids)) {
         const { errs, warns } = faultsOf(invoice)
         const faults = [...errs, ...warns].join('；')
-        const status = faults ? FAILED : VERIFIED
+        const status = faults ? INVOICE.failed : INVOICE.verified
         const verify_msg = faults || '本地校验通过（号码、查重、金额勾稽、税率），未向税局查验真伪'
         await putInvoice(change, { ...invoice, status, verify_at: timeText(), verify_msg })
         results.push({ status })
@@ -126,9 +130,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     right: EDIT,
     body: ByIds,
     async run(change) {
-      const open = (await chosen(change, change.body.ids)).filter(
-        ({ expense_id, payment, status }) => !expense_id && !payment && status !== FAILED,
-      )
+      const open = (await chosen(change, change.body.ids)).filter(isBookable)
       if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
       const cents = (own: FinanceInvoice[], name: 'amount' | 'tax' | 'total') =>
         sum(own, (invoice) => toCents(invoice[name]))
@@ -210,7 +212,15 @@ function faultsOf(invoice: InvoiceFields): Verdict {
 
 export function unverified(fields: InvoiceFields): FinanceInvoice {
   const type_name = TYPES.get(fields.itype)!
-  return { ...fields, id: newId(), type_name, status: WAITING, verify_at: '', verify_msg: '', expense_id: 0 }
+  return {
+    ...fields,
+    id: newId(),
+    type_name,
+    status: INVOICE.waiting,
+    verify_at: '',
+    verify_msg: '',
+    expense_id: 0,
+  }
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {

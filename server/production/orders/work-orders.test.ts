@@ -75,7 +75,7 @@ test('two workers report and both submit the receipt: the goods arrive once', as
     min: 1000,
     loc: 'C-01',
   })
-  expect(await ORDERS.get(reading, 'A-0001')).toMatchObject({ pg: 25, st: '生产中', stc: 'blue' })
+  expect(await ORDERS.get(reading, 'A-0001')).toMatchObject({ pg: 25, st: '生产中' })
   expect((await get(`/wms/docs?rel=${no}`)).list).toMatchObject([
     { kind: '入库', qty: 5000 },
     { kind: '出库', qty: 20, no: 'PL-1104' },
@@ -93,7 +93,7 @@ test('work orders of one product share a code for their goods, and another produ
     codes.push((await receive(no, 10)).data.sku)
   }
   expect(codes).toEqual(['FG-7777', 'FG-7777-2', 'FG-7777'])
-  expect(await ORDERS.get(reading, 'A-7777')).toMatchObject({ pg: 100, st: '已完成', stc: 'green' })
+  expect(await ORDERS.get(reading, 'A-7777')).toMatchObject({ pg: 100, st: '已完成' })
 })
 
 test('operations run in order, and a stale device never hits the one that moved up', async () => {

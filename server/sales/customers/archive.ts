@@ -1,6 +1,8 @@
 /** The archive's screens. Whoever may open a record may change it; only managers say who that is. */
 import type { Static } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../../api/edits'
+import type { Stamps } from '../../../api/lists'
+import { TOP_ROWS } from '../../../api/lists'
 import {
   type ArchiveApi,
   Assignment,
@@ -27,8 +29,6 @@ import {
   mayAssign,
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
-import type { Stamps } from '../../../api/lists'
-import { TOP_ROWS } from '../../../api/lists'
 import { ById, Editing, Id, Saving } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
 import type { Caller } from '../../base/caller'

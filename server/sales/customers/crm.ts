@@ -22,6 +22,7 @@ import {
   termOfDays,
 } from '../../../api/sales/customers/party-rules'
 import type { Opportunity } from '../../../api/sales/customers/pipeline'
+import { customerState } from '../../../api/sales/customers/states'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
@@ -204,7 +205,7 @@ function crmCustomer(customer: Customer & Stamps): CrmCustomer {
     owner: customer.owner,
     collabs: customer.collabs.join(),
     cus_type: customer.type,
-    status: customer.st === '合作中' ? 1 : 0,
+    status: customerState(customer).active ? 1 : 0,
     credit_limit: customer.credit,
     credit_days: daysOfTerm(customer.term),
     next_follow: customer.nextFollow,

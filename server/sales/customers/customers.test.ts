@@ -1,8 +1,8 @@
 /** One customer through the CRM and the archive, and who gets to see it. */
 import { expect, test } from 'vitest'
 import { editOf } from '../../../api/edits'
-import type { Party } from '../../../api/sales/customers/parties'
 import type { PartyFile } from '../../../api/sales/customers/archive'
+import type { Party } from '../../../api/sales/customers/parties'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 

@@ -10,6 +10,7 @@ import {
   type NodesApi,
   type NodeSummary,
 } from '../../../api/sales/customers/contracts'
+import { NODE_STATES } from '../../../api/sales/customers/states'
 import { ById } from '../../../api/schemas'
 import { isDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -102,14 +103,14 @@ function dated(all: Stored<'contractNodes'>[]): DatedNode[] {
   return all
     .map((node): DatedNode => {
       const left = daysLeft(node.dueDate)
-      const isPressing = node.status !== '已完成' && left <= SOON
+      const isPressing = !NODE_STATES[node.status].done && left <= SOON
       return { ...node, left, flag: isPressing ? (left < 0 ? 'overdue' : 'soon') : '' }
     })
     .sort((a, b) => a.left - b.left)
 }
 
 function summaryOf(own: DatedNode[]): NodeSummary {
-  const open = own.filter(({ status }) => status !== '已完成')
+  const open = own.filter(({ status }) => !NODE_STATES[status].done)
   return {
     n: own.length,
     done: own.length - open.length,

@@ -16,14 +16,15 @@ import {
   type PipelineApi,
   StageMove,
 } from '../../../api/sales/customers/pipeline'
+import { LEAD_STATES } from '../../../api/sales/customers/states'
 import { ById, Editing, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { declared } from '../../base/edits'
 import { deleting, saving } from '../../shell/plain-lists'
 import { EDIT, firstTeam, READ } from './crm'
 import { addCustomer, CUSTOMERS, seenCustomer } from './parties'
@@ -46,7 +47,7 @@ export const pipeline: Endpoints<PipelineApi> = {
     body: ById,
     async run(change) {
       const lead = await leadOf(change, change.body.id)
-      if (lead.status) refuse('该线索已经转为客户了')
+      if (!LEAD_STATES[lead.status].open) refuse('该线索已经转为客户了')
       const { name, contact, phone, source, industry, remark } = lead
       const known = { n: name, contact, ph: phone, source, industry, note: remark }
       const { id, rid } = await addCustomer(change, { ...known, ...firstTeam(change.session) })

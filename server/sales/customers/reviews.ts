@@ -10,6 +10,7 @@ import {
   type ReviewFlow,
   type ReviewsApi,
 } from '../../../api/sales/customers/reviews'
+import { REVIEW_STATES } from '../../../api/sales/customers/states'
 import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -118,7 +119,8 @@ export const reviews: Endpoints<ReviewsApi> = {
       const text = body.text.trim()
       if (text.length < LEAST_LENGTH) refuse(TOO_SHORT)
       const before = body.case_key ? await caseOf(change, body.case_key, 'edit') : []
-      if (before.some(({ status }) => status === '待审核')) refuse('该合同正在审核，审核期间不可再修改')
+      if (before.some(({ status }) => REVIEW_STATES[status].waits))
+        refuse('该合同正在审核，审核期间不可再修改')
       const { score, items, advice } = ctrCheck(text)
       const review: Review = {
         id: await nextCount(change, 'contract reviews'),
@@ -150,7 +152,7 @@ export const reviews: Endpoints<ReviewsApi> = {
     body: Confirmation,
     async run(change) {
       const { review, versions } = await versionOf(change, change.body.id, 'edit')
-      if (review.status !== '草稿') refuse(`该轮审查状态为「${review.status}」，不能再提交`)
+      if (!REVIEW_STATES[review.status].draft) refuse(`该轮审查状态为「${review.status}」，不能再提交`)
       if (review.version < versions.length) refuse('该合同已有更新的一轮，请提交最新的一轮')
       const flow = nodesOf(await flowOf(change))
       await moveOn(change, { ...review, flow, status: flow.length ? '待审核' : '已完成' })
@@ -166,7 +168,7 @@ export const reviews: Endpoints<ReviewsApi> = {
       const { session, body } = change
       const { review } = await versionOf(change, body.id, 'view')
       const { status, cur_step: step, flow } = review
-      if (status !== '待审核') refuse(`该审查状态为「${status}」，无需审核`)
+      if (!REVIEW_STATES[status].waits) refuse(`该审查状态为「${status}」，无需审核`)
       if ((body.step ?? step) !== step) refuse('这个节点已经审核过了，请刷新后再看')
       if (!mayDecide(session, review)) refuse('你不是当前节点的审批人')
       const decision = {
@@ -231,7 +233,7 @@ async function versionOf(at: Acting, id: number, access: Access) {
 
 /** An administrator may stand in at any node, and is the only one at a node without an approver. */
 function mayDecide({ user, role }: Caller, { status, flow, cur_step }: Review) {
-  return status === '待审核' && (role === 'admin' || flow[cur_step]!.uid === user)
+  return Boolean(REVIEW_STATES[status].waits) && (role === 'admin' || flow[cur_step]!.uid === user)
 }
 
 /** What the form sets of a flow. */
@@ -264,7 +266,7 @@ function nodesOf({
 
 /** Stores the review's new state, and tells whose turn it is or, at the end, who filed it. */
 async function moveOn(change: InCompany, review: Review) {
-  const node = review.status === '待审核' ? review.flow[review.cur_step] : undefined
+  const node = REVIEW_STATES[review.status].waits ? review.flow[review.cur_step] : undefined
   // The turn of an approver who has left the company falls to the administrators.
   const turn = node ? ((await memberById(change, node.uid))?.id ?? 0) : null
   await change.sql`update contract_reviews set data = ${JSON.stringify(review)}, waits_for = ${turn}

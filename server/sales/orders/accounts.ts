@@ -4,9 +4,10 @@ import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { PartyId } from '../../../api/sales/customers/archive'
-import { cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { archiveTotals, cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
 import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
+import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -81,11 +82,11 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     right: ERP,
     async run(at) {
       const customers = await CUSTOMERS.all(at)
-      const count = (wanted: string) => customers.filter(({ st }) => st === wanted).length
+      const { all, active, paused } = archiveTotals(customers)
       return {
-        all: customers.length,
-        active: count('合作中'),
-        paused: count('暂停'),
+        all,
+        active,
+        paused,
         amt: sum(customers, ({ amt }) => amt),
         back: sum(customers, ({ back }) => back),
         due: sum(customers, cusDue),
@@ -101,7 +102,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       return {
         orders: (await ORDERS.shown(at)).filter(belongsTo(customer)).toReversed(),
         shipments: shipments.length,
-        shipped: shipments.filter(({ st }) => st === '已发货').length,
+        shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
       }
     },
   },

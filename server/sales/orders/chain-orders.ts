@@ -12,7 +12,8 @@ import {
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { creditCheck, needOf, SO_ST } from '../../../api/sales/orders/rules'
+import { creditCheck, needOf } from '../../../api/sales/orders/rules'
+import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
@@ -82,7 +83,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         od: checkedDay(body.order_date, '下单日') || dayText(),
         dd: checkedDay(body.deliver_date, '交货日'),
         amount,
-        status: 0,
+        status: SO.taken,
         items,
       }
       await storeOrder(change, order)
@@ -98,7 +99,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     async run(change) {
       const order = await orderOf(change, change.body.order_id)
       if (order.dispatched) refuse('该订单已派工，请在「生产工单」里跟进')
-      if (order.status > 0) refuse('该订单已生成过工单')
+      if (order.status !== SO.taken) refuse('该订单已生成过工单')
       await makeWorkOrders(change, order)
       await audit(change, '订单转生产', order.order_no)
       return { created: order.items.length }
@@ -111,7 +112,8 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     async run(change) {
       const order = await orderOf(change, change.body.order_id)
       const { order_no, party, amount, items } = order
-      if (order.status !== 2) refuse(`该订单状态为「${SO_ST[order.status]}」，不可发货`)
+      const { name: state, ready } = SO_STATES[order.status]
+      if (!ready) refuse(`该订单状态为「${state}」，不可发货`)
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.n ?? order.customer_name
       const goods = await unshipped(change, order)
@@ -138,7 +140,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount)
       await storeOrder(change, {
         ...order,
-        status: 3,
+        status: SO.sent,
         items: items.map((line) => ({ ...line, delivered_qty: line.qty })),
       })
       await audit(change, '订单发货', `${order_no} ${cus} ${roundedYuan(amount)}`)
@@ -169,7 +171,7 @@ export async function makeWorkOrders(change: InCompany, order: ChainOrder) {
       line_name: '',
       qty: line.qty,
       done_qty: 0,
-      status: 0,
+      status: WO.waiting,
       issued: false,
       mats: bill.map((each) => ({
         sku: each.sku,
@@ -181,7 +183,7 @@ export async function makeWorkOrders(change: InCompany, order: ChainOrder) {
       demo: order.demo,
     })
   }
-  await storeOrder(change, { ...order, status: 1 })
+  await storeOrder(change, { ...order, status: SO.making })
 }
 
 const productOf = ({ product_name, product_code }: OrderLine) => product_name || product_code
@@ -222,14 +224,14 @@ async function dispatchedWork(at: InCompany, { order_no }: ChainOrder) {
     line_name: '',
     qty,
     done_qty: done,
-    status: ['待开工', '生产中', '已完工'].indexOf(st),
+    status: ({ 待开工: WO.waiting, 生产中: WO.making, 已完工: WO.made } as const)[st],
   }))
 }
 
 /** The order with these lines. It is finished once every line has been made in full. */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
-  const status = items.every((line) => line.produced_qty >= line.qty) ? 2 : 1
-  return { ...order, items, status: Math.max(order.status, status) }
+  const status = items.every((line) => line.produced_qty >= line.qty) ? SO.made : SO.making
+  return { ...order, items, status: SO_STATES[order.status].unmade ? status : order.status }
 }
 
 /** The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. */
@@ -261,8 +263,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     note: '',
     amount: order.amount,
     del: order.dd,
-    st: status === 0 ? '待排产' : status < 3 ? '生产中' : '已完成',
-    stc: status < 3 ? 'blue' : 'green',
+    st: SO_STATES[status].st,
     pg: Math.floor(round((made / ordered) * 100)),
     tl,
   })

@@ -1,8 +1,8 @@
 /** The chain's work orders: their materials are issued once, and their goods are finished in one or more batches. */
 import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
-import { ByWorkOrder, type ChainWorkApi, Finish } from '../../../api/sales/orders/chain'
-import { WO_ST } from '../../../api/sales/orders/rules'
+import { ByWorkOrder, type ChainWorkApi, type ChainWorkOrder, Finish } from '../../../api/sales/orders/chain'
+import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -51,7 +51,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     async run(change) {
       const work = await workOf(change, change.body.wo_id)
       if (work.issued) refuse('该工单已领过料')
-      if (work.status > 1) refuse(`该工单状态为「${WO_ST[work.status]}」，不可领料`)
+      refuseUnlessOpen(work, '不可领料')
       if (!work.mats.length) refuse('该产品没有 BOM，无料可领')
       const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
         sku,
@@ -62,7 +62,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const { order_no: order } = await orderOf(change, work.order_id)
       await postIssue(change, { materials: wanted, order, summary: `领料 ${work.wo_no} ${order}` })
       const mats = work.mats.map((need) => ({ ...need, issued_qty: need.need_qty }))
-      await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: 1 })
+      await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
       return { issued: mats.length }
     },
@@ -73,7 +73,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     body: Finish,
     async run(change) {
       const work = await workOf(change, change.body.wo_id)
-      if (work.status > 1) refuse(`该工单状态为「${WO_ST[work.status]}」，不可再完工`)
+      refuseUnlessOpen(work, '不可再完工')
       const qty = round(change.body.good_qty, 4) || refuse('数量无效')
       const order = await orderOf(change, work.order_id)
       const { sku, name, unit } = goodsOf(order, work.item)
@@ -113,7 +113,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       await CHAIN_WORK.put(change, {
         ...work,
         done_qty,
-        status: done_qty < work.qty ? 1 : 2,
+        status: done_qty < work.qty ? WO.making : WO.made,
         reports: [...work.reports, report],
       })
       const items = order.items.with(work.item, { ...order.items[work.item]!, produced_qty: done_qty })
@@ -124,7 +124,13 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   },
 }
 
-export const openWork = async (at: InCompany) => (await CHAIN_WORK.all(at)).filter(({ status }) => status < 2)
+export const openWork = async (at: InCompany) =>
+  (await CHAIN_WORK.all(at)).filter(({ status }) => WO_STATES[status].open)
+
+function refuseUnlessOpen({ status }: ChainWorkOrder, told: string) {
+  const { name, open } = WO_STATES[status]
+  if (!open) refuse(`该工单状态为「${name}」，${told}`)
+}
 
 async function workOf(at: InCompany, id: number) {
   return (await CHAIN_WORK.get(at, id)) ?? refuse('工单不存在')

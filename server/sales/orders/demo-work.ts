@@ -3,6 +3,7 @@ import { act } from '../../../api/approval/documents/engine'
 import { DEMO_COMPANY, DEMO_CUSTOMERS, DEMO_PEOPLE } from '../../../api/demo'
 import { round } from '../../../api/money'
 import { customerId } from '../../../api/sales/customers/party-rules'
+import { SO } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
 import { saveDocument } from '../../approval/documents/store'
 import type { Caller } from '../../base/caller'
@@ -31,7 +32,7 @@ export async function demoChain({ sql }: Change) {
       od: dayText(-age),
       dd: dayText(15 - age),
       amount,
-      status: 0,
+      status: SO.taken,
       items: [{ ...product, qty, price, amount, produced_qty: 0, delivered_qty: 0 }],
       demo: true as const,
     }

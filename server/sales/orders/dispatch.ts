@@ -5,6 +5,7 @@
 import { round } from '../../../api/money'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece } from '../../../api/sales/orders/rules'
+import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { storeOrder, withProduced } from './chain-orders'
@@ -14,12 +15,12 @@ import { CHAIN_ORDERS } from './records'
 /** Production has dispatched a work order that counts in `unit`. A refusal here undoes the dispatch. */
 export async function orderDispatched(change: InCompany, row: SalesOrder, unit: string) {
   const order = await chainOrderOf(change, row)
-  if (!order) return void (await ORDERS.put(change, { ...row, st: '生产中', stc: 'blue' }))
+  if (!order) return void (await ORDERS.put(change, { ...row, st: '生产中' }))
   const { status, dispatched = { unit } } = order
-  if (status > 2) refuse('该订单已发货，不能再派工')
-  if (status > 0 && !order.dispatched) refuse('该订单已在「业务全链路」转生产，不能再派工')
+  if (!SO_STATES[status].open) refuse('该订单已发货，不能再派工')
+  if (status !== SO.taken && !order.dispatched) refuse('该订单已在「业务全链路」转生产，不能再派工')
   if (unit !== dispatched.unit) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
-  await storeOrder(change, { ...order, dispatched, status: status || 1 })
+  await storeOrder(change, { ...order, dispatched, status: status || SO.making })
 }
 
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */
@@ -33,7 +34,7 @@ export async function orderReceived(
   const order = await chainOrderOf(change, row)
   if (!order?.dispatched) {
     const pg = Math.min(row.pg + 25, 100)
-    await ORDERS.put(change, pg < 100 ? { ...row, pg } : { ...row, pg, st: '已完成', stc: 'green' })
+    await ORDERS.put(change, pg < 100 ? { ...row, pg } : { ...row, pg, st: '已完成' })
     return
   }
   const { dispatched } = order

@@ -14,6 +14,7 @@ import {
   type Reckoning,
 } from '../../../api/sales/orders/mrp'
 import { needOf, perPiece } from '../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../api/sales/orders/states'
 import { ById } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -188,7 +189,7 @@ async function openDemand(at: InCompany) {
   const supplied = new Set(
     (await openWork(at)).flatMap(({ issued, order_id, item }) => (issued ? `${order_id} ${item}` : [])),
   )
-  const orders = (await CHAIN_ORDERS.all(at)).filter(({ status }) => status < 2)
+  const orders = (await CHAIN_ORDERS.all(at)).filter(({ status }) => SO_STATES[status].unmade)
   const ofProduction = orders.some(({ dispatched }) => dispatched) ? await WORKORDERS.all(at) : []
   const picked = groupBy(
     ofProduction.filter(({ matDone, inDone }) => matDone && !inDone),

@@ -63,10 +63,10 @@ export function demoOrders(): SalesOrder[] {
     [3, '窗花 20cm', '30 万张', '200×200mm', '大红联纸 128g', '印刷 / 模切', 126_000, -1, 20, 1],
   ] as const
   const states = [
-    { st: '生产中', stc: 'green', pg: 40, note: '烫金面积大，注意套准' },
-    { st: '待排产', stc: 'blue', pg: 0, note: '分两批交货' },
-    { st: '待备料', stc: 'pur', pg: 0, note: '礼盒内衬另行采购' },
-    { st: '待报价', stc: 'amber', pg: 0, note: '客户要求先打样' },
+    { st: '生产中', pg: 40, note: '烫金面积大，注意套准' },
+    { st: '待排产', pg: 0, note: '分两批交货' },
+    { st: '待备料', pg: 0, note: '礼盒内衬另行采购' },
+    { st: '待报价', pg: 0, note: '客户要求先打样' },
   ] as const
   return all.map(([customer, prod, qty, size, paper, proc, amount, ordered, due, reached], at) => ({
     id: `A${dayText(ordered).replaceAll('-', '')}0${at + 1}`,

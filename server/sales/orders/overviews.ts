@@ -4,7 +4,8 @@ import { PURCHASE_STATES, stillToCome } from '../../../api/purchasing/legacy/sta
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
-import type { OrdersApi, SalesOrder } from '../../../api/sales/orders/orders'
+import type { OrdersApi } from '../../../api/sales/orders/orders'
+import { ORDER_STATES, type OrderState, SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
@@ -53,7 +54,7 @@ export const overviews: Endpoints<
         ordered: totalOf(await ORDERS.all(at, { during })),
         paid: totalOf(await PAYMENTS.all(at, { during })),
         shipments: shipments.length,
-        shipped: shipments.filter(({ st }) => st === '已发货').length,
+        shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
         payments: await PAYMENTS.count(at),
         due: sum(await CUSTOMERS.all(at), cusDue),
       }
@@ -97,7 +98,7 @@ export const overviews: Endpoints<
       // The books alone know all that is owed: the warehouse's orders are paid by a voucher.
       const owed = onNormalSide('2202', (await balancesOf(at, month)).get('2202')!.end)
       const orders = await CHAIN_ORDERS.all(at)
-      const open = orders.filter(({ status }) => status < 3)
+      const open = orders.filter(({ status }) => SO_STATES[status].open)
       return {
         purchase: await purchasing(at),
         stock: {
@@ -140,8 +141,7 @@ async function purchasing(at: InCompany) {
 /** All that customers have paid, and the orders that aren't finished. */
 export async function salesTotals(at: InCompany) {
   const payments = await PAYMENTS.all(at)
-  const states = ['待报价', '待审核', '待排产', '待备料', '生产中'] satisfies SalesOrder['st'][]
-  const open = (await Promise.all(states.map((of) => ORDERS.all(at, { of })))).flat()
+  const open = (await Promise.all(statesWith('open').map((of) => ORDERS.all(at, { of })))).flat()
   return {
     received: amountOf(payments),
     payments: payments.length,
@@ -149,6 +149,9 @@ export async function salesTotals(at: InCompany) {
     open: open.length,
   }
 }
+
+const statesWith = (meaning: 'open' | 'undispatched') =>
+  (Object.keys(ORDER_STATES) as OrderState[]).filter((st) => ORDER_STATES[st][meaning])
 
 export const ordersOfToday: Teller<Figure> = {
   right: ERP,
@@ -165,7 +168,8 @@ export const ordersOfToday: Teller<Figure> = {
 export const ordersToDispatch: Teller<Figure> = {
   right: ERP,
   async tell(sql, session) {
-    const value = await ORDERS.count({ sql, session }, '待排产')
+    const counts = statesWith('undispatched').map((of) => ORDERS.count({ sql, session }, of))
+    const value = sum(await Promise.all(counts))
     return value ? { label: '待派工单', value, unit: '单', note: '待排产的订单', warns: true } : undefined
   },
 }

@@ -11,12 +11,12 @@ import {
 import { isPayout, namesOf } from '../../../../api/approval/flows'
 import { round } from '../../../../api/money'
 import { bareName } from '../../../../api/names'
+import { toldApart } from '../../../../api/namesakes'
 import { actionBar, button, link } from '../../../kit/buttons'
 import { askText, menu, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { toldApart } from '../../../kit/namesakes'
 import { card, type View } from '../../../kit/page'
 import { signaturePad } from '../../../kit/signature'
 import { toast } from '../../../kit/toast'
@@ -107,14 +107,15 @@ export function decisionPanel(
         next: (doc) => (isAsOpened(doc) ? draw(inIndustryWords(doc)) : redraw()),
       })
     if (called.length < 2) return send(called[0]?.id)
-    const text = toldApart(
+    const names = toldApart(
       called,
+      (each) => each.name,
       (each) => each.dept,
       (each) => each.pos,
     )
     return menu(
       `有 ${called.length} 位同事叫「${name}」，请选择`,
-      called.map((each) => [text(each), () => send(each.id)] as const),
+      [...names].map(([{ id }, text]) => [text, () => send(id)] as const),
     )
   }
   const transferDoc = () =>

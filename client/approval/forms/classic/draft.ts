@@ -38,7 +38,8 @@ export function designOf(type: string): FlowDesign | undefined {
   const draft = drafts.get(type)
   if (draft && !draft.opened && flow && draft.rev === flow.rev) draft.opened = structuredClone(designIn(flow))
   if (draft || !flow) return draft
-  return structuredClone({ type, ...designIn(flow), opened: designIn(flow) })
+  // Two copies: one shared list would change together with the draft.
+  return { type, ...structuredClone(designIn(flow)), opened: structuredClone(designIn(flow)) }
 }
 
 const designIn = ({ nodes, readers, ccs, limit }: DesignFields): DesignFields => ({

@@ -4,6 +4,8 @@ import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import type { Customer, Party, PartyKind } from '../../../../api/sales/customers/parties'
 import { cusDue, entName, entTag, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
+import { customerState } from '../../../../api/sales/customers/states'
+import { ORDER_STATES } from '../../../../api/sales/orders/states'
 import { FTEMPLATES } from '../../../approval/forms/records'
 import { actions, button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
@@ -78,7 +80,7 @@ function head(party: Party) {
     <div>
       <h2>${entName(party)}</h2>
       ${entTag(party) ? tag(entTag(party), 'blue') : nothing} ${lv ? tag(lv, 'amber') : nothing}
-      ${st ? tag(st, st === '合作中' ? 'green' : 'red') : nothing}
+      ${st ? tag(st, customerState({ st }).tone) : nothing}
     </div>
   </section>`
 }
@@ -96,10 +98,10 @@ function ordersSection({ orders }: PartyFile) {
   if (!orders.length) return nothing
   return card(
     `关联订单（${orders.length}）`,
-    rows(orders.slice(0, 5), ({ id, st, stc, prod, qty, amount, del }) =>
+    rows(orders.slice(0, 5), ({ id, st, prod, qty, amount, del }) =>
       row({
         title: id,
-        mark: tag(st, stc),
+        mark: tag(st, ORDER_STATES[st].tone),
         text: [
           [prod, qty, ...(amount === undefined ? [] : [yuan(amount)])].join(' ｜ '),
           `交期 ${del || '—'}`,

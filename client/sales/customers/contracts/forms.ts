@@ -1,7 +1,8 @@
 /** Entering and editing a sales or supply contract. */
 import { html } from 'lit-html'
-import { CONTRACT_STATES, isSale, kindWord, yearLater } from '../../../../api/sales/customers/contract-rules'
+import { isSale, kindWord, yearLater } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
+import { CONTRACT_CHOICES } from '../../../../api/sales/customers/states'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
@@ -56,7 +57,7 @@ export async function vContractEdit(party: string, no: string, from: From = 'con
   const { contract, partyTerm } = file
   const terms = form({
     ...termsFields({ ...contract, term: contract.term || partyTerm }),
-    st: field.one('状态', CONTRACT_STATES, { value: contract.st, required: true }),
+    st: field.one('状态', CONTRACT_CHOICES, { value: contract.st, required: true }),
   })
   c(
     page(

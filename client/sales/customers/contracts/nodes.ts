@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { NODE_KINDS, type NodeKind } from '../../../../api/sales/customers/contract-rules'
 import type { Contract, DatedNode } from '../../../../api/sales/customers/contracts'
+import { NODE_STATES } from '../../../../api/sales/customers/states'
 import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, sheet } from '../../../kit/dialogs'
@@ -28,7 +29,7 @@ function nodeRow(
   { id, kind, name, dueDate, amount, owner, status, flag, left }: DatedNode,
   next: () => unknown,
 ) {
-  const done = status === '已完成'
+  const { done } = NODE_STATES[status]
   const colour: Colour = flag === 'overdue' ? 'red' : flag === 'soon' ? 'amber' : done ? 'green' : TEAL
   const due = left < 0 ? `逾期 ${-left} 天` : left ? `${left} 天后到期` : '今天到期'
   const remove = async () =>
@@ -37,7 +38,7 @@ function nodeRow(
     title: done ? html`<s>${name}</s>` : name,
     mark: tag(NODE_KINDS[kind], colour),
     text: dotted(`📅 ${dueDate}`, amount > 0 && yuan(amount), owner),
-    end: tinted(done ? '已完成' : due, colour),
+    end: tinted(done ? status : due, colour),
     edge: colour,
     buttons: [
       button(

@@ -3,6 +3,7 @@ import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { daysLeft, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
+import { CONTRACT_STATES, type ContractState } from '../../../../api/sales/customers/states'
 import { link } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
 import { countedRows, row } from '../../../kit/rows'
@@ -12,7 +13,7 @@ import { apiGet } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { type From, showRecord } from '../archive/context'
 
-export const stateTag = (st: string) => tag(st, st === '履行中' ? 'green' : 'gray')
+export const stateTag = (st: ContractState) => tag(st, CONTRACT_STATES[st].tone)
 
 export const termText = ({ from, to }: { from?: string; to?: string }) => `${from || '—'} ~ ${to || '—'}`
 

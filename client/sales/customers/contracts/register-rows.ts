@@ -5,6 +5,20 @@ import { keep } from '../../../shell/storage/lists'
 
 export const REGISTER_TYPES = ['印刷订单', '采购合同', '服务合同', '租赁合同'] as const
 
+type RegisterState = '执行中' | '已到期' | '已完成'
+interface Meaning {
+  tone: 'blue' | 'green' | 'red'
+  running?: true
+  expired?: true
+  /** The button that moves the contract on, and where to. */
+  next: [label: string, st: RegisterState]
+}
+export const REGISTER_STATES: Record<RegisterState, Meaning> = {
+  执行中: { tone: 'blue', running: true, next: ['✔ 完成', '已完成'] },
+  已到期: { tone: 'red', expired: true, next: ['▶ 开启', '执行中'] },
+  已完成: { tone: 'green', next: ['↺ 重开', '执行中'] },
+}
+
 export interface Registered {
   no: number
   code: string
@@ -15,7 +29,7 @@ export interface Registered {
   /** Both as they were typed, usually MM-DD. */
   sign: string
   due: string
-  st: '执行中' | '已到期' | '已完成'
+  st: RegisterState
   note: string
 }
 

@@ -14,12 +14,12 @@ import { _indT } from '../../../shell/industry-words'
 import { c, nav } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
-import { CONTRACTS, ctrDue, REGISTER_TYPES, type Registered } from './register-rows'
+import { CONTRACTS, ctrDue, REGISTER_STATES, REGISTER_TYPES, type Registered } from './register-rows'
 
 export function vContractHome() {
   state.v = 'ctr'
   followWindows(vContractHome)
-  const running = CONTRACTS.filter(({ st }) => st === '执行中')
+  const running = CONTRACTS.filter(({ st }) => REGISTER_STATES[st].running)
   const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
   c(
     page(
@@ -30,7 +30,7 @@ export function vContractHome() {
         kpi('执行中', running.length),
         due
           ? kpi('临期(≤30天)', due, '', '', 'dn')
-          : kpi('已到期', CONTRACTS.filter(({ st }) => st === '已到期').length),
+          : kpi('已到期', CONTRACTS.filter(({ st }) => REGISTER_STATES[st].expired).length),
       ),
       card(
         '合同清单',
@@ -52,15 +52,15 @@ function contractRow(contract: Registered) {
       ...(note ? [`备注 ${note}`] : []),
     ],
     buttons: [
-      button({ 执行中: '✔ 完成', 已完成: '↺ 重开', 已到期: '▶ 开启' }[st], () => ctrCycle(contract), 'small'),
+      button(REGISTER_STATES[st].next[0], () => ctrCycle(contract), 'small'),
       button('删除', () => ctrDel(contract), 'small danger'),
     ],
   })
 }
 
 function stateTag({ st, due }: Registered) {
-  if (st !== '执行中') return tag(st, st === '已到期' ? 'red' : 'green')
-  return ctrDue(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, 'blue')
+  const { running, tone } = REGISTER_STATES[st]
+  return running && ctrDue(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, tone)
 }
 
 /** True when the device has taken the list; where it hasn't, saving has told the user. */
@@ -72,7 +72,7 @@ function ctrSave() {
 
 function ctrCycle(contract: Registered) {
   const held = CONTRACTS.now(contract)
-  if (held) held.st = held.st === '执行中' ? '已完成' : '执行中'
+  if (held) held.st = REGISTER_STATES[held.st].next[1]
   ctrSave()
 }
 

@@ -7,8 +7,7 @@ import { card, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import '../customers.css'
-
-export const STATUS_COLOURS = { 已完成: 'green', 已退回: 'red', 草稿: 'gray', 待审核: 'amber' } as const
+import { REVIEW_STATES } from '../../../../api/sales/customers/states'
 
 export const scoreText = (score: number) => tinted(`${score} 分`, scoreBand(score).colour)
 
@@ -34,7 +33,7 @@ export function versionRows(versions: ReviewVersion[]) {
   return rows(versions, ({ version, created_at, score, status }) =>
     row({
       title: `第 ${version} 轮 · ${minuteOf(created_at)}`,
-      mark: tag(status, STATUS_COLOURS[status]),
+      mark: tag(status, REVIEW_STATES[status].tone),
       end: scoreText(score),
     }),
   )

@@ -1,6 +1,7 @@
 /** The records of contract reviews, and deciding one. */
 import { html, nothing } from 'lit-html'
 import type { ListedReview, Review } from '../../../../api/sales/customers/reviews'
+import { REVIEW_STATES } from '../../../../api/sales/customers/states'
 import { actions, button } from '../../../kit/buttons'
 import { tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -14,7 +15,7 @@ import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
-import { elementsCard, scoreCard, scoreText, STATUS_COLOURS, versionRows } from './review-pieces'
+import { elementsCard, scoreCard, scoreText, versionRows } from './review-pieces'
 
 export function vCtrReviewList() {
   state.v = 'ctrrevlist'
@@ -38,13 +39,13 @@ export function vCtrReviewList() {
 }
 
 function reviewRow({ id, name, submitter, created_at, rounds, score, status, flow, cur_step }: ListedReview) {
-  const colour = STATUS_COLOURS[status]
+  const { tone, waits } = REVIEW_STATES[status]
   return row({
     title: name,
-    mark: tag(status === '待审核' ? `待${flow[cur_step]!.name}审核` : status, colour),
+    mark: tag(waits ? `待${flow[cur_step]!.name}审核` : status, tone),
     text: `${submitter} · ${minuteOf(created_at)} · 共 ${rounds} 轮`,
     end: scoreText(score),
-    edge: colour,
+    edge: tone,
     open: () => show('vCtrReviewDetail', id),
   })
 }
@@ -54,7 +55,8 @@ export async function vCtrReviewDetail(id: number) {
   const [review] = await ready([], apiGet(`/ctrreview/get?id=${id}`))
   const { name, case_key, version, versions, created_at, score, status, text_len, items, advice } = review
   const found = items.filter(({ ok }) => ok).length
-  const waiting = status === '待审核' && review.flow[review.cur_step]
+  const { waits, returned } = REVIEW_STATES[status]
+  const waiting = waits && review.flow[review.cur_step]
   c(
     page(
       {
@@ -77,13 +79,13 @@ export async function vCtrReviewDetail(id: number) {
           ? card(waiting.title, decision(review))
           : callout(`当前节点审批人：${waiting.name}`)
         : nothing,
-      status === '已退回' ? button('📝 修改后重新提交', () => show('vCtrReview', case_key), 'main') : nothing,
+      returned ? button('📝 修改后重新提交', () => show('vCtrReview', case_key), 'main') : nothing,
     ),
   )
 }
 
 function steps({ submitter, created_at, status, flow, steps }: Review) {
-  if (status === '草稿') return nothing
+  if (REVIEW_STATES[status].draft) return nothing
   return timeline([
     { title: `📤 客户确认提交 · ${submitter} · ${minuteOf(created_at)}`, colour: 'blue' },
     ...flow.map(({ title, name }, at) => {

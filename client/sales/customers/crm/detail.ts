@@ -4,7 +4,7 @@ import { percent, round } from '../../../../api/money'
 import type { Product } from '../../../../api/sales/customers/archive'
 import type { CrmDetail } from '../../../../api/sales/customers/crm'
 import { CRM_STAGES, FOLLOW_WAYS, type FollowWay } from '../../../../api/sales/customers/crm-rules'
-import { SO_ST } from '../../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../../api/sales/orders/states'
 import { button, link } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
@@ -136,7 +136,7 @@ function business({ opps, contracts, orders, payments }: CrmDetail) {
       ({ order_no, od, item_count, status, amount }) =>
         row({
           title: order_no,
-          text: dotted(od, `${item_count} 项`, SO_ST[status]),
+          text: dotted(od, `${item_count} 项`, SO_STATES[status].name),
           end: fmt(amount),
         }),
       '暂无订单',

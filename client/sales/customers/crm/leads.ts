@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Stored } from '../../../../api/lists'
 import type { Lead } from '../../../../api/sales/customers/pipeline'
+import { LEAD_STATES } from '../../../../api/sales/customers/states'
 import { button } from '../../../kit/buttons'
 import { ask, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
@@ -16,7 +17,7 @@ import { deleteAfter, type Reload, savedIn } from './pieces'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) {
   return card(
-    `待转化 ${list.filter(({ status }) => !status).length}`,
+    `待转化 ${list.filter(({ status }) => LEAD_STATES[status].open).length}`,
     rows(list, (lead) => leadRow(lead, reload), '还没有线索'),
     ifMay(
       'crm.edit',
@@ -27,13 +28,14 @@ export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) 
 
 function leadRow(lead: Lead, reload: Reload) {
   const { id, name, contact, phone, source, status } = lead
+  const state = LEAD_STATES[status]
   const remove = () => deleteAfter('删除该线索？', () => apiPost('/crm/lead/del', { id }), reload)
   return row({
-    title: status ? html`<span class="faded">${name}</span>` : name,
-    mark: status ? tag('已转化', 'green') : tag('待跟进', 'amber'),
+    title: state.open ? name : html`<span class="faded">${name}</span>`,
+    mark: tag(state.name, state.tone),
     text: dotted(contact, phone, source),
     buttons: may('crm.edit') && [
-      status ? nothing : button('转为客户', () => crmLeadConvert(id, reload), 'small main'),
+      state.open ? button('转为客户', () => crmLeadConvert(id, reload), 'small main') : nothing,
       button('编辑', () => crmLeadEdit(lead, reload), 'small'),
       button('删除', remove, 'small danger'),
     ],

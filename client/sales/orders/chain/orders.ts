@@ -1,7 +1,7 @@
 /** The chain's sales orders. */
 import { html, nothing } from 'lit-html'
 import type { OrderSummary } from '../../../../api/sales/orders/chain'
-import { SO_ST, WO_ST } from '../../../../api/sales/orders/rules'
+import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { actions, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
@@ -16,24 +16,24 @@ import { saved } from '../../../shell/saving'
 import { loadDirectory } from '../../customers/records'
 import { loaded, over, type Reload } from '../pieces'
 
-const SO_COLOR = ['#94a3b8', '#3b82f6', '#8b5cf6', '#16a34a', '#64748b'] as const
 const INCOMPLETE = '请填写数量和单价'
 
 export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reload) {
-  const draw = ({ id, customer_name, order_no, dd, item_count, amount, status }: OrderSummary) =>
-    row({
+  function draw({ id, customer_name, order_no, dd, item_count, amount, status }: OrderSummary) {
+    const { name, colour, unmade, ready } = SO_STATES[status]
+    return row({
       title: customer_name || '—',
       text: `${order_no} · 交期 ${dd || '—'} · ${item_count} 项`,
-      end: over(html`<b>${fmt(amount)}</b>`, tinted(SO_ST[status], SO_COLOR[status] ?? 'gray')),
+      end: over(html`<b>${fmt(amount)}</b>`, tinted(name, colour)),
       buttons: [
         button('详情', () => chSoDetail(id), 'small'),
-        status < 2
+        unmade
           ? ifMay(
               'chain.edit',
-              button('转生产', () => chSoToWo(id, showWork), status ? 'small' : 'small main'),
+              button('转生产', () => chSoToWo(id, showWork), status === SO.taken ? 'small main' : 'small'),
             )
           : nothing,
-        status === 2
+        ready
           ? ifMay(
               'chain.edit',
               button('发货', () => chSoDeliver(id, reload), 'small main'),
@@ -41,6 +41,7 @@ export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reloa
           : nothing,
       ],
     })
+  }
   return [
     ifMay('chain.edit', actions(button('+ 新建销售订单', () => chSoNew(reload), 'main'))),
     rows(orders, draw, '还没有销售订单'),
@@ -87,10 +88,10 @@ async function chSoDetail(id: number) {
       }),
   )
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty }) =>
-    row({ title: wo_no, text: `${WO_ST[status]} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
+    row({ title: wo_no, text: `${WO_STATES[status].name} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
   )
   sheet(order.customer_name || '—', () => [
-    html`<p class="note">${order.order_no} · ${SO_ST[order.status]}</p>`,
+    html`<p class="note">${order.order_no} · ${SO_STATES[order.status].name}</p>`,
     card('产品明细', lines),
     wos.length ? card('关联工单', work) : nothing,
   ])

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { round } from '../../../../api/money'
 import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
-import { WO_ST } from '../../../../api/sales/orders/rules'
+import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { button } from '../../../kit/buttons'
 import { askText, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, progress, tinted } from '../../../kit/figures'
@@ -18,8 +18,6 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { loaded, over, type Reload } from '../pieces'
 
-const WO_COLOR = ['#94a3b8', '#3b82f6', '#16a34a', '#64748b'] as const
-
 export function workTab(all: WorkOrderSummary[], reload: Reload) {
   function draw({
     id,
@@ -33,7 +31,7 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
     done_qty,
     status,
   }: WorkOrderSummary) {
-    const colour = WO_COLOR[status] ?? 'gray'
+    const { name, colour, open } = WO_STATES[status]
     return row({
       title: product_name,
       text: [
@@ -41,19 +39,19 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
         `${ps} ~ ${pe} · ${line_name || '未排产'}`,
         progress(done_qty, qty, colour),
       ],
-      end: over(html`<b>${done_qty}/${qty}</b>`, tinted(WO_ST[status], colour)),
+      end: over(html`<b>${done_qty}/${qty}</b>`, tinted(name, colour)),
       buttons: [
         button('详情', () => chWoDetail(id), 'small'),
-        status === 0
+        status === WO.waiting
           ? ifMay(
               'chain.edit',
               button('领料', () => chWoIssue(id, reload), 'small main'),
             )
           : nothing,
-        status < 2
+        open
           ? ifMay(
               'chain.edit',
-              button('完工', () => chWoFinish(id, reload), status ? 'small main' : 'small'),
+              button('完工', () => chWoFinish(id, reload), status === WO.waiting ? 'small' : 'small main'),
             )
           : nothing,
       ],
@@ -61,8 +59,8 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
   }
   return [
     kpis(
-      kpi('在产工单', all.filter(({ status }) => status < 2).length),
-      kpi('已完工', all.filter(({ status }) => status === 2).length),
+      kpi('在产工单', all.filter(({ status }) => WO_STATES[status].open).length),
+      kpi('已完工', all.filter(({ status }) => status === WO.made).length),
     ),
     rows(all, draw, empty('还没有生产工单', html`<p class="note">去销售订单点「转生产」自动生成</p>`)),
   ]
@@ -105,7 +103,7 @@ async function chWoDetail(id: number) {
     row({ title: `${wd} · ${op_name}`, text: `合格 ${good_qty} / 不良 ${bad_qty}` }),
   )
   sheet(wo.product_name, () => [
-    html`<p class="note">${wo.wo_no} · ${WO_ST[wo.status]}</p>`,
+    html`<p class="note">${wo.wo_no} · ${WO_STATES[wo.status].name}</p>`,
     card('物料需求', rows(needs, '该产品没有 BOM')),
     reports.length ? card('报工记录', reported) : nothing,
   ])
@@ -117,7 +115,7 @@ export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
       title: product_name,
       text: `${wo_no} · ${customer_name}`,
       end: over(`${done_qty}/${qty}`, pe),
-      edge: status === 1 ? 'blue' : 'gray',
+      edge: status === WO.making ? 'blue' : 'gray',
     })
   return [
     callout(html`在产工单 <b>${total}</b> 个，按产线分组`),

@@ -1,6 +1,7 @@
 /** Adding and editing a customer. What is left empty gets its usual value, or keeps the one that it had. */
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { isCustomer } from '../../../../api/sales/customers/party-rules'
+import { CUSTOMER_CHOICES, type CustomerState } from '../../../../api/sales/customers/states'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { apiPost } from '../../../shell/rest'
@@ -30,7 +31,7 @@ export async function vCustomerEdit(id: string) {
   const entry = form({
     ...customerFields(held),
     lv: field.select('等级', ['A 级', 'B 级', 'C 级'] as string[], { value: held.lv, none: false }),
-    st: field.select('状态', ['合作中', '暂停', '已终止'], { value: held.st as '合作中', none: false }),
+    st: field.select('状态', CUSTOMER_CHOICES, { value: held.st as CustomerState, none: false }),
   })
   const showDetail = () => show('vCustomerDetail', id)
   const edit = () => entry.edit(({ credit = 0, ...values }) => ({ ...values, credit }))

@@ -4,6 +4,7 @@ import type { DataOf } from '../../../../api/contract'
 import { inWan, roundedYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
+import { customerState } from '../../../../api/sales/customers/states'
 import { shareOf } from '../../../../api/sales/orders/rules'
 import { button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
@@ -74,7 +75,7 @@ function figures({ all, active, paused, amt, back, due }: DataOf<'GET /sales/acc
 
 export const customerTags = ({ lv, st }: Customer) =>
   html`${tag(lv, lv === 'A 级' ? 'green' : lv === 'B 级' ? 'blue' : 'gray')}
-  ${tag(st, st === '合作中' ? 'green' : 'red')}`
+  ${tag(st, customerState({ st }).tone)}`
 
 export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
 

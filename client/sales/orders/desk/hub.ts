@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { inWan, roundedYuan } from '../../../../api/money'
 import type { Shipment } from '../../../../api/sales/orders/desk'
+import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
 import { button } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
@@ -68,7 +69,7 @@ function shipmentTable(shipments: readonly Shipment[]) {
       ['出货仓库', ({ wh, loc }) => (wh ? over(wh, loc) : '—')],
       ['金额', ({ amount }) => roundedYuan(amount), 'n'],
       ['日期', ({ at }) => monthDay(at)],
-      ['状态', ({ st }) => tag(st, st === '已发货' ? 'green' : 'amber')],
+      ['状态', ({ st }) => tag(st, SHIPMENT_STATES[st].tone)],
     ],
     { none: '暂无发货' },
   )

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round, roundedYuan, sum } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
 import { taxOf } from '../../../../api/sales/orders/rules'
+import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
@@ -24,7 +25,7 @@ const whole = (amount: number) => roundedYuan(round(amount, 0))
 export async function vInvoices() {
   state.v = 'inv'
   const [titles] = await ready([INVX], inWords(apiGet('/sales/invoice-titles')))
-  const issued = INVX.filter(({ st }) => st === '已开票')
+  const issued = INVX.filter(({ st }) => INVOICE_STATES[st].issued)
   c(
     page(
       {
@@ -39,7 +40,7 @@ export async function vInvoices() {
       kpis(
         kpi('发票总数', INVX.length, '张', '含待开票'),
         kpi('已开票', issued.length, '张', '开票完成'),
-        kpi('待开票', INVX.filter(({ st }) => st === '待开票').length, '张', '尽快开票', 'wn'),
+        kpi('待开票', INVX.filter(({ st }) => INVOICE_STATES[st].waiting).length, '张', '尽快开票', 'wn'),
         kpi('开票金额', whole(sum(issued, ({ total }) => total)), '', '含税累计'),
       ),
       card(
@@ -54,7 +55,7 @@ export async function vInvoices() {
             ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
             ['税额', ({ tax }) => whole(tax), 'n'],
             ['含税价税合计', ({ total }) => html`<b>${whole(total)}</b>`, 'n'],
-            ['状态', ({ st }) => tag(st, st === '已开票' ? 'green' : 'amber')],
+            ['状态', ({ st }) => tag(st, INVOICE_STATES[st].tone)],
             ['操作', nextStep],
           ],
           { none: '暂无发票' },
@@ -79,8 +80,9 @@ export async function vInvoices() {
 
 function nextStep(invoice: Invoice) {
   if (!may('erp.edit')) return nothing
-  if (invoice.st === '待开票') return link('开票', () => invIssue(invoice))
-  return invoice.st === '已开票' ? link('红冲', () => invRed(invoice)) : nothing
+  const { waiting, issued } = INVOICE_STATES[invoice.st]
+  if (waiting) return link('开票', () => invIssue(invoice))
+  return issued ? link('红冲', () => invRed(invoice)) : nothing
 }
 
 async function invIssue({ id, title, total }: Invoice) {

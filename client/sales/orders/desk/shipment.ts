@@ -1,5 +1,6 @@
 /** A shipment out of a finished-goods warehouse. */
 import { round } from '../../../../api/money'
+import { SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { type Draft, field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
@@ -63,7 +64,10 @@ export async function vShipNew() {
     qty: field.text('发货数量（展示）', { hint: '如 8 万副', required: '请填写发货数量', max: 40 }),
     amount: field.number('金额（元）', { min: 0 }),
     carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
-    st: field.select('状态', ['待发货', '已发货'], { value: '待发货', required: true }),
+    st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
+      value: '待发货',
+      required: true,
+    }),
   }
   const entry = form(fields, (draft) => followChoices(draft))
 

@@ -10,12 +10,13 @@ test('only namesakes get marks, and only those that differ among them', () => {
     row('周强', '销售部', '4'),
     row('周强', '生产部', '4'),
   ]
-  const text = toldApart(
+  const names = toldApart(
     people,
+    ({ name }) => name,
     ({ dept }) => dept,
     ({ ph }) => `尾号${ph}`,
   )
-  expect(people.map(text)).toEqual([
+  expect([...names.values()]).toEqual([
     '王伟（尾号1）',
     '王伟（尾号2）',
     '李娜',

@@ -1,0 +1,78 @@
+/** What each state of orders, shipments and sales invoices means. */
+type Tone = 'amber' | 'blue' | 'green' | 'pur' | 'red'
+
+export type OrderState = '待报价' | '待审核' | '待排产' | '待备料' | '生产中' | '已完成'
+interface Order {
+  tone: Tone
+  /** It counts among the orders in hand. */
+  open?: true
+  /** Production is to dispatch work for it. */
+  undispatched?: true
+}
+export const ORDER_STATES: Record<OrderState, Order> = {
+  待报价: { tone: 'amber', open: true },
+  待审核: { tone: 'amber', open: true },
+  待排产: { tone: 'blue', open: true, undispatched: true },
+  待备料: { tone: 'pur', open: true },
+  生产中: { tone: 'blue', open: true },
+  已完成: { tone: 'green' },
+}
+
+/** The numbers by which an order of the chain tells how far it is. */
+export const SO = { taken: 0, making: 1, made: 2, sent: 3, closed: 4 } as const
+export type ChainOrderStatus = (typeof SO)[keyof typeof SO]
+interface ChainOrderState {
+  name: string
+  colour: `#${string}`
+  /** The state of its row among all orders. */
+  st: OrderState
+  /** The customer still waits for it. */
+  open?: true
+  /** Products are still to be made for it. */
+  unmade?: true
+  /** It can be delivered. */
+  ready?: true
+}
+export const SO_STATES: Record<ChainOrderStatus, ChainOrderState> = {
+  [SO.taken]: { name: '待生产', colour: '#94a3b8', st: '待排产', open: true, unmade: true },
+  [SO.making]: { name: '生产中', colour: '#3b82f6', st: '生产中', open: true, unmade: true },
+  [SO.made]: { name: '已完工', colour: '#8b5cf6', st: '生产中', open: true, ready: true },
+  [SO.sent]: { name: '已发货', colour: '#16a34a', st: '已完成' },
+  [SO.closed]: { name: '已关闭', colour: '#64748b', st: '已完成' },
+}
+
+/** The same for the chain's work orders. */
+export const WO = { waiting: 0, making: 1, made: 2, closed: 3 } as const
+export type ChainWorkStatus = (typeof WO)[keyof typeof WO]
+interface ChainWorkState {
+  name: string
+  colour: `#${string}`
+  /** Materials can be issued for it, and goods finished. */
+  open?: true
+}
+export const WO_STATES: Record<ChainWorkStatus, ChainWorkState> = {
+  [WO.waiting]: { name: '待产', colour: '#94a3b8', open: true },
+  [WO.making]: { name: '生产中', colour: '#3b82f6', open: true },
+  [WO.made]: { name: '已完工', colour: '#16a34a' },
+  [WO.closed]: { name: '已关闭', colour: '#64748b' },
+}
+
+export type ShipmentState = '待发货' | '已发货'
+export const SHIPMENT_STATES: Record<ShipmentState, { tone: Tone; gone?: true }> = {
+  待发货: { tone: 'amber' },
+  已发货: { tone: 'green', gone: true },
+}
+
+export type InvoiceState = '待开票' | '已开票' | '已红冲'
+interface Invoice {
+  tone: Tone
+  /** It still has to be issued. */
+  waiting?: true
+  /** It holds, and may be reversed. */
+  issued?: true
+}
+export const INVOICE_STATES: Record<InvoiceState, Invoice> = {
+  待开票: { tone: 'amber', waiting: true },
+  已开票: { tone: 'green', issued: true },
+  已红冲: { tone: 'amber' },
+}
