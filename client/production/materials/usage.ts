@@ -7,6 +7,7 @@ import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
+import { toldApart } from '../../kit/namesakes'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
@@ -106,8 +107,10 @@ function weighedShift(fed: FedLine, hours: number) {
 
 export async function loadWeights() {
   const reply = await apiGet('/mat/weights')
-  reply.data?.forEach(inIndustryWords)
-  return reply
+  if (!reply.ok) return reply
+  reply.data.forEach(inIndustryWords)
+  const nameOf = toldApart(reply.data, ({ mat }) => mat)
+  return { ...reply, data: reply.data.map((each) => ({ ...each, name: nameOf(each) })) }
 }
 
 export async function vMatSpecEdit() {
