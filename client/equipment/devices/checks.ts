@@ -10,6 +10,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
+import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -131,7 +132,7 @@ function repairTable() {
       [
         '状态',
         (repair) =>
-          html`${repairTag(repair)}${nextSteps(repair)}${repair.assignee ? small(`维修人 ${repair.assignee}`) : nothing}`,
+          html`${repairTag(repair)}${nextSteps(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
       ],
     ],
     { none: '暂无报修' },

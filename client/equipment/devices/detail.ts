@@ -10,6 +10,7 @@ import { ask, askText } from '../../kit/dialogs'
 import { columns, fmt, kpi, kpis } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
+import { calledToday } from '../../org/people/employees'
 import { LINES } from '../../production/structure/records'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -193,11 +194,11 @@ function history(id: string, repairs: Repair[], checks: PointCheck[], events: Li
 }
 
 function repairRow(repair: Repair) {
-  const { id, fault, by, at, level, assignee } = repair
+  const { id, fault, by, at, level, assignee, assigneeId } = repair
   return row({
     title: `${id} · ${fault}`,
     mark: repairTag(repair),
-    text: `${by} · ${short(at)} · ${level}级${assignee ? ` · 维修人 ${assignee}` : ''}`,
+    text: `${by} · ${short(at)} · ${level}级${assignee ? ` · 维修人 ${calledToday(assigneeId, assignee)}` : ''}`,
   })
 }
 

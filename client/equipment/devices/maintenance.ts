@@ -8,6 +8,7 @@ import { ask } from '../../kit/dialogs'
 import { kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { calledToday } from '../../org/people/employees'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -43,7 +44,7 @@ export async function vMaintPlans() {
               ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
               ['上次', ({ last }) => short(last)],
               ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
-              ['负责人', ({ owner }) => owner],
+              ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
               ['状态', planTag],
               may('device.edit') && ['操作', (plan) => link('执行保养', () => vMaintDo(plan))],
             ],

@@ -8,6 +8,7 @@ import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../kit/figures'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { calledToday } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { bars } from '../pieces'
@@ -29,6 +30,8 @@ function costsByDevice(records: { dev: string; cost?: number }[]) {
 /** Until a repair is assigned, it counts for who reported it. */
 const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
   assignee ? assigneeId || assignee : byId || by
+const repairerNow = ({ assignee, assigneeId, by, byId }: Repair) =>
+  assignee ? calledToday(assigneeId, assignee) : calledToday(byId, by)
 
 export async function vRepairStats() {
   await ready([DEVICES, DEVFIXS])
@@ -51,7 +54,7 @@ export async function vRepairStats() {
         table(
           people.sort((a, b) => b.length - a.length),
           [
-            ['维修人', ([newest]) => newest!.assignee || newest!.by || '未指派'],
+            ['维修人', ([newest]) => repairerNow(newest!) || '未指派'],
             ['维修单', (own) => `${own.length} 单`, 'n'],
             ['平均耗时', (own) => hours(meanHours(own)), 'n'],
             ['成本', (own) => roundedYuan(costOf(own)), 'n'],

@@ -11,6 +11,7 @@ import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
+import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
 import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
@@ -46,12 +47,12 @@ export async function vInspectPlan() {
   )
 }
 
-function pointRow({ id, point, on, freq, owner, type, checks, users }: PatrolPoint) {
+function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: PatrolPoint) {
   const togglePlan = () => saved(apiPost('/patrol/point/switch', { id, on: !on }), { next: redrawInPlace })
   return row({
     title: point,
     text: [
-      `${freq} ｜ 负责人 ${owner}`,
+      `${freq} ｜ 负责人 ${calledToday(ownerId, owner)}`,
       `${type} ｜ 检查项 ${checks.length} 项 ｜ 可用人员 ${users.length} 人`,
     ],
     end: may(MANAGING)

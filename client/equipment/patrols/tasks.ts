@@ -13,6 +13,7 @@ import { chooseFiles } from '../../kit/files'
 import { card, facts, note, notes, page } from '../../kit/page'
 import { readPicture, thumbnails } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
+import { calledToday } from '../../org/people/employees'
 import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -74,12 +75,12 @@ function management({ open, points, month }: PatrolFigures) {
 
 const stateTag = (st: PatrolTask['st']) => tag(st, PATROL_STATES[st].tone)
 
-function taskRow({ id, point, st, area, owner, time, items, done }: PatrolTask) {
+function taskRow({ id, point, st, area, owner, ownerId, time, items, done }: PatrolTask) {
   return row({
     title: point,
     mark: stateTag(st),
     text: [
-      `${area} ｜ 负责人 ${owner} ｜ 计划 ${time}`,
+      `${area} ｜ 负责人 ${calledToday(ownerId, owner)} ｜ 计划 ${time}`,
       `检查项 ${items.length} 项${done ? ` · 已完成 ${done} 项` : ''}`,
     ],
     open: () => show('vInspectDetail', id),
@@ -154,13 +155,13 @@ export async function vInspectDetail(id: string) {
 
   function draw() {
     if (!stillShown()) return
-    const { point, st, area, owner, time, items, loc } = task
+    const { point, st, area, owner, ownerId, time, items, loc } = task
     const patrols = may('inspect.edit')
     const photos = [...task.photos, ...unsent]
     c(
       page(
         { back: backTo(...TO_TASKS), title: html`${point} ${stateTag(st)}` },
-        card('', facts(['巡检区域', area], ['负责人', owner], ['计划时间', time])),
+        card('', facts(['巡检区域', area], ['负责人', calledToday(ownerId, owner)], ['计划时间', time])),
         card(
           '检查清单',
           items.map(({ n, r: stored }, item) =>

@@ -41,6 +41,11 @@ export function activeEmps() {
   return EMPLOYEES.filter(isWorking)
 }
 
+/** What somebody in a record is called today. Who isn't among the employees keeps the name that stands there. */
+export function calledToday(userId = 0, name = '') {
+  return (userId && EMPLOYEES.find((employee) => employee.userId === userId)?.name) || name
+}
+
 /** Loads the records from the back end. The demonstration's people stay until the back end has stored them. */
 export async function empsReload(): Promise<Reply> {
   await saving

@@ -18,6 +18,7 @@ import { face } from '../../../kit/face'
 import { kpi, kpis, kpisInLine, tag } from '../../../kit/figures'
 import { callout, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { myUser } from '../../../shell/company'
 import { _indT, _indWalk } from '../../../shell/industry-words'
@@ -116,7 +117,7 @@ function found(records: readonly Party[], query: string) {
 }
 
 function partyRow(party: Party, kind: PartyKind, from: From) {
-  const { id, avatar, contact, addr, owner, collabs, visitedAt } = party
+  const { id, avatar, contact, addr, owner, ownerId, collabs, visitedAt } = party
   return row({
     icon: avatar && face(avatar, entName(party)),
     title: entName(party),
@@ -125,7 +126,7 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
       `👤 ${contact || '—'} ｜ 📞 ${entTel(party) || '—'}`,
       `📍 ${addr || '—'}`,
       spread(
-        `👤 ${owner || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
+        `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
         visitedAt ? `最近拜访 ${visitedAt.slice(5, 10)}` : '暂无拜访',
       ),
     ],

@@ -12,6 +12,7 @@ import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
+import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
@@ -80,7 +81,7 @@ export const customerTags = ({ lv, st }: Customer) =>
 export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
 
 function customerRow(customer: Customer) {
-  const { id, n, type, contact, ph, owner, collabs, visitedAt, amt, back, term, credit } = customer
+  const { id, n, type, contact, ph, owner, ownerId, collabs, visitedAt, amt, back, term, credit } = customer
   const due = cusDue(customer)
   const use = shareOf(due, credit)
   const used = `信用占用 ${use}%（额度 ${roundedYuan(credit)}）${use > 100 ? ' ⚠超限' : ''}`
@@ -90,7 +91,7 @@ function customerRow(customer: Customer) {
     text: [
       dotted(id, type, `${contact} ${ph}`.trim()),
       spread(
-        `👤 ${owner || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
+        `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
         visitedAt ? `最近拜访 ${monthDay(visitedAt)}` : '暂无拜访',
       ),
       spread(

@@ -1,0 +1,249 @@
+/**
+ * A company in the middle of its business. Once customers, materials, suppliers, people or departments have changed
+ * their names, or share one, everything that was begun goes on to the same figures.
+ */
+import { expect, test } from 'vitest'
+import { dayText, thisMonth } from '../../api/times'
+import { beginLists, type InCompany } from '../base/lists'
+import { PHONES, shareTestApp } from '../testing/app'
+import { MATERIALS } from '../warehouse/materials'
+import { bookStock, followMaster, stockRows } from '../warehouse/stock'
+
+const at = await shareTestApp()
+const ROLES = ['admin', 'manager', 'staff'] as const
+const PEOPLE = ['岚峪', '陈国梁', '李小满']
+const [BOSS, WORKER] = [1, 3]
+const UNTYPED = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+
+async function openBusiness(company: number) {
+  const inside = <T>(work: (change: InCompany & { session: { user: number; name: string } }) => Promise<T>) =>
+    at.database.change(({ sql }) => work({ sql, session: { company, user: BOSS, name: PEOPLE[0]! } }))
+  await inside(async (change) => {
+    await change.sql`insert into companies (id, name, short_name, industry, created_at)
+      values (${company}, ${`第${company}厂`}, '', 'general', 0)`
+    for (const [place, role] of ROLES.entries())
+      await change.sql`insert into members (company, user_id, name, role, owner, dept, pos)
+        values (${company}, ${place + 1}, ${PEOPLE[place]!}, ${role}, ${!place}, '', '')`
+    await beginLists(change)
+    const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
+    for (const [sku, name, price] of [
+      ['M-1', '钢板', 10],
+      ['M-2', '螺丝', 3],
+    ] as const) {
+      await MATERIALS.put(change, { ...material, sku, name, unit: '张', price })
+      await bookStock(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit: '张' } }])
+    }
+  })
+  const [admin, manager, staff] = await Promise.all(ROLES.map((role) => at.signIn(role, company)))
+  const tokens = { admin: admin!, manager: manager!, staff: staff! }
+  async function post(path: string, body: object = {}, role: keyof typeof tokens = 'admin', method = 'POST') {
+    const reply = await at.call(`${method} ${path}`, { token: tokens[role], body })
+    if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
+    return reply.data
+  }
+  const get = async (path: string, role: keyof typeof tokens = 'admin') =>
+    (await at.call(`GET ${path}`, { token: tokens[role] })).data
+
+  const [dept, office] = [await newDept('设备部'), await newDept('办公室')]
+  async function newDept(name: string) {
+    return (await post('/dept/save', { id: 0, name })).find((each: { name: string }) => each.name === name).id
+  }
+  await post('/hr/emp/enrol')
+  await post('/dept/save', { id: dept, was: {}, now: { heads: ['E002'] } })
+
+  // Each customer has an order in production, a bill that somebody typed, a contract and an opportunity.
+  await post('/cost/bom/save', {
+    product_code: 'G1',
+    product_name: '机箱',
+    sku: 'M-1',
+    mat_name: '',
+    qty: 0.5,
+    loss_pct: 0,
+  })
+  const customers: { id: string; order_id: number; receivable: number; work: { id: number; qty: number } }[] =
+    []
+  for (const [n, qty] of [
+    ['远山', 100],
+    ['近水', 300],
+  ] as const) {
+    const { id } = await post('/bizdata/customer/save', { ...UNTYPED, n, credit: 50_000 })
+    const rid = Number(id.slice(2))
+    const items = [{ product_code: 'G1', product_name: '机箱', unit: '', qty, price: 20 }]
+    const days = { order_date: '', deliver_date: '' }
+    const { id: order_id } = await post('/so/save', { customer_id: rid, customer_name: '', ...days, items })
+    await post('/so/to-wo', { order_id })
+    const work = (await get(`/so/detail?id=${order_id}`)).wos[0]
+    const bill = { received: '', order_no: '', invoice_no: '', bill_date: '', due_date: '' }
+    const { id: receivable } = await post('/ar/save', { id: 0, customer: n, amount: String(qty), ...bill })
+    const term = { from: dayText(), to: dayText(9), sign: dayText(), term: '' }
+    await post('/contract/add', { party: id, no: `HT-${id}`, name: '框架', amount: qty, ...term })
+    const more = { amount: qty, stage: 'need', expect_date: '', remark: '' }
+    await post('/crm/opp/save', { id: 0, title: '商机', customer_id: rid, ...more })
+    customers.push({ id, order_id, work, receivable })
+  }
+  const [first] = customers
+  await post('/archive/assign', {
+    id: first!.id,
+    was: { team: { owner: 0, collabs: [] } },
+    now: { team: { owner: WORKER, collabs: [] } },
+  })
+  const suppliers = []
+  for (const [name, amount] of [
+    ['金桥', 10],
+    ['银河', 20],
+  ] as const) {
+    const { id } = await post('/archive/add', {
+      kind: 'supplier',
+      name,
+      tel: '',
+      contact: '',
+      addr: '',
+      tag: '',
+    })
+    const term = { from: dayText(), to: dayText(9), sign: dayText(), term: '' }
+    await post('/contract/add', { party: id, no: `CG-${id}`, name: '供货', amount, ...term })
+    suppliers.push(id)
+  }
+
+  const asset = { name: '冲床', cat: 'machine', spec: '', origin_value: '12000', buy_date: '2024-01-10' }
+  const holder = { use_dept: '设备部', location: '', keeper: '李小满', dep_years: '10', salvage_rate: '5' }
+  await post('/fin/asset/save', { id: 0, ...asset, ...holder })
+  const form = {
+    name: '风机',
+    cat: '风机',
+    brand: '',
+    model: '',
+    kw: 3,
+    val: 0,
+    step: '',
+    line: '',
+    y: '',
+    cycle: 0,
+  }
+  const { id: device } = await post('/bizdata/device/save', form)
+  const fault = { id: device, fault: '异响', level: '中', by: '岚峪', byId: BOSS }
+  const { fid } = await post('/device/repair/report', fault)
+  await post('/device/repair/assign', {
+    id: fid,
+    assignee: '李小满',
+    assigneeId: WORKER,
+    estH: 1,
+    sku: '',
+    qty: 0,
+  })
+  const point = { point: '门口', area: '', freq: '', typeId: 1, ownerId: WORKER, users: [WORKER] }
+  await post('/patrol/point/save', { id: 0, ...point })
+
+  /** Goes on with everything that was begun, and answers the figures. */
+  async function goOn() {
+    const { rows: needs } = await post('/mrp/from-so')
+    for (const { order_id, work, receivable } of customers) {
+      await post('/wo/issue', { wo_id: work.id })
+      await post('/wo/finish', { wo_id: work.id, good_qty: work.qty, bad_qty: 0 })
+      await post('/so/deliver', { order_id })
+      await post('/ar/receive', { id: receivable, amount: '10' })
+    }
+    const paid = { amount: 500, way: '现金', at: '', note: '' }
+    await post('/sales/payment/save', { party: first!.id, ...paid })
+    await post('/cost/wo/calc')
+    await post('/fin/asset/depreciate', { period: thisMonth() })
+    await post('/device/repair/done', { id: fid }, 'staff')
+    await post('/device/repair/report', fault, 'staff')
+    const told = await Promise.all(
+      ROLES.map(async (role) =>
+        (await get('/notice/list', role)).list.map(({ title }: { title: string }) => title),
+      ),
+    )
+    const unnamed = (rows: any[], ...fields: string[]) =>
+      rows.map((row) => Object.fromEntries(fields.map((field) => [field, row[field]])))
+    return {
+      needs: unnamed(needs, 'sku', 'gross_qty', 'stock_qty', 'amount'),
+      accounts: unnamed(await get('/sales/accounts'), 'id', 'due', 'bands'),
+      turnovers: unnamed(await get('/sales/turnovers'), 'ordered', 'back', 'lateDays'),
+      orders: await Promise.all(
+        customers.map(async ({ id }) => (await get(`/sales/customer-orders?id=${id}`)).length),
+      ),
+      crm: unnamed(
+        (await get('/crm/customer/list')).list,
+        'id',
+        'opp_amount',
+        'ar_balance',
+        'received_total',
+      ),
+      seen: unnamed((await get('/archive/totals?kind=customer', 'staff')).first, 'id'),
+      contracts: unnamed(await get('/contract/list'), 'no', 'party', 'amount', 'linked'),
+      costs: unnamed((await get('/cost/wo/list')).list, 'wo_no', 'product_code', 'mat_cost'),
+      stock: (await inside((change) => stockRows(change)))
+        .filter(({ sku }) => sku !== 'M-0')
+        .map(({ sku, wh, qty }) => `${sku} ${wh} ${qty}`)
+        .toSorted(),
+      assets: unnamed((await get('/fin/asset/list')).list, 'code', 'subject_code', 'acc_dep', 'net_value'),
+      patrols: (await get('/patrol/today', 'staff')).tasks.length,
+      told,
+    }
+  }
+  return { inside, post, get, customers, suppliers, dept, office, goOn }
+}
+
+type Business = Awaited<ReturnType<typeof openBusiness>>
+
+async function renameMaterial({ inside }: Business, sku: string, name: string) {
+  await inside(async (change) => {
+    const before = (await MATERIALS.get(change, sku))!
+    await followMaster(change, sku, before, await MATERIALS.put(change, { ...before, name }))
+  })
+}
+const renameParty = ({ post }: Business, id: string, field: 'n' | 'name', was: string, now: string) =>
+  post('/archive/save', { id, was: { [field]: was }, now: { [field]: now } })
+const renameDept = ({ post }: Business, id: number, was: string, now: string) =>
+  post('/dept/save', { id, was: { name: was }, now: { name: now } })
+
+const renamings: Record<string, (business: Business) => Promise<unknown>> = {
+  async 'two customers swap their names'(business) {
+    const [first, second] = business.customers
+    await renameParty(business, first!.id, 'n', '远山', '新的')
+    await renameParty(business, second!.id, 'n', '近水', '远山')
+    await renameParty(business, first!.id, 'n', '新的', '近水')
+  },
+  'the second customer gets the first one’s name': (business) =>
+    renameParty(business, business.customers[1]!.id, 'n', '近水', '远山'),
+  async 'two materials swap their names'(business) {
+    await renameMaterial(business, 'M-1', '螺丝')
+    await renameMaterial(business, 'M-2', '钢板')
+  },
+  'a new material gets the first one’s name': ({ inside }) =>
+    inside((change) =>
+      bookStock(change, [{ sku: 'M-0', wh: 'WH-01', qty: 5, fresh: { name: '钢板', unit: '张' } }]),
+    ),
+  async 'two suppliers swap their names'(business) {
+    const [first, second] = business.suppliers
+    await renameParty(business, first, 'name', '金桥', '新的')
+    await renameParty(business, second, 'name', '银河', '金桥')
+    await renameParty(business, first, 'name', '新的', '银河')
+  },
+  'the second supplier gets the first one’s name': (business) =>
+    renameParty(business, business.suppliers[1], 'name', '银河', '金桥'),
+  'a worker gets the manager’s name': ({ post }) => {
+    const member = { name: '李小满', phone: PHONES.staff, role: 'staff', status: 1, deptId: 0 }
+    return post(
+      `/member/${WORKER}`,
+      { ...member, was: { name: '李小满' }, now: { name: '陈国梁' } },
+      'admin',
+      'PUT',
+    )
+  },
+  async 'two departments swap their names'(business) {
+    await renameDept(business, business.dept, '设备部', '新的')
+    await renameDept(business, business.office, '办公室', '设备部')
+    await renameDept(business, business.dept, '新的', '办公室')
+  },
+}
+
+let companies = 100
+const untouched = await (await openBusiness(++companies)).goOn()
+
+test.each(Object.entries(renamings))('no figure, right or notice changes when %s', async (_, rename) => {
+  const business = await openBusiness(++companies)
+  await rename(business)
+  expect(await business.goOn()).toEqual(untouched)
+})
