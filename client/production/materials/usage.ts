@@ -1,13 +1,13 @@
 /** What a shift uses by weight, and what a unit of each material weighs. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
+import { toldApart } from '../../../api/namesakes'
 import { shiftUsage } from '../../../api/production/materials/demand-rules'
 import type { FedLine, Weighed } from '../../../api/production/materials/lines'
 import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
-import { toldApart } from '../../kit/namesakes'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
@@ -109,8 +109,12 @@ export async function loadWeights() {
   const reply = await apiGet('/mat/weights')
   if (!reply.ok) return reply
   reply.data.forEach(inIndustryWords)
-  const nameOf = toldApart(reply.data, ({ mat }) => mat)
-  return { ...reply, data: reply.data.map((each) => ({ ...each, name: nameOf(each) })) }
+  const names = toldApart(
+    reply.data,
+    ({ name }) => name,
+    ({ mat }) => mat,
+  )
+  return { ...reply, data: reply.data.map((each) => ({ ...each, name: names.get(each)! })) }
 }
 
 export async function vMatSpecEdit() {
