@@ -13,7 +13,7 @@ export type ListName = keyof Lists
 
 /** What the back end adds to every row. */
 export interface Stamps {
-  /** Grows with each change. An edit sends it along, so that one made from a stale copy is refused. */
+  /** Grows with each change. */
   rev: number
   /** Marks a demonstration row, or those of its fields, that a device puts into its industry's words. */
   demo?: true | string[]

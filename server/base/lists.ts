@@ -129,8 +129,6 @@ export interface List<Row> {
   get(at: InCompany, key: Key): Promise<(Row & Stamps) | undefined>
   /** The whole row, unless the caller may not see it. An action on a row that not everybody sees begins with this. */
   seen(at: Acting, key: Key): Promise<(Row & Stamps) | undefined>
-  /** The row that a form was opened with. Refuses when it is gone, or when somebody has changed it since. */
-  unchanged(at: Acting, key: Key, rev: number | undefined): Promise<Row & Stamps>
   /** The row with what the user changed of these fields. Refuses like `edited`, and where the caller may not see the row. */
   edited(
     at: Acting,
@@ -171,11 +169,6 @@ export function list<Name extends ListName, Sight = undefined>(
     async seen(at, key) {
       const row = await self.get(at, key)
       return row && shownTo(at.session, options, await options.sight?.(at))(row) && row
-    },
-
-    async unchanged(at, key, rev) {
-      const row = (await self.seen(at, key)) ?? refuse('这条记录不存在，可能已被删除')
-      return row.rev === rev ? row : refuse('这条记录刚被其他人修改过，请重新打开后再保存')
     },
 
     async edited(at, key, fields, edit, readings) {

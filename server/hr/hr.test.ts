@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { editOf } from '../../api/edits'
 import { payCalc } from '../../api/hr/pay-rules'
+import type { Shift } from '../../api/hr/roster'
 import { dayText, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
 import { PROC_LOGS } from '../production/structure/process-logs'
@@ -346,4 +347,16 @@ test('a member has the department, post and name of their record', async () => {
     dept: '生产部',
     pos: '调度',
   })
+})
+
+test('who isn’t on the roster yet sees the crew of their workshop, whatever it is called today', async () => {
+  await boss.must('POST /dept/save', { id: 0, name: '印刷车间' })
+  await saveEmployee(at, boss.token, { no: 'E003', name: '李小满', dept: '印刷车间', pos: '' })
+  await boss.must('POST /hr/shift/save', { date: dayText(), bz: '印刷组', who: '王五', cls: '早班' })
+  await boss.must('POST /hr/shift/save', { date: dayText(), bz: '装订组', who: '王五', cls: '早班' })
+  const crews = async () => (await worker.must('GET /hr/shifts')).map(({ bz }: Shift) => bz)
+  expect(await crews()).toEqual(['印刷组'])
+  const { id } = (await boss.must('GET /dept/list')).at(-1)!
+  await boss.must('POST /dept/save', { id, was: { name: '印刷车间' }, now: { name: '数码车间' } })
+  expect(await crews()).toEqual(['印刷组'])
 })

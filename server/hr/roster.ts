@@ -10,6 +10,7 @@ import { checkedDay } from '../base/days'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
+import { dutyOf } from '../org/department-ids'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { checkedName } from '../org/people'
 import { theOneCalled } from '../org/typed-names'
@@ -32,7 +33,7 @@ export const roster: Endpoints<RosterApi> = {
       if (mayUse(reading.session, READ)) return all
       const own = await ownRecord(reading)
       const crews = new Set(all.filter(({ emp }) => emp === own?.no).map(({ bz }) => bz))
-      const usual = CREW_OF_DEPT.get(own?.dept ?? '')
+      const usual = CREW_OF_DEPT.get(await dutyOf(reading, own?.deptId))
       return all.filter(({ bz }) => (crews.size ? crews.has(bz) : bz === usual))
     },
   },

@@ -16,6 +16,8 @@ export const departmentsTables = [
   update departments set parent_id = coalesce((
     select p.id from departments p where p.company = departments.company and p.name = departments.parent), 0);
   alter table departments drop column parent`,
+  `update departments set duty = name
+    where name in ('印刷车间', '装订车间', '包装车间', '生产一部', '生产二部')`,
 ]
 
 /** The departments that the system itself turns to: the one that keeps the devices, a provider's staff, the head office. */
@@ -58,7 +60,8 @@ export async function placeMembers(sql: Sql, company: number) {
 
 /** A department that bears a duty's name has it from then on, unless another on the chart has it already. */
 export async function noteDuty(sql: Sql, company: number) {
-  await sql`update departments set duty = name where company = ${company} and name in ('设备部', '服务商部', '总经办')
+  await sql`update departments set duty = name where company = ${company}
+    and name in ('设备部', '服务商部', '总经办', '印刷车间', '装订车间', '包装车间', '生产一部', '生产二部')
     and not exists (select 1 from departments d
       where d.company = departments.company and d.duty = departments.name and d.on_chart = 1)`
 }
@@ -69,6 +72,13 @@ export async function departmentOfDuty({ sql, session }: InCompany, duty: Duty) 
     select id from departments where company = ${session.company} and duty = ${duty}
     order by on_chart desc, id desc limit 1`
   return dept?.id ?? 0
+}
+
+/** The name by which the system knows a department, whatever it is called today; '' for most. */
+export async function dutyOf({ sql, session }: InCompany, deptId = 0) {
+  const [dept] = await sql<{ duty: string }>`
+    select duty from departments where company = ${session.company} and id = ${deptId}`
+  return dept?.duty ?? ''
 }
 
 /** Every department by its id, with the name that it has today. */

@@ -1,6 +1,7 @@
 /** What a shift uses by weight, and what a unit of each material weighs. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
+import { toldApart } from '../../../api/namesakes'
 import { shiftUsage } from '../../../api/production/materials/demand-rules'
 import type { FedLine, Weighed } from '../../../api/production/materials/lines'
 import { actions, button } from '../../kit/buttons'
@@ -106,8 +107,14 @@ function weighedShift(fed: FedLine, hours: number) {
 
 export async function loadWeights() {
   const reply = await apiGet('/mat/weights')
-  reply.data?.forEach(inIndustryWords)
-  return reply
+  if (!reply.ok) return reply
+  reply.data.forEach(inIndustryWords)
+  const names = toldApart(
+    reply.data,
+    ({ name }) => name,
+    ({ mat }) => mat,
+  )
+  return { ...reply, data: reply.data.map((each) => ({ ...each, name: names.get(each)! })) }
 }
 
 export async function vMatSpecEdit() {
