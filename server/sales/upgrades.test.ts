@@ -6,7 +6,9 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { CUSTOMERS } from './customers/parties'
 import { CONTRACTS, NODES } from './customers/records'
 import { linkNodes } from './customers/upgrades'
-import { linkOrders, ORDERS } from './orders/orders'
+import { ORDERS } from './orders/orders'
+import { CHAIN_ORDERS } from './orders/records'
+import { linkOrders } from './orders/upgrades'
 
 const at = await shareTestApp()
 
@@ -25,7 +27,9 @@ test('records that named customers, contracts and people are linked, unless two 
       await CUSTOMERS.put(change, { ...customer!, id, n, demo: undefined })
     for (const cus of ['远山', '近水', '过客'])
       await store('orders', cus, { id: cus, cus, st: '待排产', tl: [] })
+    await store('chainOrders', 1, { id: 1, party: '', customer_name: '远山', status: 0, items: [] })
     await linkOrders(change)
+    expect(await CHAIN_ORDERS.get(change, 1)).toMatchObject({ party: 'C-001' })
     expect((await ORDERS.all(change)).map(({ party }) => party)).toEqual(['C-001', undefined, undefined])
 
     const [contract] = await CONTRACTS.all(demonstration)

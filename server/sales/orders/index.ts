@@ -8,12 +8,12 @@ import { demoReceivables } from './demo'
 import { demoChain, demoWaitingQuote } from './demo-work'
 import { invoices } from './invoices'
 import { mrp, planTables } from './mrp'
-import { linkOrders } from './orders'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables, receivableTables } from './receivables'
 import { shipments } from './shipments'
+import { linkOrders } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(

@@ -6,9 +6,6 @@ import { orderedAt } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { mayUse } from '../../base/caller'
 import { list } from '../../base/lists'
-import { byOwnName } from '../../base/references'
-import { renewRows, type Upgrade } from '../../base/upgrades'
-import { CUSTOMERS } from '../customers/parties'
 
 export const ORDERS = list('orders', {
   key: 'id',
@@ -20,15 +17,6 @@ export const ORDERS = list('orders', {
   at: orderedAt,
   demo: demoOrders,
 })
-
-/** Some orders named their customer without its id. */
-export const linkOrders: Upgrade = async (change) => {
-  const customers = byOwnName((await CUSTOMERS.all(change)).map(({ id, n }) => ({ id, name: n })))
-  await renewRows(change, ORDERS, (order) => {
-    const party = order.party || customers.get(order.cus.trim())?.id
-    return party === order.party ? undefined : { ...order, party }
-  })
-}
 
 const STEPS = ['接单', '报价', '备料', '排产', '生产', '发货']
 
