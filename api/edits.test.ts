@@ -6,6 +6,8 @@ test.each([
   [0, '', true],
   [false, null, true],
   [[], undefined, true],
+  // A form's first, empty line.
+  [[{ name: '', qty: undefined }], [], true],
   [' 王伟 ', '王伟', true],
   [1, true, true],
   ['1', '01', false],

@@ -23,7 +23,10 @@ export function isEdit<Body extends object>(
   return 'was' in body && 'now' in body
 }
 
-/** Whether two values of a field say the same. An empty text, a 0, a "no" and nothing all are an empty field. */
+/**
+ * Whether two values of a field say the same. An empty text, a 0, a "no", nothing, and a list or a record of these all are
+ * an empty field.
+ */
 export function isSame(one: unknown, other: unknown): boolean {
   if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other)
   if (typeof one === 'string' && typeof other === 'string') return one.trim() === other.trim()
@@ -33,6 +36,7 @@ export function isSame(one: unknown, other: unknown): boolean {
   return [...names].every((name) => isSame(fields![name], others![name]))
 }
 
-export function isEmpty(value: unknown) {
-  return !value || (typeof value === 'string' && !value.trim()) || (Array.isArray(value) && !value.length)
+function isEmpty(value: unknown): boolean {
+  if (typeof value === 'object' && value) return Object.values(value).every(isEmpty)
+  return !value || (typeof value === 'string' && !value.trim())
 }

@@ -16,9 +16,9 @@ const COMPANIES = [
 ]
 
 /**
- * Brings the companies up to date, and makes what is missing of the demonstration. A password that the settings name becomes the accounts' own; one
- * that was made up is only for new accounts. Answers whether it is theirs, which it isn't for the second of two
- * back ends that share a database.
+ * Brings the companies up to date, and makes what is missing of the demonstration. A password that the settings name
+ * becomes the accounts' own; one that was made up is only for new accounts. Answers whether it is theirs, which it isn't
+ * for the second of two back ends that share a database.
  */
 export async function ensureDemo(database: Database, password: string, isSet = true) {
   await upgradeCompanies(database, upgrades)

@@ -17,8 +17,8 @@ interface Options<Record> {
 }
 
 /**
- * Records in columns; one that is `false` is left out. Numbers get their digits grouped; a table wider than its card scrolls inside it, and of a long
- * one only the lines near the screen are drawn.
+ * Records in columns; one that is `false` is left out. Numbers get their digits grouped; a table wider than its card
+ * scrolls inside it, and of a long one only the lines near the screen are drawn.
  */
 export function table<Record>(
   records: readonly Record[],

@@ -1,7 +1,7 @@
 /** Edits of records by several people at once: each changes only what its user has changed. */
 import { type Static, type TObject, type TSchema, Type } from '@sinclair/typebox'
 import { Value } from '@sinclair/typebox/value'
-import { type Edit, isEmpty, isSame } from '../../api/edits'
+import { type Edit, isSame } from '../../api/edits'
 import type { Stamps } from '../../api/lists'
 import { Refusal, refuse } from './refusal'
 
@@ -24,8 +24,10 @@ export function edited<Row extends object>(
   const stands: Partial<Row> = {}
   for (const name of names) {
     const [before, after] = [was, now].map((values) => Reflect.get(values, name))
+    // A form may show a usual value where nothing has been entered. A 0, a "no" and an emptied list were entered.
+    const isUnsaid = !(String(row[name] ?? '').trim() || Array.isArray(row[name]))
     // Nobody has changed a demonstration text yet, and a device may have shown it in other words.
-    const isFree = isEmpty(row[name]) || isDemo(demo, name)
+    const isFree = isUnsaid || isDemo(demo, name)
     if (!isFree && !isSame(row[name], before) && !isSame(row[name], after)) stands[name] = row[name]
   }
   const [first] = Object.keys(stands) as (keyof Row & string)[]

@@ -125,12 +125,15 @@ test('plain master data: edits by two people both stand, a late or foreign one i
     msg: '「日期」刚被其他人改为「second」，请核对后再保存',
     stands: { day: 'second' },
   })
+  // A 0 was entered as well.
+  await edit({ price: 5 }, { price: 0 })
+  await expect(edit({ price: 5 }, { price: 6 })).rejects.toMatchObject({ stands: { price: 0 } })
   await expect(edit({ day: 'second' }, {})).rejects.toThrow('请填写日期')
   await expect(edit({ day: 'second' }, { day: 'not theirs' }, worker)).rejects.toThrow('不存在')
   const manager = await at.signIn('manager', OTHER_COMPANY)
   await expect(edit({}, { price: 1 }, manager)).rejects.toThrow('没有权限')
   expect(await change((change) => MEMOS.all(change), token)).toEqual([
-    { id: 1, user: 1, day: 'second', price: 5, rev: 3 },
+    { id: 1, user: 1, day: 'second', price: 0, rev: 4 },
   ])
 
   await change((change) => deleting(MEMOS, plain).run({ ...change, body: { id: 1 } }), token)
