@@ -10,6 +10,7 @@ test.each([
   [[{ name: '', qty: undefined }], [], true],
   [' 王伟 ', '王伟', true],
   [1, true, true],
+  [0, '0', true],
   ['1', '01', false],
   ['甲', '乙', false],
   [8000, 8500, false],

@@ -56,7 +56,7 @@ export const reports: Endpoints<ReportsApi> = {
       const [entry] = await sql<{ amount: number }>`select amount from fin_entries
         where company = ${session.company} and period = ${period} and key = ${key}`
       // What the books say moves with every voucher. Only an amount that somebody has entered stands in the way.
-      const { amount } = edited(Entry, { amount: toYuan(entry?.amount ?? 0) }, body)
+      const { amount } = edited(Entry, { amount: entry ? toYuan(entry.amount) : '' }, body)
       const cents = typedCents(amount, '金额')
       await sql`delete from fin_entries where company = ${session.company} and period = ${period} and key = ${key}`
       // Entering what the books say lets the line follow the books again.
