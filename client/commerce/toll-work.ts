@@ -117,10 +117,7 @@ async function oemNew(next: () => unknown) {
   if (namesakes.length < 2) return enterMaterial({ customer }, next)
   menu(
     `有 ${namesakes.length} 家客户叫「${customer}」，是哪一家？`,
-    namesakes.map(({ id, tel, addr }) => [
-      dotted(customer, tel && `尾号 ${tel.slice(-4)}`, addr, id),
-      () => enterMaterial({ customer, party: id }, next),
-    ]),
+    namesakes.map(({ id, label = customer }) => [label, () => enterMaterial({ customer, party: id }, next)]),
   )
 }
 

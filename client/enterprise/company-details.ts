@@ -1,8 +1,9 @@
 /** The company's basic information. Credit code, legal representative, e-mail and this logo stay on the device. */
 import { html } from 'lit-html'
-import type { CompanyProfile } from '../../api/enterprise/profiles'
+import type { CompanyFields, CompanyProfile } from '../../api/enterprise/profiles'
 import { actions, button } from '../kit/buttons'
 import { say } from '../kit/dialogs'
+import { Editor } from '../kit/edits'
 import { chooseFiles, dataAddress } from '../kit/files'
 import { field, form } from '../kit/form'
 import { safeUrl } from '../kit/links'
@@ -63,19 +64,20 @@ function editor(profile: CompanyProfile) {
     logo: field.custom('Logo', kept.logo ?? '', logoChoice, { note: '建议正方形，小于 500KB' }),
   })
 
+  const edits = new Editor()
   const enSave = () =>
     entries.submit(async (values) => {
       const stillShown = screenNow()
       const isKept = device.write(key, { ...values, upd: Date.now() }) === 'kept'
-      const edit = entries.edit(
-        ({ name, short: shortName, industry, phone: contact_phone, addr: address }) => ({
-          name,
-          shortName,
-          industry,
-          contact_phone,
-          address,
-        }),
-      )
+      const { name, short: shortName, industry, phone: contact_phone, addr: address } = values
+      // What the form suggested isn't known to the back end yet, so it counts as a change.
+      const edit = edits.edit<Partial<CompanyFields>>(profile, {
+        name,
+        shortName,
+        industry,
+        contact_phone,
+        address,
+      })
       const reply = await settled(apiPost('/company/profile', edit))
       if (!reply.ok) return toast(`⚠️ 云端保存失败：${reply.msg || '请检查网络'}`)
       takeProfile(reply.data)

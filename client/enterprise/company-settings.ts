@@ -1,7 +1,7 @@
 /** The company as its administrators keep it: its name, its logo and its DingTalk app. */
 import { html } from 'lit-html'
-import { editOf } from '../../api/edits'
 import { actions, button, link } from '../kit/buttons'
+import { Editor } from '../kit/edits'
 import { field, form } from '../kit/form'
 import { pictureUrl } from '../kit/links'
 import { card, facts, locked, page } from '../kit/page'
@@ -26,6 +26,7 @@ export function vCompanySet() {
   if (!may({ role: 'admin' })) return c(page(head, locked('企业设置仅管理员可用')))
   const stillShown = screenNow()
   const app = dingForm()
+  const logos = new Editor()
   const saveDingCfg = ({ appsecret, ...keys }: Record<'corpId' | 'appkey' | 'appsecret', string>) =>
     saved(apiPost('/ding/config', { ...keys, appsecret: appsecret.trim() || undefined }), {
       alert: true,
@@ -37,7 +38,7 @@ export function vCompanySet() {
   function draw(syncTip = '') {
     if (!stillShown()) return
     const { name, id, logo } = myCompany()
-    const pickLogo = () => coPickLogo(draw)
+    const pickLogo = () => coPickLogo(logos, draw)
     c(
       page(
         head,
@@ -84,10 +85,10 @@ const dingForm = () =>
     appsecret: field.text('AppSecret（留空则不修改）', { hint: 'AppSecret', as: 'password' }),
   })
 
-async function coPickLogo(redraw: () => void) {
+async function coPickLogo(logos: Editor, redraw: () => void) {
   const logo = await here(choosePicture({ square: 256, type: 'image/png', megabytes: 8 }))
   if (!logo) return
-  await saved(apiPost('/company/profile', editOf({ logo: myCompany().logo }, { logo })), {
+  await saved(apiPost('/company/profile', logos.edit({ logo: myCompany().logo }, { logo })), {
     done: '企业 Logo 已更新',
     failed: '保存失败',
     next(now) {

@@ -9,10 +9,10 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
-import { byOwnName, theOneNamed } from '../base/references'
+import { byOwnName } from '../base/references'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
-import { CUSTOMERS } from '../sales/customers/parties'
+import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
 import { found } from './checks'
 
 export const tollWorkTables = [
@@ -142,7 +142,6 @@ async function presentNames(at: InCompany) {
 
 /** The id of the customer that was chosen, or else of the one with that name. Empty for one without a record. */
 async function partyOf(change: InCompany, { party, customer }: Pick<TollOrder, 'party' | 'customer'>) {
-  const customers = await customersOf(change)
-  if (!party) return theOneNamed(customers, customer, '家客户')?.id ?? ''
-  return customers.some(({ id }) => id === party) ? party : refuse('客户不存在，可能已被删除')
+  if (!party) return (await customerNamed(change, customer))?.id ?? ''
+  return (await CUSTOMERS.get(change, party))?.id ?? refuse('客户不存在，可能已被删除')
 }

@@ -66,6 +66,8 @@ export const profiles: Endpoints<ProfilesApi> = {
         CompanyFields,
         { ...nothing, ...known, ...old },
         body,
+        // The address of a picture says nothing to its reader.
+        { logo: () => undefined },
       )
       if (!name.trim()) refuse('企业名称不能为空')
       if (name !== old.name) checkedName(name, '企业名称')

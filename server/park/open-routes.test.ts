@@ -1,21 +1,11 @@
 /** Gateways, time clocks and visitors come without a session, so the general access test doesn't reach their routes. */
 import { expect, test } from 'vitest'
-import { GATEWAY_KEY, sharePark } from '../testing/park'
+import { DOOR, GATEWAY_KEY, sharePark } from '../testing/park'
 
 const { app, admin, elsewhere, gateway, database } = await sharePark()
 const FAN = { name: '风机', type: 'fan', code: 'F', location: '', gateway: '', protocol: 'http', unit: '' }
-const DOOR = {
-  name: '正门',
-  code: 'D',
-  location: '',
-  way: '刷卡',
-  ip: '',
-  port: 80,
-  username: '',
-  password: '',
-}
 await admin.must('POST /park/fire/save', FAN)
-await admin.must('POST /park/access/door/save', { ...DOOR, brand: 'zkteco' })
+await admin.must('POST /park/access/door/save', { ...DOOR, code: 'D', brand: 'zkteco' })
 
 const post = (url: string, type: string, payload: string) =>
   app.inject({ method: 'POST', url, payload, headers: { 'content-type': type, 'x-gw-key': GATEWAY_KEY } })

@@ -8,6 +8,18 @@ import type { DataOf } from '../../api/contract'
 import type { Job } from '../base/jobs'
 import { OTHER_COMPANY, shareTestApp, type TestApp } from './app'
 
+export const DOOR = {
+  name: '正门',
+  code: '',
+  location: '',
+  brand: 'generic',
+  way: '刷卡',
+  ip: '',
+  port: 80,
+  username: '',
+  password: '',
+}
+
 export const GATEWAY_KEY = '0123456789abcdef01234567'
 
 export async function sharePark() {

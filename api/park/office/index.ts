@@ -105,6 +105,7 @@ export interface Ticket {
   status: TicketStatus
   device_name: string
   room: string
+  reporter_id: number
   reporter_name: string
   created_at: string
   handle_note: string

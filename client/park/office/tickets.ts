@@ -57,6 +57,7 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     status,
     device_name,
     room,
+    reporter_id,
     reporter_name,
     created_at,
     handle_note,
@@ -65,7 +66,7 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
   const { colour, next }: { colour: Colour; next: readonly TicketMove['status'][] } = TICKET_STATES[status]
   // Whoever reported a fault may withdraw it; the rest is for those who keep the devices.
   const moves = next.filter(
-    (each) => may('office.edit') || (each === '已关闭' && reporter_name === myUser().name),
+    (each) => may('office.edit') || (each === '已关闭' && reporter_id === myUser().id),
   )
   return row({
     edge: colour,

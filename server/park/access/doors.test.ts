@@ -1,22 +1,11 @@
 import { hash } from 'node:crypto'
 import { afterEach, expect, test, vi } from 'vitest'
 import { dayText, instantOf } from '../../../api/times'
-import { sharePark, standIn } from '../../testing/park'
+import { DOOR, sharePark, standIn } from '../../testing/park'
 
 const { app, admin, elsewhere, gateway, database } = await sharePark()
 afterEach(() => void vi.useRealTimers())
 
-const DOOR = {
-  name: '正门',
-  code: '',
-  location: '',
-  brand: 'generic',
-  way: '刷卡',
-  ip: '',
-  port: 80,
-  username: '',
-  password: '',
-}
 const PERSON = { dept: '生产部', job_no: '', card_no: '', phone: '', person_type: '员工', status: 1 }
 const doorOf = async (name: string) =>
   (await admin.must('GET /park/access/doors')).find((door) => door.name === name)!

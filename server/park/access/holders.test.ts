@@ -1,7 +1,7 @@
 /** Cards, visits and alarms that are under way while people and departments are renamed, and while two share a name. */
 import { expect, test } from 'vitest'
 import { OTHER_COMPANY } from '../../testing/app'
-import { sharePark } from '../../testing/park'
+import { DOOR, sharePark } from '../../testing/park'
 import { addEmployee } from '../../org/employees'
 import { linkHolders } from './holders'
 
@@ -25,17 +25,7 @@ const rename = (name: string) => staff.must('POST /me/profile', { name })
 
 await admin.must('POST /hr/emp/enrol')
 await admin.must('POST /dept/save', { id: 0, name: '保安部' })
-await admin.must('POST /park/access/door/save', {
-  name: '正门',
-  code: 'D1',
-  location: '',
-  brand: 'generic',
-  way: '刷卡',
-  ip: '',
-  port: 80,
-  username: '',
-  password: '',
-})
+await admin.must('POST /park/access/door/save', { ...DOOR, code: 'D1' })
 
 await admin.must('POST /park/fire/save', {
   name: '烟感',
@@ -91,6 +81,14 @@ test('where two employees share a name, the form asks which one is meant', async
   await authorise({ name: '李小满', card_no: 'C5', person_type: '访客' })
   const holders = await Promise.all(['C3', 'C4', 'C5'].map(holderOf))
   expect(holders.map(({ emp }) => emp)).toEqual(['E901', 'E900', ''])
+})
+
+test('a staff number, by which time clocks know people, belongs to one person with any number of cards', async () => {
+  const second = { name: '李小满', job_no: 'E900', card_no: 'C7' }
+  expect(await authorise({ ...second, emp: 'E901' })).toMatchObject({
+    msg: '工号 E900 已授权给李小满，请核对工号',
+  })
+  expect(await authorise(second)).toMatchObject({ ok: true })
 })
 
 test('a card that goes to a colleague leaves the passages before to whoever made them', async () => {

@@ -45,17 +45,22 @@ export const persons: Endpoints<PersonsApi> = {
       const { id = newId(), demo = 0 } = old ?? {}
       const { dept, phone, person_type, status } = person
       const [name, card, job] = [checkedName(person.name), person.card_no.trim(), person.job_no.trim()]
-      const [holder] = await sql<{ id: number }>`select id from access_persons
-        where company = ${company} and card_no = ${card} and status = 1 and demo = ${demo} and id <> ${id}`
-      if (card && status && holder) {
-        const { name } = await personOf(sql, company, holder.id)
-        refuse(`卡号 ${card} 已授权给${name}，请先停用那条授权`)
-      }
-
       const isSame = old?.name === name && old.emp === person.emp && old.person_type === person_type
       // Where only the name was changed, it tells who is meant.
       const chosen = person.emp === old?.emp ? '' : person.emp
       const emp = isSame ? old.emp : await employeeMeant(change, { ...person, emp: chosen })
+
+      const others = (await holdersOf(sql, company)).filter(
+        (each) => status && each.status && each.demo === demo && each.id !== id,
+      )
+      const holder = others.find(({ card_no }) => card && card_no === card)
+      if (holder) refuse(`卡号 ${card} 已授权给${holder.name}，请先停用那条授权`)
+      // One person may have several cards. A time clock knows people by this number alone.
+      const bearer = others.find(
+        (each) => job && each.job_no === job && (each.emp && emp ? each.emp !== emp : each.name !== name),
+      )
+      if (bearer) refuse(`工号 ${job} 已授权给${bearer.name}，请核对工号`)
+
       // What the card's holder before has passed stays theirs.
       if (old?.emp && old.emp !== emp)
         await sql`update access_passages set person_id = ${newId()} where company = ${company} and person_id = ${id}`

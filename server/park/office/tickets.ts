@@ -30,7 +30,8 @@ export const tickets: Endpoints<TicketsApi> = {
   'GET /home/tickets': {
     right: 'member',
     run: ({ sql, session, query: { status = 'all' } }) => sql<Ticket>`
-      select id, title, content, level, status, device_name, room, reporter_name, created_at, handle_note, handler
+      select id, title, content, level, status, device_name, room, reporter_id, reporter_name, created_at,
+        handle_note, handler
       from (select *, row_number() over (order by id desc) as place from office_tickets
         where company = ${session.company} and (reporter_id = ${session.user} or ${seesAll(session)} = 1)
           and ${status} in ('all', status)) seen
