@@ -4,7 +4,8 @@ import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
 import { parseStepCode, stepOfCode, userOf } from '../../../api/production/floor/rules'
-import type { Worker, WorkerChoice } from '../../../api/production/floor/steps'
+import type { TakenInput, Worker, WorkerChoice } from '../../../api/production/floor/steps'
+import type { StepInput } from '../../../api/production/structure/routings'
 import { thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
@@ -25,15 +26,20 @@ export async function stepOf(reading: InCompany, text: string) {
 }
 
 /** The step of a form, and the inputs for which a quantity was entered. */
-export async function stepWithInputs(
-  reading: InCompany,
-  form: { code: string; rev: number; inputs: number[] },
-) {
+export async function stepWithInputs(reading: InCompany, form: { code: string; inputs: TakenInput[] }) {
   const found = await stepOf(reading, form.code)
-  // The quantities go by position, so they only fit the routing that the form showed.
-  if (found.routing.rev !== form.rev) refuse('这条工艺刚被修改过，请重新扫码后再提交')
-  const inputs = found.step.ins.map((input, at) => ({ ...input, qty: form.inputs[at] ?? 0 }))
-  return { ...found, inputs: inputs.filter(({ qty }) => qty > 0) }
+  // The routing may have been edited since the form was opened, and a step may take one material twice.
+  const left = [...found.step.ins]
+  const inputs = form.inputs
+    .filter(({ qty }) => qty > 0)
+    .map(({ sku, name, unit, qty }) => {
+      const isMeant = (input: StepInput) =>
+        (sku ? input.sku === sku : input.name === name) && input.unit === unit
+      const at = left.findIndex(isMeant)
+      if (at < 0) refuse(`本工序的用料「${name}」刚被修改过，请重新扫码后再提交`)
+      return { ...left.splice(at, 1)[0]!, qty }
+    })
+  return { ...found, inputs }
 }
 
 /** Marks the fields that a record copies from demonstration steps, so that devices show both in the same words. */
