@@ -408,6 +408,13 @@ describe('field records', () => {
     expect(await held('垫片')).toEqual([14])
   })
 
+  test('a record names the goods of its code, whatever the device calls them', async () => {
+    await stock('钛板', 5)
+    const request = await note({ kind: 'out', sku: 'T-钛板', mat_name: '螺丝', qty: 1 })
+    expect(request).toMatchObject({ mat_name: '钛板', sku: 'T-钛板' })
+    await handle(request, 'reject')
+  })
+
   test.each([
     [{ kind: 'log', note: ' ' }, '请填写今天做了什么'],
     [{ kind: 'log', note: '换模', hours: 1.5 }, expect.objectContaining({ status: '已记录', hours: 1.5 })],
