@@ -12,9 +12,10 @@ export interface Worker {
   name: string
 }
 
-/** A worker to choose. Of namesakes, `about` tells the department and the end of the phone number. */
+/** A worker to choose. */
 export interface WorkerChoice extends Worker {
-  about?: string
+  /** The name in a choice: a namesake's comes with what tells them apart. */
+  told: string
 }
 
 export const Worker = Type.Object({ id: Text('人员编号', 40), name: Text('姓名', 40) })
