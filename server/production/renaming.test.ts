@@ -76,13 +76,9 @@ async function openPlant(company: number) {
   const dispatch = { lineId, rt, qty: 100, steps: [1, 2], members: [WORKER], shift: '白班', by: '', note: '' }
   await post('/line/dispatch', dispatch)
   await post('/floor/dispatch/save', { rt, step: 1, qty: 80, hours: 1, plan: '', members: [WORKER.id] })
-  const rev = async () => (await inside((change) => ROUTINGS.get(change, rt)))!.rev
+  const taking = (qty: number) => [{ sku: 'M-1', name: '钢板', unit: '张', qty }]
   const station = { code: `RTS-${rt}-1`, worker: WORKER.id }
-  const { no: request } = await post(
-    '/floor/pick/request',
-    { ...station, rev: await rev(), inputs: [7] },
-    'staff',
-  )
+  const { no: request } = await post('/floor/pick/request', { ...station, inputs: taking(7) }, 'staff')
   await post('/ops/save', { kind: 'out', mat_name: '螺丝', qty: 3, unit: '个', wh: 'WH-01' }, 'staff')
   const order = { order: 'A-1', qty: 100, unit: '件', machine: '', team: '冲压班', plan: '', due: '' }
   const { no: wo } = await post('/prod/wo/save', order)
@@ -92,7 +88,7 @@ async function openPlant(company: number) {
 
   /** Goes on with everything that was begun, and answers the figures. */
   async function goOn() {
-    const report = { ...station, rev: await rev(), qty: 30, hours: 1, inputs: [3] }
+    const report = { ...station, qty: 30, hours: 1, inputs: taking(3) }
     const { log } = await post('/floor/quick-report', report, 'staff')
     const typed = (await get('/floor/workers')).find(({ id }: { id: string }) => id === WORKER.id)
     await post('/proc/report', { rt, step: 2, qty: 20, wo: '', by: { id: typed.id, name: typed.name } })

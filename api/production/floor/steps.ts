@@ -12,9 +12,10 @@ export interface Worker {
   name: string
 }
 
-/** A worker to choose. Of namesakes, `about` tells the department and the end of the phone number. */
+/** A worker to choose. */
 export interface WorkerChoice extends Worker {
-  about?: string
+  /** The name in a choice: a namesake's comes with what tells them apart. */
+  told: string
 }
 
 export const Worker = Type.Object({ id: Text('人员编号', 40), name: Text('姓名', 40) })
@@ -22,9 +23,17 @@ export const Worker = Type.Object({ id: Text('人员编号', 40), name: Text('�
 export const AtStep = Type.Object({ code: Filled('工序码', 200), worker: Text('报工人', 40) })
 export type AtStep = Static<typeof AtStep>
 
-/** A form with one quantity for each of the step's inputs. `rev` is that of the routing which the form showed. */
+/** A form with a quantity for each of the step's inputs, as the form showed them. */
 export const withInputs = {
   ...AtStep.properties,
-  rev: Type.Integer(),
-  inputs: Type.Array(Figure('物料数量'), { maxItems: 200, title: '物料' }),
+  inputs: Type.Array(
+    Type.Object({
+      sku: Text('物料编码'),
+      name: Text('物料名'),
+      unit: Text('单位', 20),
+      qty: Figure('物料数量'),
+    }),
+    { maxItems: 200, title: '物料' },
+  ),
 }
+export type TakenInput = Static<typeof withInputs.inputs>[number]

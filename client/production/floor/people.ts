@@ -17,7 +17,7 @@ export async function loadWorkers(): Promise<Reply<unknown>> {
   return !reply.ok && reply.offline && WORKERS.length ? { ok: true, data: null } : reply
 }
 
-const choiceOf = ({ id, name, about }: WorkerChoice) => [id, about ? `${name}（${about}）` : name] as const
+const choiceOf = ({ id, told }: WorkerChoice) => [id, told] as const
 
 export const workerChoices = () => WORKERS.map(choiceOf)
 

@@ -12,10 +12,16 @@ import { bookStock } from '../../../server/warehouse/stock'
 const routing = demoRoutings()[0]!
 const step = routing.steps[0]!
 const code = `RTS-${routing.code}-1`
-export const report = { code, worker: '', rev: 0, qty: 10, hours: 1, inputs: [1, 1] }
+export const report = {
+  code,
+  worker: '',
+  qty: 10,
+  hours: 1,
+  inputs: step.ins.slice(0, 2).map((each) => ({ ...each, qty: 1 })),
+}
 
 export async function fillShopFloor(change: Acting) {
-  report.rev = (await ROUTINGS.put(change, routing)).rev
+  await ROUTINGS.put(change, routing)
   const worker = (report.worker = `u${change.session.user}`)
   await ONDUTY.put(change, {
     key: `${code} ${worker}`,

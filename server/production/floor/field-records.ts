@@ -111,7 +111,11 @@ async function goodsOf(
   const warehouse =
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
-  const goods = sku ? { sku, name: typed } : (await goodsNamed(change))(typed)
+  // Whoever approves the record reads the name, so it is that of the code. A device may show a demonstration one in other words.
+  const known = sku ? await wStockOf(change, sku) : undefined
+  const goods = known
+    ? { sku: known.sku, name: known.demo ? typed : known.name }
+    : (await goodsNamed(change))(typed)
   const each = kind === 'pick' ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round(qty * (each ?? 0))
   return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount }

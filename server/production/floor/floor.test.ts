@@ -50,8 +50,10 @@ async function newStep(step: Partial<Step> = {}) {
   const steps = [{ name: '注塑', ...output, ...work, ins: [input('料')], ...step }]
   const { code: rt } = (await post('/route/save', { prod: '外壳', base: 1000, unit: '个', steps }, at.admin))
     .data
-  const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
-  return { rt, code: `RTS-${rt}-1`, rev, worker: WORKER, inputs: [] as number[] }
+  const { ins } = (await inside((change) => ROUTINGS.get(change, rt)))!.steps[0]!
+  /** The inputs with what was entered for them. */
+  const taking = (...quantities: number[]) => ins.map((each, at) => ({ ...each, qty: quantities[at] ?? 0 }))
+  return { rt, code: `RTS-${rt}-1`, worker: WORKER, inputs: taking(), taking }
 }
 
 const rearrange = ({ code, steps: was }: Routing, steps: unknown[]) =>
@@ -128,9 +130,10 @@ describe('duty', () => {
       const [shift] = await openShifts(change, step.code)
       await keepShift(change, { ...shift!, in: timeText(Date.now() - 25 * 3_600_000) })
     })
-    const report = { ...step, inputs: [20], outQty: 900, bad: 4, energy: [900] }
+    const report = { ...step, inputs: step.taking(20), outQty: 900, bad: 4, energy: [900] }
     expect((await post('/floor/end-report', { ...report, outQty: 0 })).msg).toBe('请填写产出数量')
-    expect((await post('/floor/end-report', { ...report, rev: step.rev - 1 })).msg).toContain('刚被修改过')
+    const inTons = report.inputs.map((each) => ({ ...each, unit: '吨' }))
+    expect((await post('/floor/end-report', { ...report, inputs: inTons })).msg).toContain('刚被修改过')
     const { data } = await post('/floor/end-report', report)
     expect(data).toMatchObject({ consume: [{ name: '树脂', qty: 20 }], energy: { cost: 738 } })
     expect(data.hours).toBeCloseTo(25, 1)
@@ -161,8 +164,10 @@ describe('material', () => {
   test('two storekeepers issue one request for 26 of 40 kg, and 14 remain', async () => {
     await stock('色母', 40)
     const step = await newStep({ ins: [input('色母'), input('不要的')] })
-    expect((await post('/floor/pick/request', { ...step, inputs: [0, 0] })).msg).toBe('请填写领用数量')
-    const { no } = (await post('/floor/pick/request', { ...step, inputs: [26, 0] })).data
+    expect((await post('/floor/pick/request', { ...step, inputs: step.taking(0, 0) })).msg).toBe(
+      '请填写领用数量',
+    )
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(26, 0) })).data
     expect(no).toMatch(/^PL-\d{6}-003$/)
     expect((await issue(no, at.staff)).status).toBe(403)
     expect((await issue(no, await at.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
@@ -180,7 +185,7 @@ describe('material', () => {
       await MATERIALS.put(change, { ...any!, sku: 'T-色粉', name: '色粉', price: 14.6 })
     })
     const step = await newStep({ ins: [input('色粉')] })
-    const { no } = (await post('/floor/pick/request', { ...step, inputs: [26] })).data
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(26) })).data
     expect((await issue(no)).data.vno).toMatch(/^记-/)
     expect(await bookedFor(at, at.admin, `领料 ${no}`)).toEqual(['5001 379.6, 1403 -379.6'])
   })
@@ -190,7 +195,7 @@ describe('material', () => {
     await stock('螺丝', 26, 'WH-02')
     const step = await newStep({ ins: ['螺丝', '胶水', '胶水', '没有的'].map((name) => input(name)) })
     const request = async (inputs: number[]) =>
-      (await post('/floor/pick/request', { ...step, inputs })).data.no
+      (await post('/floor/pick/request', { ...step, inputs: step.taking(...inputs) })).data.no
     expect((await issue(await request([26, 26, 26, 1]))).msg).toBe('库存不足：胶水、没有的')
     expect([await held('螺丝'), await held('胶水')]).toEqual([[26], [40]])
     expect((await issue(await request([26, 26, 14, 0]))).ok).toBe(true)
@@ -204,7 +209,7 @@ describe('material', () => {
     const name = `树脂${unit}`
     await stock(name, 2500)
     const step = await newStep({ ins: [{ ...input(name), unit }] })
-    const { no } = (await post('/floor/pick/request', { ...step, inputs: [2] })).data
+    const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(2) })).data
     expect((await issue(no)).msg).toBe(msg)
     expect(await held(name)).toEqual([left])
   })
@@ -212,7 +217,7 @@ describe('material', () => {
   test('an input that has a code is issued under whatever name the routing gives it', async () => {
     await stock('铜版纸 90g', 40)
     const step = await newStep({ ins: [{ ...input('冷轧钢板 90g'), sku: 'T-铜版纸 90g' }] })
-    await issue((await post('/floor/pick/request', { ...step, inputs: [26] })).data.no)
+    await issue((await post('/floor/pick/request', { ...step, inputs: step.taking(26) })).data.no)
     expect(await held('铜版纸 90g')).toEqual([14])
   })
 
@@ -224,7 +229,7 @@ describe('material', () => {
       rate: 0,
       ins: [input('半成品·底', '半成品'), input('没有的')],
     })
-    const report = { ...step, qty: 500, hours: 3, inputs: [26, 2], rate: 99, wage: 999 }
+    const report = { ...step, qty: 500, hours: 3, inputs: step.taking(26, 2), rate: 99, wage: 999 }
     expect((await post('/floor/quick-report', report)).msg).toBe('李小满 未在本工序上工，请先点「上工打卡」')
     await checkIn(step.code, WORKER, { mode: '兼管' })
     const { log, picks } = (await post('/floor/quick-report', report)).data
@@ -282,10 +287,9 @@ describe('step dispatches', () => {
     const worker = { id: WORKER, name: '李小满' }
     const ofLine = (await post('/line/dispatch', { ...toLine, members: [worker] }, at.manager)).data.no
 
-    const { rev } = (await inside((change) => ROUTINGS.get(change, rt)))!
     const station = { code: `RTS-${rt}-1`, worker: WORKER }
     await checkIn(station.code, WORKER)
-    await post('/floor/quick-report', { ...station, rev, inputs: [], qty: 400, hours: 0 })
+    await post('/floor/quick-report', { ...station, inputs: [], qty: 400, hours: 0 })
     await post('/floor/check-out', station)
     for (const [path, report] of [
       ['/proc/report', { rt, step: 1, qty: 300, wo: '', by: { id: '', name: '李小满' } }],
@@ -402,6 +406,13 @@ describe('field records', () => {
     )
     expect((await handle(tooMuch, 'reject')).ok).toBe(true)
     expect(await held('垫片')).toEqual([14])
+  })
+
+  test('a record names the goods of its code, whatever the device calls them', async () => {
+    await stock('钛板', 5)
+    const request = await note({ kind: 'out', sku: 'T-钛板', mat_name: '螺丝', qty: 1 })
+    expect(request).toMatchObject({ mat_name: '钛板', sku: 'T-钛板' })
+    await handle(request, 'reject')
   })
 
   test.each([

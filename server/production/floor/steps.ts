@@ -1,10 +1,11 @@
 /** Finds the step and the worker that a request names. */
 import { isWorking } from '../../../api/org/employee-rules'
-import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
+import { toldApart } from '../../../api/namesakes'
 import { parseStepCode, stepOfCode, userOf } from '../../../api/production/floor/rules'
-import type { Worker, WorkerChoice } from '../../../api/production/floor/steps'
+import type { TakenInput, Worker, WorkerChoice } from '../../../api/production/floor/steps'
+import type { StepInput } from '../../../api/production/structure/routings'
 import { thisMonth } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
@@ -25,15 +26,20 @@ export async function stepOf(reading: InCompany, text: string) {
 }
 
 /** The step of a form, and the inputs for which a quantity was entered. */
-export async function stepWithInputs(
-  reading: InCompany,
-  form: { code: string; rev: number; inputs: number[] },
-) {
+export async function stepWithInputs(reading: InCompany, form: { code: string; inputs: TakenInput[] }) {
   const found = await stepOf(reading, form.code)
-  // The quantities go by position, so they only fit the routing that the form showed.
-  if (found.routing.rev !== form.rev) refuse('这条工艺刚被修改过，请重新扫码后再提交')
-  const inputs = found.step.ins.map((input, at) => ({ ...input, qty: form.inputs[at] ?? 0 }))
-  return { ...found, inputs: inputs.filter(({ qty }) => qty > 0) }
+  // The routing may have been edited since the form was opened, and a step may take one material twice.
+  const left = [...found.step.ins]
+  const inputs = form.inputs
+    .filter(({ qty }) => qty > 0)
+    .map(({ sku, name, unit, qty }) => {
+      const isMeant = (input: StepInput) =>
+        (sku ? input.sku === sku : input.name === name) && input.unit === unit
+      const at = left.findIndex(isMeant)
+      if (at < 0) refuse(`本工序的用料「${name}」刚被修改过，请重新扫码后再提交`)
+      return { ...left.splice(at, 1)[0]!, qty }
+    })
+  return { ...found, inputs }
 }
 
 /** Marks the fields that a record copies from demonstration steps, so that devices show both in the same words. */
@@ -43,28 +49,28 @@ export function copiedFrom({ demo }: Stamps, ...fields: string[]) {
 
 export const workerId = (user: number) => `u${user}`
 
-/**
- * The members, then the employees without an account who haven't left: all, or those of one department. Namesakes come
- * with what tells them apart.
- */
+/** The members, then the employees without an account who haven't left: all, or those of one department. */
 export async function workersOf(reading: InCompany, deptId?: number): Promise<WorkerChoice[]> {
   const employees = await employeesOf(reading.sql, reading.session.company)
-  const phones = new Map(employees.map(({ userId, ph }) => [userId, ph]))
+  const records = new Map(employees.map((each) => [each.userId, each]))
   const people = [
     ...(await activeMembers(reading)).map(({ id, name, dept, deptId }) => {
-      return { id: workerId(id), name, dept, deptId, ph: phones.get(id) }
+      const { no, ph } = records.get(id) ?? {}
+      return { id: workerId(id), no, name, dept, deptId, ph }
     }),
     ...employees
       .filter((each) => !each.userId && isWorking(each))
-      .map(({ no, name, dept, deptId = 0, ph }) => ({ id: `e${no}`, name, dept, deptId, ph })),
+      .map(({ no, name, dept, deptId = 0, ph }) => ({ id: `e${no}`, no, name, dept, deptId, ph })),
   ].map((person) => ({ ...person, name: bareName(person.name) || person.name }))
-  const named = groupBy(people, ({ name }) => name)
+  const told = toldApart(
+    people,
+    ({ name }) => name,
+    ({ dept }) => dept,
+    ({ ph, no }) => (ph ? `尾号 ${ph.slice(-4)}` : no),
+  )
   return people
     .filter((person) => deptId === undefined || person.deptId === deptId)
-    .map(({ id, name, dept, ph = '' }) => {
-      const about = [dept, ph && `尾号 ${ph.slice(-4)}`].filter(Boolean).join(' · ')
-      return named.get(name)!.length > 1 ? { id, name, about } : { id, name }
-    })
+    .map((person) => ({ id: person.id, name: person.name, told: told.get(person)! }))
 }
 
 export async function workerOf(reading: InCompany, id: string, missing = '请选择报工人'): Promise<Worker> {

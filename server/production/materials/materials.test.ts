@@ -59,6 +59,13 @@ test('a usage check takes its standard from the step, and needs a weight', async
   expect((await check('P-012')).msg).toBe('该工序未配置此耗材')
   expect((await post('/mat/weight', { mat: 'P-021', kg: 0, unit: '' })).msg).toBe('请填写每单位重量')
   expect((await post('/mat/weight', { mat: 'P-021', kg: 18, unit: ' ' })).data).toEqual({ desc: '18 kg/桶' })
+
+  // A plant that cuts metal has other consumables than one that prints.
+  const coolant = { name: '乳化液', cat: '切削液', unit: '桶' }
+  await at.database.change(({ sql }) =>
+    bookStock({ sql, session }, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }]),
+  )
+  expect((await post('/mat/weight', { mat: 'T-1', kg: 200, unit: '桶' })).data).toEqual({ desc: '200 kg/桶' })
 })
 
 test('two who pick at once fill the line-side store once, and a batch pick skips what the raw store lacks', async () => {

@@ -63,14 +63,16 @@ export const usage: Endpoints<UsageApi> = {
   },
 }
 
+/** The categories of what is weighed, in the words of every industry. */
+const WEIGHED = ['纸张', '油墨', '耗材', '板材', '切削液', '锡膏']
+
 /** The materials that have a weight, then the stocked consumables that have none. */
 async function weighable(reading: InCompany): Promise<Weighed[]> {
   const all = new Map<string, Weighed>()
   for (const { sku, name, kg, desc, demo } of await MAT_SPEC.all(reading))
     all.set(sku, { mat: sku, name, kg, desc, demo: demo && ['name'] })
   for (const { sku, name, cat, demo } of await stockRows(reading)) {
-    if (['纸张', '油墨', '耗材'].includes(cat) && !all.has(sku))
-      all.set(sku, { mat: sku, name, demo: demo && ['name'] })
+    if (WEIGHED.includes(cat) && !all.has(sku)) all.set(sku, { mat: sku, name, demo: demo && ['name'] })
   }
   return [...all.values()]
 }

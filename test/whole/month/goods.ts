@@ -177,7 +177,8 @@ export async function workThroughACrash() {
   await fill(phone, { 完成数量: 10_000 })
   await tap(phone, '提交报工并领料')
   const onScreen = await reached
-  small = { ...onScreen.request().postDataJSON(), qty: 500, inputs: [1] }
+  const shown = onScreen.request().postDataJSON()
+  small = { ...shown, qty: 500, inputs: [{ ...shown.inputs[0], qty: 1 }] }
   // The back end books the screen's report, but the answer never arrives.
   await onScreen.fetch()
   await onScreen.abort()

@@ -63,7 +63,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
       const inputs = consumed.read()
       const energy = inputs && used.read()
       if (!inputs || !energy) return undefined
-      const report = { ...sentFrom(station), worker, outQty: Math.max(0, outQty), bad, inputs, energy }
+      const report = { ...sentFrom(station, inputs), worker, outQty: Math.max(0, outQty), bad, energy }
       return saved(apiPost('/floor/end-report', report), {
         done: `${name} 已下班，工位释放`,
         async next(ended) {

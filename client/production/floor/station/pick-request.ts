@@ -37,7 +37,7 @@ export async function vStepPick(code: string) {
   function pkStepSubmit({ worker }: { worker: string }) {
     const inputs = asked.read()
     if (!inputs) return undefined
-    return saved(apiPost('/floor/pick/request', { ...sentFrom(station!), worker, inputs }), {
+    return saved(apiPost('/floor/pick/request', { ...sentFrom(station!, inputs), worker }), {
       done: ({ no }) => `领料单已提交：${no}（已推给仓库管理员）`,
       next: redraw,
     })

@@ -48,7 +48,7 @@ export function quickReport(station: Station, changed: () => void) {
       if (qty <= 0) return toast('请填写完成数量', false)
       const inputs = picked.read()
       if (!inputs) return undefined
-      return saved(apiPost('/floor/quick-report', { ...sentFrom(station), worker, qty, hours, inputs }), {
+      return saved(apiPost('/floor/quick-report', { ...sentFrom(station, inputs), worker, qty, hours }), {
         async next(reported) {
           await show('vRoutingDetail', routing.code)
           void say(receipt(step, inIndustryWords(reported)))

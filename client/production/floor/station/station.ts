@@ -15,8 +15,11 @@ import { ONDUTY, type Station } from '../records'
 
 export const backToStep = (code: string) => ['返回扫码页', () => show('vStepScan', code)] as const
 
-/** What every form of a step sends along. */
-export const sentFrom = ({ code, routing }: Station) => ({ code, rev: routing.rev })
+/** What every form of a step sends: the step, and the quantities of its inputs. */
+export function sentFrom({ code, step }: Station, entered: readonly number[]) {
+  const inputs = step.ins.map(({ sku, name, unit }, at) => ({ sku, name, unit, qty: entered[at]! }))
+  return { code, inputs }
+}
 
 export const stockOf = (input: StepInput) => heldFor(input, storeOf(input))
 
