@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { beginLists, type InCompany } from '../base/lists'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
 import { PHONES, shareTestApp } from '../testing/app'
+import { openCompany } from '../testing/company'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, followMaster, stockRows } from '../warehouse/stock'
 import { LINES, ROUTINGS } from './structure/records'
@@ -11,15 +11,8 @@ const WORKER = { id: 'u3', name: '李小满' }
 
 /** A plant in the middle of its work: two steps, a line, stock, dispatches, requests and a work order. */
 async function openPlant(company: number) {
-  const inside = <T>(work: (change: InCompany & { session: { user: number; name: string } }) => Promise<T>) =>
-    at.database.change(({ sql }) => work({ sql, session: { company, user: 1, name: '岚峪' } }))
+  const { inside, post, get } = await openCompany(at, company)
   await inside(async (change) => {
-    await change.sql`insert into companies (id, name, short_name, industry, created_at)
-      values (${company}, ${`第${company}厂`}, '', 'general', 0)`
-    for (const [at, role] of (['admin', 'manager', 'staff'] as const).entries())
-      await change.sql`insert into members (company, user_id, name, role, owner, dept, pos)
-        values (${company}, ${at + 1}, ${['岚峪', '陈国梁', '李小满'][at]!}, ${role}, ${at === 0}, '', '')`
-    await beginLists(change)
     const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
     for (const [sku, name, unit, price, atLine] of [
       ['M-1', '钢板', '张', 50, 1000],
@@ -31,18 +24,6 @@ async function openPlant(company: number) {
     }
     await ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '机箱', qty: '100 件', demo: undefined })
   })
-  const tokens = {
-    admin: await at.signIn('admin', company),
-    manager: await at.signIn('manager', company),
-    staff: await at.signIn('staff', company),
-  }
-  async function post(path: string, body: object = {}, role: keyof typeof tokens = 'admin', method = 'POST') {
-    const reply = await at.call(`${method} ${path}`, { token: tokens[role], body })
-    if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
-    return reply.data
-  }
-  const get = async (path: string, role: keyof typeof tokens = 'admin') =>
-    (await at.call(`GET ${path}`, { token: tokens[role] })).data
 
   const { id: dept } = (await post('/dept/save', { id: 0, name: '冲压班' })).at(-1)
   const place = (deptId: number) => ({ was: { deptId: 0 }, now: { deptId } })

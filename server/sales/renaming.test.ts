@@ -4,27 +4,19 @@
  */
 import { expect, test } from 'vitest'
 import { dayText, thisMonth } from '../../api/times'
-import { beginLists, type InCompany } from '../base/lists'
 import { PHONES, shareTestApp } from '../testing/app'
+import { openCompany } from '../testing/company'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, followMaster, stockRows } from '../warehouse/stock'
 
 const at = await shareTestApp()
 const ROLES = ['admin', 'manager', 'staff'] as const
-const PEOPLE = ['岚峪', '陈国梁', '李小满']
 const [BOSS, WORKER] = [1, 3]
 const UNTYPED = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
 
 async function openBusiness(company: number) {
-  const inside = <T>(work: (change: InCompany & { session: { user: number; name: string } }) => Promise<T>) =>
-    at.database.change(({ sql }) => work({ sql, session: { company, user: BOSS, name: PEOPLE[0]! } }))
+  const { inside, post, get } = await openCompany(at, company)
   await inside(async (change) => {
-    await change.sql`insert into companies (id, name, short_name, industry, created_at)
-      values (${company}, ${`第${company}厂`}, '', 'general', 0)`
-    for (const [place, role] of ROLES.entries())
-      await change.sql`insert into members (company, user_id, name, role, owner, dept, pos)
-        values (${company}, ${place + 1}, ${PEOPLE[place]!}, ${role}, ${!place}, '', '')`
-    await beginLists(change)
     const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
     for (const [sku, name, price] of [
       ['M-1', '钢板', 10],
@@ -34,15 +26,6 @@ async function openBusiness(company: number) {
       await bookStock(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit: '张' } }])
     }
   })
-  const [admin, manager, staff] = await Promise.all(ROLES.map((role) => at.signIn(role, company)))
-  const tokens = { admin: admin!, manager: manager!, staff: staff! }
-  async function post(path: string, body: object = {}, role: keyof typeof tokens = 'admin', method = 'POST') {
-    const reply = await at.call(`${method} ${path}`, { token: tokens[role], body })
-    if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
-    return reply.data
-  }
-  const get = async (path: string, role: keyof typeof tokens = 'admin') =>
-    (await at.call(`GET ${path}`, { token: tokens[role] })).data
 
   const [dept, office] = [await newDept('设备部'), await newDept('办公室')]
   async function newDept(name: string) {

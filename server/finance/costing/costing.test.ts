@@ -97,6 +97,7 @@ test('a trial prices the bill and the line’s hours, and its sheet is kept once
   await send('POST /cost/save', sheet)
   await send('POST /cost/save', sheet)
   expect(await refusal('POST /cost/save', { ...sheet, total_cost: 1 })).toContain('不符')
+  expect(await refusal('POST /cost/save', { ...sheet, mat_cost: 1, total_cost: 201 })).toContain('不符')
   expect((await sheets()).sum).toEqual({ count: 1, total: 5400, mat: 5200, labor: 146, oh: 54 })
 
   await send('POST /cost/bom/del', { id })

@@ -1,4 +1,5 @@
 /** Cost sheets, the trial costing, and the one editor of the products' bills of materials. */
+import type { Static } from '@sinclair/typebox'
 import { isEdit } from '../../../api/edits'
 import { costOf, percentOf } from '../../../api/finance/costing/cost-rules'
 import { CostSheet, type SheetsApi, TrialOrder } from '../../../api/finance/costing/sheets'
@@ -39,63 +40,19 @@ export const sheets: Endpoints<SheetsApi> = {
   'POST /cost/calc': {
     right: COSTS,
     body: TrialOrder,
-    async run(reading) {
-      const { product_code, qty, oh_total } = reading.body
-      const bill = await PRODUCT_BILLS.all(reading, { of: product_code })
-      if (!bill.length) refuse('该产品没有 BOM，请先维护')
-      const materials = await materialsByCode(reading)
-      const needs = bill.map((line) => {
-        const { name = line.mat_name || line.sku, unit = '', price } = materials.get(line.sku) ?? {}
-        return { ...priced(name, needOf(line, qty), price), unit }
-      })
-      // The trial is a work order that has made all its pieces, at the line's speeds.
-      const { mat_cost, labor_cost, detail } = costOf(
-        {
-          qty,
-          done: qty,
-          finished: true,
-          mats: needs,
-          booked: [],
-          steps: await lineSteps(reading),
-          reports: [],
-        },
-        await configOf(reading),
-      )
-      const oh_cost = round(oh_total)
-      const total_cost = sum([mat_cost, labor_cost, oh_cost])
-      return {
-        product_code,
-        product_name: bill.at(-1)!.product_name,
-        qty,
-        items: needs.map(({ name, qty, ...rest }) => ({ mat_name: name, use_qty: qty, ...rest })),
-        ops: detail.labor.map(({ op, hours, wage, amount }) => ({
-          name: op,
-          std_hours: hours,
-          wage,
-          amount,
-        })),
-        total_hours: detail.stdHours,
-        mat_cost,
-        labor_cost,
-        oh_cost,
-        total_cost,
-        unit_cost: round(total_cost / qty, 4),
-        mat_ratio: percentOf(mat_cost, total_cost, 1),
-        labor_ratio: percentOf(labor_cost, total_cost, 1),
-        oh_ratio: percentOf(oh_cost, total_cost, 1),
-      }
-    },
+    run: (reading) => trialOf(reading, reading.body),
   },
 
   'POST /cost/save': {
     right: COSTS_EDIT,
     body: CostSheet,
     async run(change) {
-      const sheet = declared(CostSheet, change.body)
-      const { period, product_code, qty, mat_cost, labor_cost, oh_cost, total_cost } = sheet
+      const { period, product_code, qty, oh_cost, ...seen } = change.body
       if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(period)) refuse('期间格式应为 YYYY-MM')
-      if (sum([mat_cost, labor_cost, oh_cost]) !== total_cost) refuse('总成本与材料、人工、制造费用之和不符')
-      await keepSheet(change, { ...sheet, unit_cost: round(total_cost / qty, 4) })
+      const { items, ops, ...trial } = await trialOf(change, { product_code, qty, oh_total: oh_cost })
+      if (seen.mat_cost !== trial.mat_cost || seen.total_cost !== trial.total_cost)
+        refuse('与现在的试算结果不符：单价、BOM 或核算配置刚有变化，请重新试算')
+      await keepSheet(change, declared(CostSheet, { period, ...trial, detail: { items, ops } }))
       await audit(change, '保存成本单', `${period} ${product_code}`)
       return null
     },
@@ -139,6 +96,53 @@ export const sheets: Endpoints<SheetsApi> = {
       return null
     },
   },
+}
+
+/** What the product costs today. */
+async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Static<typeof TrialOrder>) {
+  const bill = await PRODUCT_BILLS.all(reading, { of: product_code })
+  if (!bill.length) refuse('该产品没有 BOM，请先维护')
+  const materials = await materialsByCode(reading)
+  const needs = bill.map((line) => {
+    const { name = line.mat_name || line.sku, unit = '', price } = materials.get(line.sku) ?? {}
+    return { ...priced(name, needOf(line, qty), price), unit }
+  })
+  // The trial is a work order that has made all its pieces, at the line's speeds.
+  const { mat_cost, labor_cost, detail } = costOf(
+    {
+      qty,
+      done: qty,
+      finished: true,
+      mats: needs,
+      booked: [],
+      steps: await lineSteps(reading),
+      reports: [],
+    },
+    await configOf(reading),
+  )
+  const oh_cost = round(oh_total)
+  const total_cost = sum([mat_cost, labor_cost, oh_cost])
+  return {
+    product_code,
+    product_name: bill.at(-1)!.product_name,
+    qty,
+    items: needs.map(({ name, qty, ...rest }) => ({ mat_name: name, use_qty: qty, ...rest })),
+    ops: detail.labor.map(({ op, hours, wage, amount }) => ({
+      name: op,
+      std_hours: hours,
+      wage,
+      amount,
+    })),
+    total_hours: detail.stdHours,
+    mat_cost,
+    labor_cost,
+    oh_cost,
+    total_cost,
+    unit_cost: round(total_cost / qty, 4),
+    mat_ratio: percentOf(mat_cost, total_cost, 1),
+    labor_ratio: percentOf(labor_cost, total_cost, 1),
+    oh_ratio: percentOf(oh_cost, total_cost, 1),
+  }
 }
 
 /** A line that a colleague has entered since the user looked is told of, unless it says the same. */

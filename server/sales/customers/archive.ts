@@ -159,7 +159,8 @@ export const archive: Endpoints<ArchiveApi> = {
       const before = party.collabIds.map((id, at) => [id, party.collabs[at]!] as const)
       const names = new Map([[party.ownerId, party.owner], ...before, ...members])
       const nameOf = (id: number) => names.get(id) ?? refuse('所选成员不存在或已停用')
-      const team = { owner: party.ownerId, collabs: party.collabIds }
+      // A collaborator without an account is only a name, which this choice doesn't offer.
+      const team = { owner: party.ownerId, collabs: party.collabIds.filter(Boolean) }
       const { owner, collabs } = edited(Assignment, { team }, body, {
         team: ({ owner, collabs }: typeof team) => [owner, ...collabs].map(nameOf).join('、'),
       }).team

@@ -194,3 +194,14 @@ test('a review passes its own flow node by node, is returned, and comes again as
     status: '已完成',
   })
 })
+
+test('an approver who has left stands in the flow no more, so that its form can change it', async () => {
+  await setFlow(3, [2])
+  const activate = (status: number) =>
+    at.database.change(({ sql }) => sql`update members set status = ${status} where user_id = 3`)
+  await activate(0)
+  const { flow, members } = (await send('GET /ctrreview/flow', admin)).data!
+  expect([members.map(({ id }) => id), flow.legal_user_id]).toEqual([[1, 2], 0])
+  expect((await setFlow(2, [2])).ok).toBe(true)
+  await activate(1)
+})

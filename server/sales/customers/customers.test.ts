@@ -79,6 +79,12 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
   // The worker's edit named no owner, and that changed nothing.
   expect((await fileOf(id)).party).toMatchObject({ ownerId: 2, collabIds: [STAFF] })
 
+  // The sheet shows no collaborator who is only a name.
+  await send('POST /archive/save', manager, {
+    id,
+    was: { collabs: '李小满' },
+    now: { collabs: '李小满,外援' },
+  })
   await send('POST /archive/assign', manager, {
     id,
     was: { team: { owner: 2, collabs: [STAFF] } },

@@ -107,9 +107,9 @@ export const pipeline: Endpoints<PipelineApi> = {
     async run(change) {
       const { body } = change
       const before = await opportunityOf(change, body.id)
-      const { stage } = await OPPORTUNITIES.edited(change, body.id, StageMove, body, READINGS)
-      await OPPORTUNITIES.put(change, { ...before, ...atStage(stage, before) })
-      await audit(change, '推进商机', `${before.title} → ${CRM_STAGES[stage].name}`)
+      const moved = await OPPORTUNITIES.edited(change, body.id, StageMove, body, READINGS)
+      await OPPORTUNITIES.put(change, { ...moved, ...atStage(moved.stage, before) })
+      await audit(change, '推进商机', `${moved.title} → ${CRM_STAGES[moved.stage].name}`)
       return null
     },
   },

@@ -241,15 +241,14 @@ function choiceOf({ legal_enabled, legal_user_id, leader_levels, leader_users }:
   return { legal_enabled, legal_user_id, leader_levels, leader_users: leader_users.map(({ id }) => ({ id })) }
 }
 
-/** The company's flow, with the names that its approvers have today. */
+/** The company's flow, with the names that its approvers have today. The administrators stand in for who has left. */
 async function flowOf(at: InCompany): Promise<ReviewFlow> {
   const flow = (await FLOW.get(at, 'flow')) ?? NO_FLOW
   const names = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
-  return {
-    ...flow,
-    legal_user_name: names.get(flow.legal_user_id) ?? flow.legal_user_name,
-    leader_users: flow.leader_users.map(({ id, name }) => ({ id, name: names.get(id) ?? name })),
-  }
+  const approver = (id: number) => ({ id: names.has(id) ? id : 0, name: names.get(id) ?? '管理员' })
+  const { id: legal_user_id, name: legal_user_name } = approver(flow.legal_user_id)
+  const leader_users = flow.leader_users.map(({ id }) => approver(id))
+  return { ...flow, legal_user_id, legal_user_name, leader_users }
 }
 
 function nodesOf({
@@ -259,7 +258,7 @@ function nodesOf({
   leader_users,
 }: ReviewFlow): Review['flow'] {
   return [
-    ...(legal_enabled ? [{ title: '法务审核', name: legal_user_name || '管理员', uid: legal_user_id }] : []),
+    ...(legal_enabled ? [{ title: '法务审核', name: legal_user_name, uid: legal_user_id }] : []),
     ...leader_users.map(({ id, name }, at) => ({ title: `第 ${at + 1} 级领导审核`, name, uid: id })),
   ]
 }

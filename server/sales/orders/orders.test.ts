@@ -172,6 +172,12 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
   expect((await at.call('POST /ar/del', { token: at.admin, body: { id } })).ok).toBe(false)
   await send('POST /ar/del', { id })
   expect((await other.account()).due).toBe(0)
+
+  // A bill that was typed before its customer had a record finds them at its next edit.
+  const { id: early } = await send('POST /ar/save', billOf(`客户${made + 1}`))
+  const later = await newCustomer()
+  await send('POST /ar/save', { id: early, was: { order_no: '' }, now: { order_no: 'D-1' } })
+  expect((await later.account()).due).toBe(1000)
 })
 
 const dispatch = (order: string, qty: number, unit = '本') =>

@@ -108,7 +108,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const amount = toCents(typedFigure(typed.amount, '应收金额')) || refuse('应收金额要大于 0')
       const received = toCents(typedFigure(typed.received, '已收'))
       // An unchanged name means the bill's own customer, also beside a namesake.
-      const party = opened?.customer === customer ? own : await customerNamed(change, customer)
+      const party = (opened?.customer === customer && own) || (await customerNamed(change, customer))
       if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
       const bill = {
         id: before?.id ?? newId(),

@@ -40,8 +40,9 @@ export async function vSalesPerf() {
         ${card(
           '客户销售额 TOP',
           ranking(
-            ({ party, cus }) => party || marketOf(cus),
-            ({ cus }) => marketOf(cus) || '—',
+            ({ party, cus }) => party || cus,
+            // In full, since several customers may belong to one market.
+            ({ cus }) => cus || '—',
             'blue',
           ),
         )}
