@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { show } from '../shell/routing'
 import { state } from '../shell/state'
 import { answer, enter, openPage, refusal, standIns } from '../testing/page'
+import { EMPLOYEES } from './people/employees'
 import { loadMembers } from './people/members'
 import { screens } from './screens'
 
@@ -75,4 +76,17 @@ test('a member keeps their department when the departments can’t be loaded', a
   await tap('保存修改')
   await expect.element(page.getByText('员工资料已更新')).toBeVisible()
   expect(sent.find(([key]) => key === 'PUT /member/2')![1]).not.toHaveProperty('deptId')
+})
+
+test('a department keeps its head from another one when a deputy is added', async () => {
+  const sent = answer({ 'POST /dept/save': [] })
+  EMPLOYEES.push(
+    { no: 'X1', name: '外聘', dept: '乙部', pos: '' },
+    { no: 'X2', name: '本部', dept: '甲部', pos: '' },
+  )
+  await show('vDeptHeadSet', { id: 9, n: '甲部', p: [], heads: [{ id: 0, emp: 'X1', name: '外聘' }] })
+  await page.getByText('本部', { exact: true }).click()
+  await tap('保存主管')
+  await expect.element(page.getByText('甲部 主管已保存')).toBeVisible()
+  expect(sent.at(-1)![1]).toEqual({ id: 9, was: { heads: ['X1'] }, now: { heads: ['X1', 'X2'] } })
 })

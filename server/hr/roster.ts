@@ -59,10 +59,10 @@ export const roster: Endpoints<RosterApi> = {
       const who = checkedName(shift.who.trim() || refuse('请填人员'))
       await enrolMembers(change)
       const working = (await employeesOf(change.sql, change.session.company)).filter(isWorking)
-      const isNew = shift.who !== before?.who && shift.emp === (before?.emp ?? '')
-      const chosen = working.find(({ no }) => no === shift.emp)
-      const emp = isNew ? theOneCalled(working, who)?.no : chosen?.no
-      await ROSTER.put(change, { ...shift, who, emp: emp ?? '' })
+      const isTyped = shift.who !== before?.who && shift.emp === (before?.emp ?? '')
+      const chosen = isTyped ? undefined : working.find(({ no }) => no === shift.emp)
+      const { no: emp = '' } = chosen ?? (isTyped ? theOneCalled(working, who) : undefined) ?? {}
+      await ROSTER.put(change, { ...shift, who: chosen?.name ?? who, emp })
       return { id: shift.id }
     },
   },

@@ -85,7 +85,10 @@ async function changeDepartment(change: Acting, all: ServerDept[], old: ServerDe
   const people = await employeesOf(sql, session.company)
   const before = {
     ...old,
-    heads: old.heads.map((head) => people.find((each) => isEmployee(head, each))?.no ?? ''),
+    // The form offers nobody who has left, so they are no part of what stood there.
+    heads: old.heads.flatMap(
+      (head) => people.find((each) => isWorking(each) && isEmployee(head, each))?.no ?? [],
+    ),
   }
   const dept = edited(DeptFields, before, edit, {
     parent: (id) => all.find((each) => each.id === id)?.name,

@@ -128,3 +128,15 @@ test('in an existing database, each record goes to the only member of its name',
     await place.drop()
   }
 })
+
+test('a head who has left is nobody’s change, and stands in the way of no other', async () => {
+  await save('E130', '老主管', { dept: '品控部' })
+  await save('E131', '新主管', { dept: '品控部' })
+  const post = async (key: string, body: object) =>
+    (await at.call(key as string, { token: admin, body })) as any
+  const { id } = (await post('POST /dept/save', { name: '品控部' })).data.at(-1)
+  await post('POST /dept/save', { id, was: {}, now: { heads: ['E130'] } })
+  await post('POST /hr/emp/save', { no: 'E130', was: {}, now: { st: '离职' } })
+  const { data } = await post('POST /dept/save', { id, was: { heads: [] }, now: { heads: ['E131'] } })
+  expect(data.at(-1).heads).toMatchObject([{ emp: 'E131' }])
+})

@@ -206,7 +206,9 @@ describe('with all renamed', () => {
   test('a typed name that all of them bear is asked about', async () => {
     const shift = { date: dayText(1), bz: '甲班', who: '王伟', cls: '早班' }
     expect((await boss('POST /hr/shift/save', shift)).msg).toBe('有 4 位同事叫「王伟」，请从列表中选择')
-    expect(await boss('POST /hr/shift/save', { ...shift, emp: 'E003' })).toMatchObject({ ok: true })
-    expect((await rowsOf('shifts'))[0]).toMatchObject({ emp: 'E003' })
+    expect(await boss('POST /hr/shift/save', { ...shift, who: '别人', emp: 'E003' })).toMatchObject({
+      ok: true,
+    })
+    expect((await rowsOf('shifts'))[0]).toMatchObject({ who: '王伟', emp: 'E003' })
   })
 })

@@ -30,6 +30,8 @@ export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sig
   seen: number
   /** New values of the node's editable fields. */
   vals?: Record<string, string>
+  /** Whom those of them mean that stand in fields for people and departments. */
+  means?: Record<string, Who>
   /** The people of the following node. */
   next?: Who[]
   proof?: Omit<PayProof, 'by'>
@@ -105,7 +107,7 @@ function decide(turn: Turn, place: number, decision: Decision) {
   const pays = ok && isPayout(node) && !node.agreed?.length
   if (pays && !proof) return '请上传打款凭证截图'
   const before = { ...doc.vals }
-  const refusal = edit(turn, node, vals) ?? (ok ? dodges(doc, before) : undefined)
+  const refusal = edit(turn, node, vals, decision.means) ?? (ok ? dodges(doc, before) : undefined)
   if (refusal) return refusal
 
   const following = ok && node.pickNext && next.length ? followingOf(doc, place) : undefined
@@ -128,13 +130,19 @@ function decide(turn: Turn, place: number, decision: Decision) {
   return undefined
 }
 
-function edit({ doc, actor, at }: Turn, node: DocumentNode, vals: Record<string, string>) {
+function edit(
+  { doc, actor, at }: Turn,
+  node: DocumentNode,
+  vals: Record<string, string>,
+  means: Record<string, Who> = {},
+) {
   for (const field of editableAt(doc, node)) {
     const [from, to] = [doc.vals, vals].map((each) => (Object.hasOwn(each, field) ? each[field] : undefined))
     if (!to?.trim() || to.trim() === from) continue
     // A figure that became a text would no longer meet the conditions of later nodes.
     if (Number.isFinite(Number(from)) && !Number.isFinite(Number(to))) return `${field}请填数字`
     doc.vals[field] = to.trim()
+    if (means[field]) doc.means = { ...doc.means, [field]: means[field] }
     doc.valsLog.push({ field, from, to: to.trim(), by: actor.name, at })
     // Whoever else is deciding at this moment has to see the new value first.
     for (const each of doc.nodes) if (each.state === 'open') each.fromStep = doc.step

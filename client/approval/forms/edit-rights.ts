@@ -17,6 +17,7 @@ import { manyChips, optionsOf, stack } from './controls'
 import { saveDesign, TO_GALLERY } from './designing'
 import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
 import { APPROVAL_PERM, isFlowAdmin } from './records'
+import { namesToday } from './texts'
 
 export async function vApprPerm() {
   if (!may({ role: 'admin' })) return void say('权限不足\n仅管理层管理员可修改编辑权限')
@@ -64,7 +65,7 @@ export async function vApprPerm() {
               (users) => set({ users }),
               activePeople().filter(({ id }) => id),
             ),
-            note(`已选：${namesOf(stored.users) || '未单独授权'}`),
+            note(`已选：${namesToday(stored.users) || '未单独授权'}`),
           ),
           addressBookLink(rights.users, (users) => set({ users }), { only: ({ userId }) => !!userId }),
         ),

@@ -1,13 +1,40 @@
 /** How the designers and the chart word a node. */
-import { condsText } from '../../../api/approval/conditions'
-import { type FlowNode, namesOf, stopsAt } from '../../../api/approval/flows'
+import { type Condition, condsText, partsOf } from '../../../api/approval/conditions'
+import { type FlowNode, stopsAt } from '../../../api/approval/flows'
 import { APPROVER_TYPES, decidesItself } from '../../../api/approval/forms/rules'
+import { isEmployee, type Who } from '../../../api/org/who'
+import { EMPLOYEES } from '../../org/people/employees'
+
+const nameToday = (who: Who) => EMPLOYEES.find((each) => isEmployee(who, each))?.name ?? who.name
+
+/** A flow's people as they are called today. */
+export const namesToday = (people: readonly Who[]) => people.map(nameToday).join('、')
+
+/** "请假天数 > 3 且 提交部门 = 生产部", with the names of today. */
+export function condsToday(conds: readonly Condition[] = [], logic: FlowNode['logic']) {
+  return condsText(
+    conds.map((each) => ({ ...each, val: valueToday(each) })),
+    logic,
+  )
+}
+
+function valueToday({ val, people = [], depts = [] }: Condition) {
+  const deptToday = (id: number) => EMPLOYEES.find(({ deptId }) => deptId === id)?.dept
+  const names = new Map([
+    ...people.map((who) => [who.name, nameToday(who)] as const),
+    ...depts.map(({ id, name }) => [name, deptToday(id) ?? name] as const),
+  ])
+  if (!names.size) return val
+  return partsOf(String(val))
+    .map((part) => names.get(part) ?? part)
+    .join('、')
+}
 
 /** Whom the node asks; empty while nobody is chosen. */
 export function approverText(node: FlowNode) {
   const { atype = 'member', approveType, users } = node
   if (decidesItself(node)) return approveType === 'autoPass' ? '自动通过' : '自动拒绝'
-  if (atype === 'member') return namesOf(users)
+  if (atype === 'member') return namesToday(users)
   if (atype === 'role' && node.posts?.length) return `角色：${node.posts.join('、')}`
   return atype === 'deptHead' ? '发起人部门主管' : APPROVER_TYPES[atype]
 }
@@ -18,7 +45,7 @@ export function standInText(node: FlowNode) {
   if (!stopsAt(node) || decidesItself(node) || atype === 'self' || atype === 'pick') return ''
   if (atype === 'connector') return '没有连接器，由主管理员代审'
   if (atype !== 'member') return `找不到审批人时${emptyAction === 'auto' ? '自动通过' : '转交管理员'}`
-  const outsiders = namesOf(users.filter(({ id }) => !id))
+  const outsiders = namesToday(users.filter(({ id }) => !id))
   return outsiders && `${outsiders} 开通账号前由主管理员代审`
 }
 
@@ -26,7 +53,7 @@ export function standInText(node: FlowNode) {
 export function condText({ conds, logic, action = 'enter', elseAction }: FlowNode) {
   if (!conds?.length) return ''
   const then = { enter: '进入本节点', approve: '直接通过', reject: '直接驳回' }[action]
-  return `当 ${condsText(conds, logic)} → ${then}${elseAction === 'reject' ? '；否则 直接驳回' : ''}`
+  return `当 ${condsToday(conds, logic)} → ${then}${elseAction === 'reject' ? '；否则 直接驳回' : ''}`
 }
 
 /** Whether a met condition only enters the node and an unmet one only skips it, as the classic designer has it. */
@@ -35,7 +62,7 @@ export const onlyEnters = ({ action = 'enter', elseAction = 'skip' }: FlowNode) 
 
 /** "（且）：金额 > 5000 且 提交部门 = 生产部" */
 export const joinedText = (conds: FlowNode['conds'], logic: FlowNode['logic']) =>
-  `（${logic === 'or' ? '或' : '且'}）：${condsText(conds, logic)}`
+  `（${logic === 'or' ? '或' : '且'}）：${condsToday(conds, logic)}`
 
 /** Where the node stands apart from the main line: "条件2 › 并行 1". */
 export function laneText({ lanes = [], parallel }: FlowNode) {

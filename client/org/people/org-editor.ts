@@ -214,8 +214,10 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
   state.v = 'orgmgr'
   const all = activeEmps()
   const members = all.filter((employee) => employee.dept === dept.n)
-  const people = scope === 'all' ? all : members
   const present = (dept.heads ?? []).flatMap((head) => all.find((each) => isEmployee(head, each)) ?? [])
+  // A department may be headed by somebody from another one.
+  const people =
+    scope === 'all' ? all : all.filter((each) => members.includes(each) || present.includes(each))
   let wanted = ''
   /** Whoever is chosen stays in sight, and of the others as many as one can look through. */
   const inSight = (): Employee[] => {
@@ -230,11 +232,14 @@ export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
     numbers: field.many(
       '主管',
       () =>
-        inSight().map(({ no, name, dept, pos }) => [
-          no,
-          html`${name} <small>${scope === 'all' ? placeOf({ dept, pos }) : shownName(pos)}</small>`,
+        inSight().map((each) => [
+          each.no,
+          html`${each.name}
+            <small
+              >${scope === 'dept' && members.includes(each) ? shownName(each.pos) : placeOf(each)}</small
+            >`,
         ]),
-      { value: present.filter((each) => people.includes(each)).map(({ no }) => no) },
+      { value: present.map(({ no }) => no) },
     ),
   })
   const find = (text: string) => {

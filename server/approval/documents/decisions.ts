@@ -18,10 +18,11 @@ import { audit, notify } from '../../messaging/notices'
 import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
-import { approvalRights } from '../forms/lists'
+import { approvalRights, FTEMPLATES } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
 import { keep } from './door'
 import { fileAgain } from './filing'
+import { meantIn } from './meant'
 import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
 
 export const decisions: Endpoints<DecisionsApi> = {
@@ -30,8 +31,10 @@ export const decisions: Endpoints<DecisionsApi> = {
     body: NewDecision,
     limit: 14_000_000,
     async run(change) {
-      const { no, step: seen, ok, op, mentions: chosen, vals, next = [], sign, proof } = change.body
+      const { no, step: seen, ok, op, mentions: chosen, next = [], sign, proof } = change.body
       const doc = await seenDocument(change, no)
+      const vals = changedValues(doc, change.body.vals)
+      const template = doc.template ? await FTEMPLATES.get(change, doc.template) : undefined
       const { all, next: allowed } = await peopleAround(change, doc)
       const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
       const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
@@ -44,6 +47,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         ok,
         op: op.trim(),
         vals,
+        means: await meantIn(change, template?.fields ?? [], { vals }),
         mentions,
         next: named.map(whoOf),
       }
@@ -195,6 +199,10 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   const doc = await keep(change, after, before.st)
   if (doc.st === '已驳回') await tellRejection(change, doc)
   return doc
+}
+
+function changedValues({ vals }: ApprovalDocument, given: Record<string, string> = {}) {
+  return Object.fromEntries(Object.entries(given).filter(([label, value]) => value.trim() !== vals[label]))
 }
 
 async function tellRejection(change: Acting, { no, type, by, byId, log }: ApprovalDocument) {

@@ -241,6 +241,18 @@ describe('deciding', () => {
     expect(await notices(staff, doc.no)).toEqual([expect.stringContaining('@了你')])
   })
 
+  test('a person whom an approver puts in place of another is meant from then on', async () => {
+    const fields: Field[] = [{ l: '经办人', t: '人员', req: true }]
+    const conds = [{ field: '经办人', op: '=' as const, val: chief.name, people: [chief] }]
+    const nodes = [nodeOf('核对', chief, { editable: ['经办人'] }), nodeOf('批准', boss, { conds })]
+    const template = await draw(nodes, {}, { fields })
+    const filed = () => file(template, staff, { vals: { 经办人: worker.name } })
+    const change = { vals: { 经办人: chief.name } }
+    expect((await decide(await filed(), manager, change)).data).toMatchObject({ st: '待审批', cur: 1 })
+    const { data: rejected } = await decide(await filed(), manager, { ...change, ok: false, op: '不是他' })
+    expect((await post('resubmit', staff, { no: rejected.no })).data).toMatchObject(change)
+  })
+
   test('a transfer, a signer and named approvers change this document alone', async () => {
     const template = await draw([
       nodeOf('一级', boss, { pickNext: true, nextScope: 'role_admin' }),

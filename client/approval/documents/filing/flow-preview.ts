@@ -1,13 +1,12 @@
 /** The flow that a new document will take, with the choice of approvers where a node leaves it to the filer. */
 import { html, nothing } from 'lit-html'
-import { condsText } from '../../../../api/approval/conditions'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import { type Flow, type FlowNode, namesOf } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { link } from '../../../kit/buttons'
 import { card } from '../../../kit/page'
 import { myUser } from '../../../shell/company'
-import { approverText } from '../../forms/texts'
+import { approverText, condsToday, namesToday } from '../../forms/texts'
 import { openPeoplePicker } from './pickers'
 
 export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined, redraw: () => void) {
@@ -22,14 +21,14 @@ export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | unde
   const line = (node: FlowNode, at: number) => {
     const people =
       namesOf(picked.get(at) ?? []) || (node.atype === 'pick' ? '未选择时由主管理员审批' : approverText(node))
-    const conds = node.conds?.length ? `（条件：${condsText(node.conds, node.logic)}）` : ''
+    const conds = node.conds?.length ? `（条件：${condsToday(node.conds, node.logic)}）` : ''
     return html`<p>
       ${at + 1}. ${node.name} · ${node.mode} · ${people}${conds}
       ${node.atype === 'pick' ? link('选择审批人', () => pick(at)) : nothing}
     </p>`
   }
   const informed = (label: string, people: Who[]) =>
-    people.length ? html`<p>${label}${namesOf(people)}</p>` : nothing
+    people.length ? html`<p>${label}${namesToday(people)}</p>` : nothing
 
   return {
     view: () =>

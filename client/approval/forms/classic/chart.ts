@@ -1,6 +1,6 @@
 /** A saved flow as a chart, for everyone who files or follows a document. */
 import { html, nothing } from 'lit-html'
-import { type Flow, type FlowNode, flowOf, namesOf, type Step, treeOf } from '../../../../api/approval/flows'
+import { type Flow, type FlowNode, flowOf, type Step, treeOf } from '../../../../api/approval/flows'
 import { say } from '../../../kit/dialogs'
 import { card, note, page, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
@@ -10,7 +10,7 @@ import { chipRow, optionsOf } from '../controls'
 import { DESIGN_LISTS, guardFlow } from '../designing'
 import { FORK } from '../pieces'
 import { FLOWS } from '../records'
-import { approverText, condText, joinedText, onlyEnters } from '../texts'
+import { approverText, condText, joinedText, namesToday, onlyEnters } from '../texts'
 import { hasDraft } from './draft'
 import { kindColour, nodeTags } from './node-tags'
 import './chart.css'
@@ -66,8 +66,8 @@ function draw(flow: Flow) {
       ),
       readers.length || ccs.length
         ? card('', [
-            readers.length ? note(`📖 传阅人：${namesOf(readers)}`) : nothing,
-            ccs.length ? note(`📨 抄送人：${namesOf(ccs)}`) : nothing,
+            readers.length ? note(`📖 传阅人：${namesToday(readers)}`) : nothing,
+            ccs.length ? note(`📨 抄送人：${namesToday(ccs)}`) : nothing,
           ])
         : nothing,
     ),

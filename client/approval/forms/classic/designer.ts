@@ -1,6 +1,5 @@
 /** The classic designer: one flow as a list of nodes. Every edit goes into a draft, which "保存流程" stores. */
 import { html, nothing } from 'lit-html'
-import { condsText } from '../../../../api/approval/conditions'
 import { type FlowNode, namesOf, type NodeKind, type NodeMode, stopsAt } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { templateOf } from '../../../../api/approval/templates'
@@ -19,7 +18,16 @@ import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { peopleChips, peopleField, stillActive, withPeople } from '../people'
 import { claimNotice } from '../pieces'
 import { FLOWS, FTEMPLATES } from '../records'
-import { approverText, condText, joinedText, laneText, onlyEnters, standInText } from '../texts'
+import {
+  approverText,
+  condsToday,
+  condText,
+  joinedText,
+  laneText,
+  namesToday,
+  onlyEnters,
+  standInText,
+} from '../texts'
 import { copyFlowPicker } from './copy'
 import { departmentChips } from './department-picks'
 import {
@@ -185,7 +193,7 @@ function recipients(
     title,
     stack(
       peopleField(what, entered[key], (people) => enter({ [key]: people })),
-      note(`已选：${namesOf(design[key]) || '未设置'}`),
+      note(`已选：${namesToday(design[key]) || '未设置'}`),
       button(`保存${what}`, save),
     ),
   )
@@ -239,7 +247,7 @@ function nodeCard({ design, changed }: Editor, node: FlowNode, at: number) {
 function entryText(node: FlowNode) {
   const { conds, logic, kind } = node
   if (!conds?.length) return kind === '传阅' ? '审批完成后抄送，需确认已阅' : '无条件（始终流转）'
-  return onlyEnters(node) ? `⚡ 条件：${condsText(conds, logic)} 时才进入本节点` : `⚡ ${condText(node)}`
+  return onlyEnters(node) ? `⚡ 条件：${condsToday(conds, logic)} 时才进入本节点` : `⚡ ${condText(node)}`
 }
 
 const nextName = ({ nodes }: FlowDesign) => `第 ${nodes.length + 1} 级审批`
