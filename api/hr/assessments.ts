@@ -58,7 +58,8 @@ export interface AssessType {
   /** Types are shown by this. A renamed one moves to the end. */
   order: number
   rules: Rule[]
-  meta?: Static<typeof Meta>
+  /** `dept` is what the department was called then. */
+  meta?: Static<typeof Meta> & { deptId?: number }
 }
 
 const TypeId = Type.Integer({ minimum: 0, title: '考核类型' })

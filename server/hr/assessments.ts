@@ -22,7 +22,9 @@ import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list, type Owner } from '../base/lists'
 import { monthly } from '../base/numbers'
+import { renewRows, type Upgrade } from '../base/upgrades'
 import { notify } from '../messaging/notices'
+import { departmentNamed, departmentNames } from '../org/department-ids'
 import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
 import { keepPictures } from '../shell/files'
 import { EDIT, personOf, READ } from './staff'
@@ -95,7 +97,10 @@ export const assessments: Endpoints<AssessmentsApi> = {
       const old = isEdit(body)
         ? (all.find(({ id }) => id === body.id) ?? refuse('该考核类型已被删除'))
         : undefined
-      const given = isEdit(body) ? edited(TypeFields, { ...FIRST_META, ...old!.meta, ...old! }, body) : body
+      const names = await departmentNames(change)
+      const stored = { ...FIRST_META, ...old?.meta }
+      const before = { ...stored, dept: names.get(stored.deptId ?? 0) ?? stored.dept, ...old! }
+      const given = isEdit(body) ? edited(TypeFields, before, body) : body
       const { dept, cycle, base, note } = given
       const name = given.name.trim() || refuse('请填写类型名称')
       if (all.some((type) => type.name === name && type !== old))
@@ -104,7 +109,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
       await KRULES.put(change, {
         id: old?.id ?? (await KRULES.newKey(change, Number)),
         name,
-        meta: { dept, cycle, base: base || 100, note },
+        meta: { dept, deptId: await departmentNamed(change, dept), cycle, base: base || 100, note },
         order: name === old?.name ? old.order : last,
         rules: old?.rules ?? (isEdit(body) ? [] : body.rules.map(checkedRule)),
         demo: (given as Partial<Stamps>).demo,
@@ -151,7 +156,16 @@ export const assessments: Endpoints<AssessmentsApi> = {
   },
 }
 
-const FIRST_META = { dept: '全部', cycle: '月度', base: 100, note: '' } as const
+const FIRST_META: NonNullable<AssessType['meta']> = { dept: '全部', cycle: '月度', base: 100, note: '' }
+
+/** Types once named their department. */
+export const linkTypes: Upgrade = async (change) => {
+  const ids = new Map([...(await departmentNames(change))].map(([id, name]) => [name, id]))
+  await renewRows(change, KRULES, (type) => {
+    const deptId = ids.get(type.meta?.dept ?? '')
+    return deptId && type.meta ? { ...type, meta: { ...type.meta, deptId } } : undefined
+  })
+}
 
 /**
  * Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. A device may

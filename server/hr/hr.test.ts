@@ -360,3 +360,16 @@ test('who isn’t on the roster yet sees the crew of their workshop, whatever it
   await boss.must('POST /dept/save', { id, was: { name: '印刷车间' }, now: { name: '数码车间' } })
   expect(await crews()).toEqual(['印刷组'])
 })
+
+test('a type of assessment stays with its department, whatever that is called today', async () => {
+  await boss.must('POST /dept/save', { name: '模具组' })
+  const type = { name: '模具考核', dept: '模具组', cycle: '月度', base: 100, note: '', rules: [] }
+  await boss.must('POST /hr/assess/type/save', type)
+  const { id: deptId } = (await boss.must('GET /dept/list')).at(-1)!
+  await boss.must('POST /dept/save', { id: deptId, was: { name: '模具组' }, now: { name: '工装组' } })
+  const stored = async () => (await boss.must('GET /lists/window?list=assessTypes')).rows[0]
+  const { id, meta } = await stored()
+  expect(meta).toMatchObject({ deptId })
+  await boss.must('POST /hr/assess/type/save', { id, was: { dept: '工装组' }, now: { dept: '全部' } })
+  expect((await stored()).meta).toMatchObject({ dept: '全部', deptId: 0 })
+})

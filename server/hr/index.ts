@@ -2,7 +2,7 @@
 import type { HrApi } from '../../api/hr'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { assessments } from './assessments'
+import { assessments, linkTypes } from './assessments'
 import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
@@ -29,7 +29,7 @@ export const hr: Subsystem<HrApi> = {
     payments,
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
-  upgrades: { payOfDepartments: linkCalculations },
+  upgrades: { payOfDepartments: linkCalculations, assessedDepartments: linkTypes },
   demo: { attendance: demoAttendance },
   reminders: [ownLeaves],
 }

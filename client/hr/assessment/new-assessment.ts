@@ -29,6 +29,7 @@ import {
   scoreOf,
   typesInOrder,
   validRecords,
+  metaOf,
 } from './records'
 
 export async function vAssessNew() {
@@ -148,16 +149,17 @@ export async function vAssessNew() {
   draw()
 }
 
-function summaryOf({ meta, rules }: AssessType) {
-  return `📌 ${meta?.dept ?? '全部部门'} · ${meta?.cycle ?? '月度'} · 基础分 ${meta?.base ?? 100} · ${rules.length} 条规则`
+function summaryOf(type: AssessType) {
+  const { dept, cycle, base } = metaOf(type)
+  return `📌 ${type.meta ? dept : '全部部门'} · ${cycle} · 基础分 ${base} · ${type.rules.length} 条规则`
 }
 
 const located = ({ mock, addr, lat, lng, acc }: Position) =>
   mock ? `📍 未能定位，使用默认位置：${addr}（${lat}, ${lng}）` : `📍 已定位：${lat}, ${lng}（精度 ${acc}m）`
 
 /** Where the chosen people stand before this assessment. */
-function scoreLine({ meta }: AssessType, emps: string[]) {
-  const { base = 100, dept = '全部' } = meta ?? {}
+function scoreLine(type: AssessType, emps: string[]) {
+  const { base, dept } = metaOf(type)
   const valid = validRecords()
   const people = employeesOf(emps).map((employee) => {
     const theirs = valid.filter(({ emp }) => emp === employee.no)

@@ -1,14 +1,22 @@
 /** The assessments that the user may see, and the types from which new ones are filled. */
-import type { Assessment } from '../../../api/hr/assessments'
+import type { Assessment, AssessType } from '../../../api/hr/assessments'
 import { sum } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { toned } from '../../kit/figures'
 import { mirror } from '../../shell/mirrors'
 import { backTo } from '../../shell/routing'
+import { EMPLOYEES } from '../../org/people/employees'
 import { signed } from '../pieces'
 
 export const ASSESS = mirror('assess')
 export const KRULES = mirror('assessTypes')
+
+/** For whom and how a type is reckoned, with the name that its department has today. */
+export function metaOf({ meta }: Pick<AssessType, 'meta'>) {
+  const { dept = '全部', deptId = 0, cycle = '月度', base = 100, note = '' } = meta ?? {}
+  const today = EMPLOYEES.find((each) => deptId && each.deptId === deptId)?.dept
+  return { dept: today ?? dept, cycle, base, note }
+}
 
 export const typesInOrder = () => KRULES.toSorted((a, b) => a.order - b.order)
 

@@ -17,7 +17,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, distinct, over, signed } from '../pieces'
-import { backToList, KRULES, points, typesInOrder } from './records'
+import { backToList, KRULES, metaOf, points, typesInOrder } from './records'
 
 type Type = Stored<'assessTypes'>
 
@@ -59,7 +59,8 @@ export async function vKRules() {
 }
 
 function typeCard(type: Type) {
-  const { id, name, meta, rules } = type
+  const { id, name, rules } = type
+  const { dept, cycle, base } = metaOf(type)
   const edits = may('hr.edit')
   const byScore = [...rules.entries()].sort(([, a], [, b]) => a.score - b.score)
   const delKRule = (at: number, { name, score }: Rule) =>
@@ -69,7 +70,7 @@ function typeCard(type: Type) {
   return card(
     edits ? link(html`${name} ›`, () => show('vKTypeEdit', id)) : html`${name}`,
     stack(
-      meta ? note(`${meta.dept} · ${meta.cycle} · 基础分 ${meta.base}`) : nothing,
+      type.meta ? note(`${dept} · ${cycle} · 基础分 ${base}`) : nothing,
       rows(
         byScore,
         ([at, rule]) =>
@@ -198,7 +199,7 @@ async function typeForm(id = 0) {
   await ready([KRULES], loadEmployees())
   const old = KRULES.by('id').get(id)
   if (id && !old) return show('vKRules')
-  const { dept = '全部', cycle = '月度', base = 100, note = '' } = old?.meta ?? {}
+  const { dept, cycle, base, note } = metaOf(old ?? {})
   const edit = form({
     name: field.text('类型名称', { value: old?.name, hint: '如 环保考核', max: 50, required: true }),
     dept: field.one(
