@@ -56,6 +56,7 @@ test('records that named their materials and suppliers are linked, unless two ha
     const old = { supId: undefined, sup: '远山', demo: undefined }
     await store('supplierPayments', 'PAY-1', { ...payment, ...old, no: 'PAY-1', po: 'PO-1' })
     await store('prepayments', 'PRE-1', { ...prepayment, ...old, no: 'PRE-1', po: '' })
+    await store('prepayments', 'PRE-2', { ...prepayment, ...old, sup: '青山', no: 'PRE-2', po: '' })
 
     await linkPurchases(change)
     await linkHub(change)
@@ -67,6 +68,7 @@ test('records that named their materials and suppliers are linked, unless two ha
     expect([await codes('PO-1'), await codes('PO-2')]).toEqual([['W', ''], ['']])
     expect(await PAYS.all(change, { of: 'S001' })).toMatchObject([{ no: 'PAY-1' }])
     expect(await PREPAYS.all(change, { of: 'S001' })).toMatchObject([{ no: 'PRE-1' }])
+    expect(await PREPAYS.all(change, { of: '青山' })).toMatchObject([{ no: 'PRE-2' }])
   })
   const token = await at.signIn('admin', OTHER_COMPANY)
   expect((await at.call('GET /wms/docs?vid=S-001', { token })).data!.list).toMatchObject([{ no: 'W-1' }])

@@ -109,12 +109,12 @@ export const linkHub: Upgrade = async (change) => {
   }))
   await renewRows(change, PAYS, (row) => ({ ...row, supId: row.supId ?? orders.get(row.po)?.supId ?? '' }))
 
-  // A prepayment was made to whom the orders of that time call by its name.
+  // A prepayment was made to whom the orders of that time call by its name. Where several fit, it stays under the name.
   const bySupplier = groupBy([...orders.values()], ({ sup }) => sup)
   await renewRows(change, PREPAYS, (row) => {
     const related = orders.get(row.po)
     const called = new Set(bySupplier.get(row.sup)?.map(({ supId }) => supId))
     const supId = related?.sup === row.sup ? related.supId : called.size === 1 ? [...called][0] : undefined
-    return { ...row, supId: row.supId ?? supId ?? archive.get(row.sup)?.id ?? '' }
+    return { ...row, supId: row.supId ?? supId ?? archive.get(row.sup)?.id ?? row.sup }
   })
 }

@@ -5,7 +5,7 @@ import type { Vendor } from '../../api/purchasing/vendors'
 import { Editing, Filled } from '../../api/schemas'
 import { NewVendor, VendorFields, type VendorsApi } from '../../api/purchasing/vendor-forms'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { list } from '../base/lists'
+import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
@@ -16,6 +16,11 @@ export const VENDORS = list('vendors', {
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['amt', 'paid']),
   demo: demoVendors,
 })
+
+/** The present name of the supplier that somebody chose; none where they chose none. */
+export async function vendorName(at: InCompany, vid = '') {
+  return vid ? ((await VENDORS.get(at, vid)) ?? refuse('供应商不存在')).name : ''
+}
 
 export const vendors: Endpoints<VendorsApi> = {
   'POST /pur/vendor/save': {

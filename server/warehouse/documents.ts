@@ -14,6 +14,7 @@ import { limitOf } from '../base/input'
 import type { Acting } from '../base/lists'
 import { audit, notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
+import { VENDORS } from '../purchasing/vendors'
 import { bookStock, documentNumber, stockAt, wStockOf } from './stock'
 import { WAREHOUSES } from './warehouses'
 
@@ -110,6 +111,7 @@ export const documents: Endpoints<DocumentsApi> = {
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by }: Booking) {
   const held = await stockAt(change, sku, wh)
   const { name, unit } = held ?? (await wStockOf(change, sku)) ?? refuse('请选择物料')
+  if (vid && !(await VENDORS.get(change, vid))) refuse('供应商不存在')
   if (kind === '调拨' && from === loc) refuse('调拨源库位与目标库位不能相同')
   if (kind !== '入库' && qty > (held?.qty ?? 0))
     refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)

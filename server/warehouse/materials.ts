@@ -7,7 +7,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
-import { VENDORS } from '../purchasing/vendors'
+import { vendorName, VENDORS } from '../purchasing/vendors'
 import { demoMaterials } from './demo'
 import { bookStock, followMaster } from './stock'
 
@@ -70,10 +70,6 @@ export const materials: Endpoints<MaterialsApi> = {
       return { name: edited.name }
     },
   },
-}
-
-async function vendorName(change: InCompany, vid = '') {
-  return vid ? ((await VENDORS.get(change, vid)) ?? refuse('供应商不存在')).name : ''
 }
 
 export async function materialsByCode(reading: InCompany) {

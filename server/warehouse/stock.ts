@@ -141,7 +141,8 @@ export async function toldInStock(
   { qty, unit }: Pick<StockLine, 'qty' | 'unit'>,
   { sku = '', unit: own }: Partial<StockRow>,
 ) {
-  return unit && own ? inUnit(qty, unit, own, await weightOf(reading, sku)) : qty
+  if (!unit || !own) return qty
+  return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
 }
 
 async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {

@@ -112,6 +112,7 @@ export interface Payment extends Reworded {
 /** Its state follows from `amt` and `used`: see `prepaidSt`. */
 export interface Prepayment extends Reworded {
   no: string
+  /** An old prepayment has the supplier's name here, if nothing tells which supplier was meant. */
   supId: string
   sup: string
   /** Only shown: an offset draws on any of the supplier's prepayments. */

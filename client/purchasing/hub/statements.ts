@@ -1,6 +1,7 @@
 /** What each supplier has delivered, was paid and is still owed. */
 import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
+import { toldApart } from '../../../api/namesakes'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
@@ -25,6 +26,11 @@ export async function vSupAccount() {
   const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
     sum(accounts, (account) => account[figure])
   const net = sum([total('payable'), -total('preBal')])
+  const names = toldApart(
+    accounts,
+    ({ sup }) => sup || NAMELESS,
+    ({ supId }) => supId,
+  )
   c(
     page(
       {
@@ -46,15 +52,18 @@ export async function vSupAccount() {
           ['净应付（应付−预付余额）', toned(yuan(net), net > 0 ? 'red' : 'green')],
         ),
       ),
-      card('按供应商明细', rows(accounts, accountRow, '暂无供应商往来')),
+      card(
+        '按供应商明细',
+        rows(accounts, (account) => accountRow(account, names.get(account)!), '暂无供应商往来'),
+      ),
     ),
   )
 }
 
-function accountRow({ supId, sup, n, amt, recv, paid, transit, preBal, payable }: Account) {
+function accountRow({ supId, n, amt, recv, paid, transit, preBal, payable }: Account, title: string) {
   const share = (part: number) => (recv ? Math.min(100, (part / recv) * 100) : 0)
   return row({
-    title: sup || NAMELESS,
+    title,
     end: `${n} 单`,
     text: [
       html`${tag(`采购 ${yuan(amt)}`)} ${tag(`已验收 ${yuan(recv)}`, 'blue')}

@@ -24,7 +24,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
-import { wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
 import { namesApart, VENDORS } from '../vendors'
 import { PRICE_BOOK, priceBook, QCLOG, QNOTES, RETURNS } from './records'
 
@@ -92,6 +92,7 @@ export async function vPriceCompare() {
   state.v = 'po'
   await ready([PRICE_BOOK, QNOTES, VENDORS, WSTOCK])
   const book = priceBook()
+  const goods = goodsNames()
   const none = empty(
     '还没有有效的供应商报价',
     ifMay(
@@ -103,7 +104,7 @@ export async function vPriceCompare() {
     page(
       { back: back(), title: '⚖ 供应商比价', sub: '同物料多供应商报价对比 · 自动推荐' },
       book.length
-        ? book.map((entry) => card(wStockOf(entry.sku)?.name ?? entry.mat, offers(entry)))
+        ? book.map((entry) => card(goods.get(entry.sku) ?? entry.mat, offers(entry)))
         : card('', none),
       notes('推荐规则：单价最低优先，交期与质量作为参考', '若低价供应商质量等级低，可综合考虑后选择'),
     ),

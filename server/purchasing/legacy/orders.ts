@@ -15,7 +15,7 @@ import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { VENDORS } from '../vendors'
+import { vendorName, VENDORS } from '../vendors'
 import { demoPurchases } from './demo'
 
 /** `{ of: oid }` finds the lines of one order. */
@@ -86,7 +86,7 @@ export interface Demand {
 export async function raisePurchase(change: Acting, { vid = '', wh = RAW_STORE, due, lines }: Demand) {
   if (!lines.length || lines.some(({ qty, price }) => !(qty > 0 && price >= 0)))
     refuse('请填写有效数量与单价')
-  const vendor = vid ? ((await VENDORS.get(change, vid)) ?? refuse('供应商不存在')).name : ''
+  const vendor = await vendorName(change, vid)
   await warehouseOf(change, wh)
   const amount = amountOf(lines)
   const waits = amount > PO_LIMIT
