@@ -26,9 +26,19 @@ export const ROWS: Kind = {
 export const TABLE_ROWS: Kind = {
   line: 39,
   wrap: (hold, lines, height) =>
-    html`<tbody ${hold}>
+    html`<tbody role="rowgroup" ${hold}>
       ${height ? html`<tr .style=${height}></tr>` : lines}
     </tbody>`,
+}
+
+const onPhone = matchMedia('(max-width: 600px)')
+
+/** The lines of a wide table, which stand as rows on a phone. */
+export const STACKED_ROWS: Kind = {
+  get line() {
+    return onPhone.matches ? 82 : TABLE_ROWS.line
+  },
+  wrap: TABLE_ROWS.wrap,
 }
 
 export const isLong = (records: readonly unknown[]) => records.length > SHORT
