@@ -95,7 +95,8 @@ export function sight() {
     )
     for (const control of looks.values()) {
       control.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
-      const { left, top, width, height } = control.getBoundingClientRect()
+      const box = control.matches('[type=checkbox], [type=radio]') ? control.closest('label') : undefined
+      const { left, top, width, height } = (box ?? control).getBoundingClientRect()
       const [x, y] = [left + width / 2, top + height / 2]
       const answers = (across: number, down: number) =>
         belongs(control, document.elementFromPoint(x + across, y + down))

@@ -12,6 +12,7 @@ import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { nextNo, PROD_ORDERS, saveAll } from '../../production/orders/schedule/records'
+import { onlyHere } from '../../shell/storage/only-here'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
@@ -29,7 +30,12 @@ export async function vQCHome() {
     const judged = (verdict: string) => QC_LOG.filter((record) => qcRes(record) === verdict).length
     c(
       page(
-        { back: backTo('返回', 'vMes'), title: '🔍 生产质检', sub: '批次 · 合格率 · 返工跟踪' },
+        {
+          back: backTo('返回', 'vMes'),
+          title: '🔍 生产质检',
+          sub: '批次 · 合格率 · 返工跟踪',
+          tools: onlyHere(),
+        },
         ifMay(
           'qc.view',
           html`<div class="actions quality-ways">

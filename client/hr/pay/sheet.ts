@@ -49,7 +49,6 @@ export async function vSalary() {
       },
       monthChips(months, month, (month) => (chooseMonth(month), redraw())),
       scopeNotice((dept) => `仅显示【${dept}】工资数据`),
-      callout('✓ 工资发放无需发票\n依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。', 'green'),
       calculationPanels(sheet),
       kpis(
         kpi('应发总额', inWan(gross), '万元', `${slips.length} 人明细`),
@@ -85,6 +84,7 @@ export async function vSalary() {
         '编辑可改基本工资/加班/绩效/奖励/扣款/社保公积金/个税，实发自动重算',
         '发放后员工端可看到并「确认签收」；已发放未签收可撤回',
         '已确认的工资条不可再改（防止争议）',
+        '工资发放无需发票：依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。',
       ),
     ),
   )
