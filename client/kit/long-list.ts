@@ -31,12 +31,13 @@ export const TABLE_ROWS: Kind = {
     </tbody>`,
 }
 
-const onPhone = matchMedia('(max-width: 600px)')
+/** As in `styles/records.css`. */
+const isNarrow = matchMedia('(max-width: 1023px)')
 
-/** The lines of a wide table, which stand as rows on a phone. */
+/** The lines of a wide table, which stand as rows on a phone or a tablet. */
 export const STACKED_ROWS: Kind = {
   get line() {
-    return onPhone.matches ? 82 : TABLE_ROWS.line
+    return isNarrow.matches ? 82 : TABLE_ROWS.line
   },
   wrap: TABLE_ROWS.wrap,
 }
