@@ -116,9 +116,12 @@ async function goodsOf(
   const goods = known
     ? { sku: known.sku, name: known.demo ? typed : known.name }
     : (await goodsNamed(change))(typed)
-  const each = kind === 'pick' ? (await MATERIALS.get(change, goods.sku))?.price : price
-  const amount = round(qty * (each ?? 0))
-  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount }
+  // A unit that the stock can't be told in is refused now, while whoever typed it can still correct it.
+  const row = known ?? (await wStockOf(change, goods.sku))
+  const told = row ? await inStockUnit(change, { qty, unit }, row) : qty
+  const amount =
+    kind === 'pick' ? told * ((await MATERIALS.get(change, goods.sku))?.price ?? 0) : qty * (price ?? 0)
+  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount: round(amount) }
 }
 
 async function bookGoods(
