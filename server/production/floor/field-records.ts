@@ -121,7 +121,14 @@ async function goodsOf(
   const told = row ? await inStockUnit(change, { qty, unit }, row) : qty
   const amount =
     kind === 'pick' ? told * ((await MATERIALS.get(change, goods.sku))?.price ?? 0) : qty * (price ?? 0)
-  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount: round(amount) }
+  return {
+    mat_name: goods.name,
+    sku: goods.sku,
+    qty,
+    unit: unit.trim(),
+    wh: warehouse.id,
+    amount: round(amount),
+  }
 }
 
 async function bookGoods(
