@@ -189,12 +189,22 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   const lines = (qty: number, unit: string): StockLine[] => [
     { sku: 'U-1', wh, qty, unit, fresh: { name: '白卡', unit: '张' } },
   ]
+  const told = { mat: '白卡', sku: 'U-1', loc: '', rel: '', st: '' }
   const booked = (qty: number, unit: string) =>
-    at.database.change((change) => bookStock({ ...change, session }, lines(qty, unit)))
+    at.database.change((change) =>
+      bookStock({ ...change, session }, lines(qty, unit), {
+        ...told,
+        kind: qty > 0 ? '入库' : '出库',
+        qty: Math.abs(qty),
+        unit,
+      }),
+    )
   await booked(0.5, '万张')
   await booked(-200, '张')
   await expect(booked(3, '令')).rejects.toMatchObject({
     msg: '「白卡」的库存按「张」计量，无法按「令」登记',
   })
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
+  const { data: month } = await at.call('GET /wms/docs/month', { token: at.staff })
+  expect(month.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
 })

@@ -95,8 +95,8 @@ export async function bookStock(
 ): Promise<Booked[]> {
   const booked = []
   for (const line of lines) booked.push(await bookLine(change, line))
-  const demoCodes = new Set(booked.map(({ row }) => row?.demo && row.sku))
-  for (const document of documents) await logDocument(change, document, demoCodes.has(document.sku))
+  const rows = new Map(booked.flatMap(({ row }) => (row ? [[row.sku, row] as const] : [])))
+  for (const document of documents) await logDocument(change, document, rows.get(document.sku))
   return booked
 }
 
@@ -181,13 +181,16 @@ export async function followMaster(change: InCompany, sku: string, before: Descr
 
 type Described = Pick<StockRow, 'name' | 'min'>
 
-async function logDocument(change: Booker, document: NewDocument, ofDemoRow: boolean) {
+/** The log tells quantities in the unit of the stock, so that a month's can be summed. */
+async function logDocument(change: Booker, document: NewDocument, row: StockRow | undefined) {
   const { sql, session } = change
-  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
+  const { kind, mat, sku, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
+  const told = row && (await toldInStock(change, document, row))
+  const { qty, unit } = told === undefined ? document : { qty: told, unit: row!.unit || document.unit }
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${ofDemoRow})`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${Boolean(row?.demo)})`
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */
