@@ -37,28 +37,32 @@ export function table<Record>(
 ): TemplateResult {
   const columns = given.filter((column) => column !== false)
   const stacks = !flat && columns.length > NARROW
-  const named = columns.findIndex(([, , is]) => is === 'name')
-  const name = Math.max(0, named)
-  const cells = columns.map(([heading, cell, is = ''], column) => {
-    const look = `${is === 'sum' ? 'n sum' : is} ${column === name ? 'name' : ''}`.trim()
-    return { cell, look, head: stacks && typeof heading === 'string' ? heading : nothing }
-  })
+  const name = Math.max(
+    0,
+    columns.findIndex(([, , is]) => is === 'name'),
+  )
+  const looks = columns.map(([, , is = '']) => (is === 'sum' ? 'n sum' : is === 'name' ? '' : is))
+  const heads = columns.map(([heading]) => (stacks && typeof heading === 'string' ? heading : nothing))
+  const cell = (view: View, column: number, isName: boolean, opens = false) =>
+    html`<td
+      role="cell"
+      class="${looks[column]} ${isName ? 'name' : ''} ${view === BLANK || view === '' ? 'blank' : ''}"
+      data-head=${heads[column]}
+    >
+      ${opens ? html`<button type="button" class="opens">${view}</button>` : view}
+    </td>`
   const line = (record: Record, at: number) =>
     html`<tr role="row" class=${open ? 'taps' : ''} @click=${open && tapped(() => open(record))}>
-      ${cells.map(({ cell, look, head }, column) => {
-        const view = shown(cell(record, at))
-        return html`<td role="cell" class=${look} data-head=${head}>
-          ${open && column === name ? html`<button type="button" class="opens">${view}</button>` : view}
-        </td>`
+      ${columns.map(([, view], column) => {
+        const isName = column === name
+        return cell(shown(view(record, at)), column, isName, isName && open !== undefined)
       })}
     </tr>`
   const noLine = html`<tr role="row">
     <td role="cell" class="none" colspan=${columns.length}>${none}</td>
   </tr>`
-  const totalled = (cell: View, at: number) =>
-    html`<td role="cell" class=${cells[at]?.look ?? ''} data-head=${cells[at]?.head ?? nothing}>
-      ${typeof cell === 'number' ? fmt(cell) : cell}
-    </td>`
+  // What a total is called stands in its first cell, whichever column names the records.
+  const called = total?.findIndex((view) => view !== '')
   // A screen reader would take a table whose lines are laid out as rows for a heap of texts, so the roles are said.
   return html`<div class="scroll ${stacks ? 'stacks' : ''} ${flat ? 'matrix' : ''}" tabindex="0">
     <table role="table">
@@ -66,7 +70,7 @@ export function table<Record>(
         <tr role="row">
           ${columns.map(([heading], at) =>
             heading
-              ? html`<th role="columnheader" class=${cells[at]!.look}>${heading}</th>`
+              ? html`<th role="columnheader" class=${looks[at]}>${heading}</th>`
               : html`<td role="cell"></td>`,
           )}
         </tr>
@@ -82,7 +86,7 @@ export function table<Record>(
         total && records.length
           ? html`<tfoot role="rowgroup">
               <tr role="row">
-                ${total.map(totalled)}
+                ${total.map((view, at) => cell(typeof view === 'number' ? fmt(view) : view, at, at === called))}
               </tr>
             </tfoot>`
           : nothing
@@ -91,7 +95,10 @@ export function table<Record>(
   </div>`
 }
 
-function shown(cell: View) {
-  if (typeof cell === 'number') return fmt(cell)
-  return cell === undefined || cell === null || cell === '' ? '—' : cell
+/** Stands where a record has nothing to say. */
+const BLANK = '—'
+
+function shown(view: View) {
+  if (typeof view === 'number') return fmt(view)
+  return view === undefined || view === null || view === '' ? BLANK : view
 }

@@ -108,7 +108,7 @@ test(
     await sees(phone, '打款凭证 1 张')
 
     await tap(desk, '上传打款凭证')
-    await tapInSheet(desk, '我知道了')
+    await tapInSheet(desk, '知道了')
     await tap(desk, '供应商对账')
     await sees(desk, '已付 ¥2,774 ｜ 未付 ¥0')
 

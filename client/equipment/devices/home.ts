@@ -167,7 +167,7 @@ function ledger() {
     DEVICES.filter(passes),
     [
       ['编号', ({ id }) => id],
-      ['设备', ({ id, name }) => link(name, () => show('vEquipDetail', id))],
+      ['设备', ({ id, name }) => link(name, () => show('vEquipDetail', id)), 'name'],
       ['分类', catName],
       ['型号', brandAndModel],
       ['功率', ({ kw }) => `${kw}kW`, 'n'],

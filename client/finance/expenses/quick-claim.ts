@@ -176,6 +176,5 @@ function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument
   myConfirm(
     '报销单已提交',
     lines.map((line, at) => [at ? '\n' : '', line]),
-    '我知道了',
   )
 }

@@ -93,7 +93,7 @@ export async function vLeaveApprove() {
             ['姓名', ([first]) => first!.name],
             ['部门', ([first]) => first!.dept],
             ['次数', ({ length }) => length, 'n'],
-            ['总天数', (leaves) => `${sum(leaves, ({ days }) => days)} 天`, 'n'],
+            ['总天数', (leaves) => `${sum(leaves, ({ days }) => days)} 天`, 'sum'],
             ['待审批', (leaves) => (waiting(leaves) ? tag(`${waiting(leaves)} 单`, 'amber') : '')],
           ],
         ),

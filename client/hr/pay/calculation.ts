@@ -88,7 +88,7 @@ export async function vSalaryCalc() {
               ...WHO,
               ['核算依据', ({ auto }) => auto.detail],
               AMOUNT,
-              ['应发', (slip) => money(payCalc(slip).gross), 'n'],
+              ['应发', (slip) => money(payCalc(slip).gross), 'sum'],
               may('hr.edit') && ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
             ],
             { none: '该部门暂无员工' },

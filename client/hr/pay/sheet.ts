@@ -1,6 +1,6 @@
 /** The pay sheet: every slip of the month, and paying them. */
 import { stateOf } from '../../../api/approval/documents/record'
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import {
   ALL_DEPTS,
   calcsFor,
@@ -76,9 +76,9 @@ export async function vSalary() {
           ['发放月份', ({ month }) => payMonthCN(month)],
           ['应发', (slip) => money(payCalc(slip).gross), 'n'],
           ['扣缴', (slip) => html`<span class="bad">${minus(payCalc(slip).cut)}</span>`, 'n'],
-          ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'n'],
+          ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'sum'],
           ['状态', ({ st }) => payStTag(st)],
-          ['操作', (slip) => slipActions(sheet, slip)],
+          ['操作', (slip) => slipActions(sheet, slip), 'acts'],
         ]),
       ),
       notes(
@@ -114,14 +114,18 @@ function calculationPanels({ calcs }: PaySheet) {
 
 function slipActions(sheet: PaySheet, slip: Slip) {
   const { no, st } = slip
-  const reads = html`${link('记录', () => show('vPayLog', no))} · ${link('PDF', () => printPayslip(slip))}`
-  if (!may('hr.edit')) return reads
+  const reads = [link('记录', () => show('vPayLog', no)), link('PDF', () => printPayslip(slip))]
+  if (!may('hr.edit')) return buttons(reads)
   const last = {
     待发放: link('发放', () => payOne(sheet, slip)),
     已发放: link('撤回', () => payRevoke(slip)),
     已确认: undefined,
   }[st]
-  return html`${link('编辑', () => show('vPayEdit', no))} · ${reads}${last ? html` · ${last}` : nothing}`
+  return buttons(
+    link('编辑', () => show('vPayEdit', no)),
+    reads,
+    last,
+  )
 }
 
 function cannotPay({ calcs }: PaySheet, dept: string) {

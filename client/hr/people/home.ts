@@ -178,7 +178,7 @@ function employeeTable(people: Employee[]) {
     people,
     [
       ['工号', (each) => dimmed(each, each.no)],
-      ['姓名 / 部门', (each) => over(dimmed(each, each.name), each.dept)],
+      ['姓名 / 部门', (each) => over(dimmed(each, each.name), each.dept), 'name'],
       ['岗位', (each) => dimmed(each, each.pos)],
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
       ['合同', ({ cst }) => cstTag(cst)],

@@ -93,7 +93,7 @@ function preview(parsed: ImportRow[]) {
       stack(
         table(parsed, [
           ['#', (_, at) => at + 1],
-          ['姓名', ({ name }) => name],
+          ['姓名', ({ name }) => name, 'name'],
           ['手机号', ({ ph }) => ph],
           [
             '部门/岗位',

@@ -111,11 +111,11 @@ function needsTable(title: string, needs: PartNeed[]) {
     <h3>${title}</h3>
     ${table(needs, [
       ['类型', ({ name }) => kindTag(matKind(name))],
-      ['物料', nameCell],
+      ['物料', nameCell, 'name'],
       ['单件', ({ per, unit }) => `${per}${unit}`, 'n'],
       ['需求', ({ need }) => need, 'n'],
       ['库存', ({ stock }) => stock, 'n'],
-      ['状态', status],
+      ['状态', status, 'state'],
     ])}
   </div>`
 }

@@ -18,7 +18,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
-import { acting, headed, masterPrice, money, nameCell, priced, toMaster } from './pieces'
+import { headed, masterPrice, money, nameCell, priced, toMaster } from './pieces'
 
 const LOTS = mirror('lots')
 
@@ -63,31 +63,29 @@ export async function vLotExpiry() {
         : nothing,
       card(
         '批次明细',
-        acting(
-          table(
-            LOTS,
+        table(
+          LOTS,
+          [
+            ['批次', ({ no }) => no],
+            ['物料', nameCell, 'name'],
+            ['数量', amount, 'n'],
+            ['入库', (lot) => lot.in],
+            ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
+            ['剩余', remaining, 'n'],
+            ['库位', ({ loc }) => loc],
+            ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
             [
-              ['批次', ({ no }) => no],
-              ['物料', nameCell],
-              ['数量', amount, 'n'],
-              ['入库', (lot) => lot.in],
-              ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
-              ['剩余', remaining, 'n'],
-              ['库位', ({ loc }) => loc],
-              ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
-              [
-                '操作',
-                ({ no, st }) =>
-                  LOT_STATES[st].unusual
-                    ? ifMay(
-                        'wms.edit',
-                        link('处置', () => show('vLotDeal', no)),
-                      )
-                    : '',
-              ],
+              '操作',
+              ({ no, st }) =>
+                LOT_STATES[st].unusual
+                  ? ifMay(
+                      'wms.edit',
+                      link('处置', () => show('vLotDeal', no)),
+                    )
+                  : '',
             ],
-            { none: '暂无批次：系统尚不能登记带保质期的原料批次' },
-          ),
+          ],
+          { none: '暂无批次：系统尚不能登记带保质期的原料批次' },
         ),
       ),
       notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),

@@ -59,9 +59,6 @@ export const stacked = (...lines: View[]) =>
 /** A cell that wraps, so that the figures beside it stay in sight. */
 export const nameCell = ({ name }: { name: string }) => html`<span class="wms-name">${name}</span>`
 
-/** Around a table whose last column holds buttons. */
-export const acting = (table: View) => html`<div class="mat-acting">${table}</div>`
-
 /** Chips that wrap. */
 export const marks = (...chips: View[]) => html`<span class="mat-marks">${chips}</span>`
 

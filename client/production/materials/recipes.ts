@@ -98,7 +98,7 @@ function recipeCard(recipe: Recipe) {
       ['损耗率', ({ loss }) => `${loss}%`, 'n'],
       ['实耗', (item) => `${fixed(withLoss(item), 2)} ${item.unit}`, 'n'],
       ['单价', ({ sku }) => priced(`¥${fmt(masterPrice(sku))}`), 'n'],
-      ['成本', (item) => wholeYuan(withLoss(item) * masterPrice(item.sku)), 'n'],
+      ['成本', (item) => wholeYuan(withLoss(item) * masterPrice(item.sku)), 'sum'],
     ]),
   ])
 }
@@ -117,7 +117,7 @@ function bomCalc(recipe: Recipe, qty: number) {
         ['需用量', ({ need, unit }) => `${fixed(need, 1)} ${unit}`, 'n'],
         ['现有库存', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
         ['缺口', ({ need, stock }) => lacking(round(need - stock, 6), 1), 'n'],
-        ['金额', ({ cost }) => wholeYuan(cost), 'n'],
+        ['金额', ({ cost }) => wholeYuan(cost), 'sum'],
       ],
       { total: ['材料成本合计', '', '', '', wholeYuan(sum(needs, ({ cost }) => cost))] },
     )}
@@ -154,7 +154,7 @@ export async function vPickBOM(no: string) {
           ['库位', ({ sku }) => (rawRow(sku) ? `原料仓 ${rawRow(sku)!.loc}` : '原料仓无货')],
           ['需用量', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
           ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
-          ['缺口', ({ short }) => lacking(short), 'n'],
+          ['缺口', ({ short }) => lacking(short), 'state'],
         ]),
       ),
       gaps

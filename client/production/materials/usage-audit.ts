@@ -67,7 +67,7 @@ function details(checks: Check[]) {
     [
       ['日期', ({ date }) => date.slice(5)],
       ['产线/工序', ({ line, step }) => named(line, step)],
-      ['耗材', nameCell],
+      ['耗材', nameCell, 'name'],
       ['开机', ({ runH }) => `${runH}h`, 'n'],
       ['标准', ({ stdQty, unit }) => `${fmt(stdQty)}${unit}`, 'n'],
       ['实称', ({ actQty, unit }) => `${fmt(actQty)}${unit}`, 'n'],

@@ -83,7 +83,7 @@ function weighedShift(fed: FedLine, hours: number) {
             '工序',
             ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, fed.line.steps[at]!))),
           ],
-          ['耗材', ({ name, kind }) => named(name, kindTag(kind))],
+          ['耗材', ({ name, kind }) => named(name, kindTag(kind)), 'name'],
           ['规格', ({ spec }) => spec],
           ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],
           ['每小时kg', (row) => row.kgH, 'n'],

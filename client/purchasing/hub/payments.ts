@@ -30,7 +30,7 @@ export async function genPay(no: string) {
   const { payable, paid } = poFigures(file)
   if (exceeds(payable, paid)) return invoiceForm(file, (invoice) => payForm(file, invoice))
   const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
-  return myConfirm('无可付金额', text, '我知道了')
+  return myConfirm('无可付金额', text)
 }
 
 async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
@@ -83,7 +83,7 @@ export async function payProofForm(no: string) {
   if (PAYMENT_STATES[payment.st].paid) {
     await redraw()
     const text = `该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。\n如需补传凭证请联系财务在后台处理。`
-    return myConfirm('已完成付款', text, '我知道了')
+    return myConfirm('已完成付款', text)
   }
   const cashLeft = () => Math.max(0, cashOf(payment))
   const entry = form({

@@ -76,7 +76,7 @@ export async function vQCTrend() {
           ['批次', ({ no }) => no],
           ['采购单', ({ po }) => po],
           ['供应商', ({ vendor }) => shortName(vendor)],
-          ['物料', ({ mat }) => named(mat)],
+          ['物料', ({ mat }) => named(mat), 'name'],
           ['来料', ({ total }) => total, 'n'],
           ['合格', ({ good }) => good, 'n'],
           ['合格率', (entry) => rated(passRate(entry)), 'n'],

@@ -23,7 +23,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { below, lockPanel, monthDay, named, pair, tools, withActions } from '../pieces'
+import { below, lockPanel, monthDay, named, pair, tools } from '../pieces'
 import { vendorChoices, VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
@@ -56,8 +56,8 @@ export async function vPurchases() {
         button('📄 供应商报价单', () => show('vQuotation')),
         button('💳 采购付款', () => show('vPurchase')),
       ),
-      card('采购单列表', withActions(orderTable())),
-      RETURNS.length ? card('退货单', withActions(returnTable())) : nothing,
+      card('采购单列表', orderTable()),
+      RETURNS.length ? card('退货单', returnTable()) : nothing,
     ),
   )
 }
@@ -72,13 +72,13 @@ function orderTable() {
     [
       ['单号', ({ no }) => no],
       ['供应商', ({ vendor }) => shortName(vendor)],
-      ['物料', ({ mat }) => named(mat)],
+      ['物料', ({ mat }) => named(mat), 'name'],
       ['数量', (line) => [amount(line), line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing], 'n'],
       ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
-      ['金额', (line) => yuan(amountOf([line])), 'n'],
+      ['金额', (line) => yuan(amountOf([line])), 'sum'],
       ['交期', ({ due }) => monthDay(due)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
-      ['操作', nextStep],
+      ['操作', nextStep, 'acts'],
     ],
     { none: '还没有采购单' },
   )
@@ -111,7 +111,7 @@ function returnTable() {
     ['单号', ({ no }) => no],
     ['采购单', ({ po }) => po],
     ['供应商', ({ vendor }) => shortName(vendor)],
-    ['物料', ({ mat }) => named(mat)],
+    ['物料', ({ mat }) => named(mat), 'name'],
     ['数量', (sentBack) => tinted(amount(sentBack), 'red'), 'n'],
     ['原因', ({ why }) => _indT(why)],
     [

@@ -182,8 +182,8 @@ function documentTable({ list }: DocumentPage) {
     [
       ['单号', ({ no }) => no],
       ['类型', ({ kind }) => wKindTag(kind)],
-      ['物料', ({ mat }) => named(mat)],
-      ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'n'],
+      ['物料', ({ mat }) => named(mat), 'name'],
+      ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'sum'],
       ['时间', ({ at }) => shortTime(at)],
     ],
     { none: '暂无关联单据' },

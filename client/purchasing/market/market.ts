@@ -172,7 +172,7 @@ function history(kw: string, unit: string, period: Period, choose: (period: Peri
       ? table(byPeriod(points, period), [
           ['周期', ({ label }) => label],
           ['价格区间', ({ low, high }) => `${yuan(low)}~${fmt(high)}`, 'n'],
-          ['均价', ({ average }) => html`<b>${yuan(average)}</b>`, 'n'],
+          ['均价', ({ average }) => html`<b>${yuan(average)}</b>`, 'sum'],
           ['涨跌', ({ change }) => changed(change), 'n'],
           ['来源', ({ sources }) => sources],
         ])

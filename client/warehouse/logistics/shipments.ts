@@ -134,7 +134,7 @@ function deliveryNote(order: LogiOrder) {
       order.items,
       [
         ['序号', (_, at) => at + 1],
-        ['品名', ({ name }) => name],
+        ['品名', ({ name }) => name, 'name'],
         ['规格', ({ spec }) => spec || '—'],
         ['体积(m³)', ({ vol }) => vol || '—', 'n'],
         ['重量(kg)', ({ wt }) => wt || '—', 'n'],

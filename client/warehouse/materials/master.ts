@@ -61,11 +61,11 @@ export async function vMaterials() {
 function materialTable(materials: Material[]) {
   return table(materials, [
     ['编码', ({ sku }) => sku],
-    ['名称', ({ name }) => name],
+    ['名称', ({ name }) => name, 'name'],
     ['规格', ({ spec }) => spec],
     ['单位', ({ unit }) => unit],
     ['供应商', (each) => shortName(vendorName(each))],
-    ['单价', ({ price }) => priceText(price), 'n'],
+    ['单价', ({ price }) => priceText(price), 'sum'],
     ['安全库存', (each) => (runsLow(each) ? toned(`${fmt(each.min)} ⚠`, 'red') : each.min), 'n'],
     ['库位', ({ loc }) => loc],
     [
@@ -162,7 +162,7 @@ export async function vMatDetail(sku: string) {
           [
             ['仓库', ({ wh }) => whOf(wh).name],
             ['库位', (each) => each.loc],
-            ['数量', amount, 'n'],
+            ['数量', amount, 'sum'],
             ['安全线', (each) => each.min, 'n'],
             ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('正常', 'green'))],
           ],
@@ -176,7 +176,7 @@ export async function vMatDetail(sku: string) {
           [
             ['单号', ({ no }) => no],
             ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue')],
-            ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'n'],
+            ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'sum'],
             ['关联', ({ rel }) => rel],
             ['日期', ({ at }) => shortTime(at)],
           ],

@@ -79,9 +79,9 @@ export async function vWInOut() {
           table(documents.list, [
             ['单号', ({ no }) => no],
             ['类型', ({ kind }) => wKindTag(kind)],
-            ['物料', ({ mat }) => mat],
+            ['物料', ({ mat }) => mat, 'name'],
             ['仓库', ({ wh }) => wh && whOf(wh).name],
-            ['数量', movedAmount, 'n'],
+            ['数量', movedAmount, 'sum'],
             ['库位', ({ loc }) => loc],
             ['关联', ({ rel }) => rel],
             ['经手', ({ by }) => by],
@@ -105,7 +105,7 @@ function stockTable(stock: StockRow[]) {
     ['物料', ({ name, sku }) => named(name, sku)],
     ['类别', ({ cat }) => cat],
     ['仓库', ({ wh }) => whOf(wh).name],
-    ['数量', amount, 'n'],
+    ['数量', amount, 'sum'],
     ['安全线', ({ min }) => min, 'n'],
     ['库位', ({ loc }) => loc],
     [

@@ -119,7 +119,7 @@ export async function vWhDetail(id: string) {
             [
               ['物料', (each) => named(each.name, each.sku)],
               ['类别', ({ cat }) => cat],
-              ['数量', amount, 'n'],
+              ['数量', amount, 'sum'],
               ['安全线', ({ min }) => min, 'n'],
               ['库位', (each) => each.loc],
               ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('充足', 'green'))],
@@ -133,8 +133,8 @@ export async function vWhDetail(id: string) {
             [
               ['单号', ({ no }) => no],
               ['类型', ({ kind }) => wKindTag(kind)],
-              ['物料', ({ mat }) => mat],
-              ['数量', movedAmount, 'n'],
+              ['物料', ({ mat }) => mat, 'name'],
+              ['数量', movedAmount, 'sum'],
               ['经手', ({ by }) => by],
               ['时间', ({ at }) => shortTime(at)],
             ],
@@ -228,8 +228,8 @@ export async function vWhStacks(id: string) {
           taken,
           [
             ['堆位', ({ code }) => code],
-            ['物料', ({ row }) => row && named(row.name, row.sku)],
-            ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'n'],
+            ['物料', ({ row }) => row && named(row.name, row.sku), 'name'],
+            ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'sum'],
             ['类别', ({ row }) => row?.cat],
             ['状态', (position) => tag(stateOf(position), STACK_COLOURS[stateOf(position)])],
           ],

@@ -176,7 +176,7 @@ function limitPanel() {
   return callout(`💡 限额规则：${limits.join(' ｜ ')}\n超限额自动增加「总经理审批」节点，未超限自动跳过`)
 }
 
-const stop = (title: string, text: string) => void myConfirm(title, text, '我知道了')
+const stop = (title: string, text: string) => void myConfirm(title, text)
 
 /** An invented invoice number, for the demonstration company. */
 export function genInvNo() {

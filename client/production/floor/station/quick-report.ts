@@ -75,7 +75,7 @@ export function quickReport(station: Station, changed: () => void) {
     const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
     return table(step.ins, [
       ['类型', ({ kind }) => kindTag(kind)],
-      ['物料', ({ name }) => wrapping(name)],
+      ['物料', ({ name }) => wrapping(name), 'name'],
       ['应领', (input) => needed(input) ?? standard(input), 'n'],
       ['实领', picked.field],
       ['库存', (input) => stockCell(stockOf({ ...input, qty: needed(input) ?? input.qty })), 'n'],

@@ -61,8 +61,8 @@ export async function vSalesPerf() {
           ORDERS.toSorted(({ amount: a = 0 }, { amount: b = 0 }) => b - a),
           [
             ['订单号', ({ id }) => id],
-            ['客户', ({ cus }) => marketOf(cus)],
-            ['金额', ({ amount }) => money(amount), 'n'],
+            ['客户', ({ cus }) => marketOf(cus), 'name'],
+            ['金额', ({ amount }) => money(amount), 'sum'],
             ['占比', ({ amount = 0 }) => `${shareOf(amount, sales)}%`, 'n'],
             ['状态', orderTag],
           ],
