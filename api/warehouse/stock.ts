@@ -75,8 +75,9 @@ export const Booking = Type.Object({
   sku: Filled('物料'),
   qty: Positive('数量'),
   wh: Filled('仓库'),
-  loc: Filled('库位', 40),
-  /** The location that a transfer leaves. */
+  /** Where the whole row lies from now on. Empty, it stays where it is. */
+  loc: Text('库位', 40),
+  /** The location that a transfer leaves, as its user saw it. */
   from: Type.Optional(Text('从库位', 40)),
   rel: Text('关联', 200),
   /** The supplier that delivers the goods. */

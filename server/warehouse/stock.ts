@@ -3,6 +3,7 @@ import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
 import { timeText } from '../../api/times'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
+import { UNPLACED } from '../../api/warehouse/rules'
 import { inUnit } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
@@ -58,7 +59,7 @@ export interface StockLine {
    * that can't be told in the stock's unit refuses the action.
    */
   unit?: string
-  /** Puts the whole row at this location. */
+  /** Puts the whole row at this location. Leave it out where nobody has named one: the row then stays where it lies. */
   loc?: string
   /** For a warehouse that has no row of the code yet. What is missing here is taken from the code's first row. */
   fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min' | 'demo'>>
@@ -159,7 +160,7 @@ async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: Stoc
     min,
     demo,
     qty: 0,
-    loc: '待分配',
+    loc: UNPLACED,
     upd: '',
   }
 }

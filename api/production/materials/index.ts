@@ -2,7 +2,8 @@ import type { AssemblyRoutingsApi } from './assembly-routings'
 import type { CostsApi } from './costs'
 import type { LineSideApi } from './line-side'
 import type { ConsumablesApi, RunningApi, UsageApi } from './lines'
-import type { LotsApi, RecipesApi } from './recipes'
+import type { LotsApi } from './lots'
+import type { RecipesApi } from './recipes'
 
 export interface MaterialsApi
   extends

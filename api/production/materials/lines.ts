@@ -57,6 +57,8 @@ export interface Use extends Named {
   lineStock: number
   /** In the line-side store, else in the raw store, else anywhere; `wh` is that warehouse's name, or "—". */
   stock: number
+  /** In the raw store, besides `stock`. */
+  rawStock: number
   wh: string
   /** The weight of a unit, and how it was stated. */
   kg: number

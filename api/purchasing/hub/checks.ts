@@ -33,11 +33,11 @@ export function shipmentFault(lines: readonly Line[], quantities: readonly numbe
   return faults.findLast(Boolean) || (isEmpty ? '请填写本次发货数量' : undefined)
 }
 
-/** The order's lines with what a receipt counts of each, in whole numbers. */
+/** The order's lines with what a receipt counts of each. */
 export function countedLines(lines: readonly Line[], counts: NewReceipt['counts']) {
   return lines.map((line, at) => {
     const { ok = 0, bad = 0 } = counts[at] ?? {}
-    return { ...line, ok: Math.trunc(ok), bad: Math.trunc(bad) }
+    return { ...line, ok, bad }
   })
 }
 
@@ -46,7 +46,7 @@ export function receiptFault(lines: readonly Line[], { counts, photos, signs, wh
   const faults = counted.map(({ name, toReceive, ok, bad }) => {
     if (ok < 0 || bad < 0) return '数量不能为负'
     if (ok > toReceive) return `${name} 合格数超过待收数量（待收 ${toReceive}）`
-    return ok + bad > toReceive && `${name} 合格+不良合计超过待收数量（待收 ${toReceive}）`
+    return round(ok + bad, 6) > toReceive && `${name} 合格+不良合计超过待收数量（待收 ${toReceive}）`
   })
   const last = faults.findLast(Boolean)
   if (last) return last

@@ -1,7 +1,7 @@
 /** Batches of raw material by their remaining shelf life, and their disposal. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
-import type { Disposal, Lot } from '../../../api/production/materials/recipes'
+import type { Disposal, Lot } from '../../../api/production/materials/lots'
 import { LOT_STATES } from '../../../api/production/states'
 import { link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'

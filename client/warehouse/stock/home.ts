@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { isLow, isNear, occupancy } from '../../../api/warehouse/rules'
+import { isLow, isNear, occupancy, placeOf } from '../../../api/warehouse/rules'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -122,9 +122,9 @@ function locationMap(cells: Cell[]) {
 
 /** Each location takes the colour of its scarcest row. */
 function cellsOfStock(): Cell[] {
-  const byLocation = groupBy(WSTOCK, ({ loc }) => loc)
+  const byLocation = groupBy(WSTOCK, ({ loc }) => placeOf(loc))
   return LOCATIONS.map((code) => {
-    const held = byLocation.get(code)
+    const held = byLocation.get(placeOf(code))
     if (!held) return [code, '空闲', '空闲']
     const near = (times: number) => held.some((each) => isNear(each, times))
     return [code, held[0]!.cat, held.some(isLow) ? '预警' : near(1.3) ? '偏低' : near(1.6) ? '正常' : '充足']

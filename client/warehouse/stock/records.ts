@@ -45,7 +45,7 @@ export const wmOutQty = (id: string) => sum(wmOutOf(id), ({ qty }) => qty)
 export const wmInQty = (id: string) => sum(wmInOf(id), ({ qty }) => qty)
 
 /** Tells a row from the others in a form's choice. */
-export const keyOf = ({ sku, wh }: StockRow) => `${sku}@${wh}`
+export const keyOf = ({ sku, wh }: Pick<StockRow, 'sku' | 'wh'>) => `${sku}@${wh}`
 export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === key)
 
 /** What choices call each code: its name, and after one that several codes have, the category and the code. */

@@ -8,7 +8,7 @@ import {
   stacksByLocation,
   stacksSpread,
 } from '../../../api/warehouse/rules'
-import type { Warehouse } from '../../../api/warehouse/stock'
+import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
@@ -196,6 +196,12 @@ export async function vWhStacks(id: string) {
   const warehouse = whOf(id)
   const positions = (isDemoCo() ? stacksSpread : stacksByLocation)(warehouse, whStock(id))
   const taken = positions.filter(({ occ }) => occ)
+  // The demonstration also has positions of which nobody knows what is there.
+  const lying = taken.flatMap(({ held, ...position }): (typeof position & Lying)[] =>
+    held.length ? held.map((each) => ({ ...position, ...each })) : [{ ...position, qty: 0 }],
+  )
+  const stocked = whStock(id).filter(({ qty }) => qty > 0).length
+  const elsewhere = isDemoCo() ? 0 : stocked - lying.length
   const cell = (position: StackPosition) =>
     html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => whStackInfo(position)}>
       <b>${position.code}</b>${stateOf(position)}
@@ -221,11 +227,12 @@ export async function vWhStacks(id: string) {
           <p class="wms-legend">
             ${Object.entries(STACK_COLOURS).map(([word, colour]) => tag(word, colour))}
           </p>`,
+        elsewhere ? `${elsewhere} 项库存不在这些堆位上` : '',
       ),
       card(
         '堆位明细',
         table(
-          taken,
+          lying,
           [
             ['堆位', ({ code }) => code],
             ['物料', ({ row }) => row && named(row.name, row.sku), 'name'],
@@ -240,11 +247,20 @@ export async function vWhStacks(id: string) {
   )
 }
 
+interface Lying {
+  row?: StockRow
+  qty: number
+}
+
 const STACK_COLOURS = { 已满: 'red', 占用: 'blue', 空闲: 'gray' } as const
-const stateOf = ({ occ, full }: StackPosition) => (full ? '已满' : occ ? '占用' : '空闲')
+const stateOf = ({ occ, full }: Pick<StackPosition, 'occ' | 'full'>) =>
+  full ? '已满' : occ ? '占用' : '空闲'
 
 function whStackInfo(position: StackPosition) {
-  const { code, occ, row, qty } = position
-  const held = row ? `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${row.cat}` : '物料：—'
-  return say(`堆位 ${code}\n状态：${stateOf(position)}\n${occ ? held : '可入库'}`)
+  const lines = position.held.map(
+    ({ row, qty }) => `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${row.cat}`,
+  )
+  return say(
+    [`堆位 ${position.code}\n状态：${stateOf(position)}`, ...(lines.length ? lines : ['可入库'])].join('\n'),
+  )
 }

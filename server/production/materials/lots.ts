@@ -1,5 +1,5 @@
 /** Batches of raw material that near the end of their shelf life, and their disposal. */
-import { Disposal, type LotsApi } from '../../../api/production/materials/recipes'
+import { Disposal, type LotsApi } from '../../../api/production/materials/lots'
 import { LOT_STATES } from '../../../api/production/states'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'

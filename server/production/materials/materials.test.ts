@@ -80,7 +80,10 @@ test('two who pick at once fill the line-side store once, and a batch pick skips
   expect(await rowOf('P-009', 'WH-05')).toMatchObject({ qty: 20, loc: 'L-02' })
   expect((await post('/mat/pick-all')).data).toEqual({ moved: 0, skipped: 1 })
   expect(await rowsOf('consumablePicks')).toMatchObject([{ items: [{ qty: 10 }] }, { items: [{ qty: 8 }] }])
-  expect((await post('/mat/shortage')).data).toMatchObject([{ name: '烫金箔 金色', qty: 6.5 }])
+  // Foil that only has to be picked isn't bought.
+  expect((await post('/mat/shortage')).msg).toBe('无原料缺口')
+  await setStock('P-012', 'WH-01', 2)
+  expect((await post('/mat/shortage')).data).toMatchObject([{ name: '烫金箔 金色', qty: 4.5 }])
 })
 
 test('a pick by recipe moves everything or nothing', async () => {

@@ -84,7 +84,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         ...head,
         no: await GRNS.newKey(change, monthly('GRN')),
         expectDate: order.expectDate,
-        lines: counted.map(({ name, ok, bad }) => ({ name, qty: ok + bad, ok, bad })),
+        lines: counted.map(({ name, ok, bad }) => ({ name, qty: exact(ok + bad), ok, bad })),
         photos: {
           delivery: await keepPictures(change, photos.delivery),
           receipt: await keepPictures(change, photos.receipt),

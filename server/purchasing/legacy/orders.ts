@@ -1,6 +1,6 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { round, yuan } from '../../../api/money'
-import { BUYING } from '../../../api/purchasing/duties'
+import { APPROVING, BUYING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
@@ -45,7 +45,7 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
   },
 
   'POST /pur/order/status': {
-    right: { role: 'manager', prices: true },
+    right: APPROVING,
     body: Decision,
     async run(change) {
       const { id, status, reason = '' } = change.body
@@ -112,7 +112,7 @@ async function countForVendor(change: InCompany, lines: Purchase[]) {
   const vendor = await VENDORS.get(change, lines[0]!.vid)
   if (!vendor) return
   const amt = round((vendor.amt ?? 0) + amountOf(lines))
-  await VENDORS.put(change, { ...vendor, amt, orders: vendor.orders + 1 })
+  await VENDORS.put(change, { ...vendor, amt, orders: (vendor.orders ?? 0) + 1 })
 }
 
 const goodsOf = (lines: Purchase[]) => lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('、')
