@@ -52,7 +52,8 @@ export function claimNodes(supervisor: Who, director: Who, accountant: Who, boss
  * conditions of their own. A claim without an invoice always goes to the general manager. Other nodes run as drawn.
  */
 export function reimbNodes(vals: Values, drawn: readonly FlowNode[], owner: Who): FlowNode[] {
-  const amount = claimAmount(vals)
+  // Where no amount is told, nobody is left out for its smallness.
+  const amount = claimAmount(vals) || Infinity
   const noInv = vals['无票报销'] === '是'
   const nodes = drawn.length ? drawn : claimNodes(owner, owner, owner, owner)
   const isPlain = (node: FlowNode) => !node.conds?.length && !node.lanes?.length

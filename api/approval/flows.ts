@@ -47,6 +47,8 @@ export interface FlowNode {
   kind: NodeKind
   mode: NodeMode
   users: Who[]
+  /** The user ids of those among them who only stand in: nobody was chosen yet, or who was chosen can't be asked. */
+  standIns?: number[]
   /** How the people are found when a document is filed; `users` without it. */
   atype?: ApproverType
   /** For the type `role`: everyone who holds one of these posts. */
@@ -86,7 +88,8 @@ export interface FlowNode {
 
 /**
  * One column of a branch group. In a parallel group all columns run at once. A condition group runs the first column
- * whose head's conditions hold, and every column that has no conditions. The head is the column's first own node.
+ * whose head's conditions hold, and the last column where none does, if that has no conditions. Any other column without
+ * conditions is always run. The head is the column's first own node.
  */
 export interface Lane {
   group: string
@@ -124,6 +127,20 @@ export function treeOf(nodes: readonly Pick<FlowNode, 'lanes'>[]): Step[] {
   return build([...nodes.keys()], 0)
 }
 
+/** The column's first own node, which bears its conditions. */
+export function headOf<Node extends FlowNode>(nodes: readonly Node[], column: readonly Step[]) {
+  return column.flatMap((step) => (typeof step === 'number' ? nodes[step]! : []))[0]
+}
+
+export const isConditional = (node?: FlowNode) => node?.conds?.some(({ field }) => field) === true
+
+/** The column of a condition group that is run where no other one's conditions hold: a last one that has none. */
+export function otherwiseOf(nodes: readonly FlowNode[], { parallel, columns }: Group) {
+  const isOpen = (column: readonly Step[]) => !isConditional(headOf(nodes, column))
+  const last = columns.at(-1)!
+  return !parallel && isOpen(last) && !columns.every(isOpen) ? last : undefined
+}
+
 /** The flow of exactly this template name or document type, else the first whose type begins it. */
 export function flowOf<Each extends Pick<Flow, 'type'>>(flows: readonly Each[], name: string) {
   return flows.find(({ type }) => type === name) ?? flows.find(({ type }) => name.startsWith(type))
@@ -138,3 +155,7 @@ export function nodeOf(name: string, who: Who, more: Partial<FlowNode> = {}): Fl
   const { id, emp, name: called } = who
   return { name, kind: '审批', mode: '单人', users: [{ id, ...(emp && { emp }), name: called }], ...more }
 }
+
+/** The nodes of a flow in which the owner stands in for everybody, until people are chosen. */
+export const untilChosen = (nodes: readonly FlowNode[], owner: Who): FlowNode[] =>
+  nodes.map((node) => ({ ...node, standIns: [owner.id] }))

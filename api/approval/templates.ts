@@ -90,7 +90,7 @@ export function optionsOfField({ opt = '' }: Pick<Field, 'opt'>) {
 }
 
 /** What a filer can choose from. Chips without options get two. */
-export function choicesOf(field: Field) {
+export function choicesOf(field: Pick<Field, 't' | 'opt'>) {
   const options = optionsOfField(field)
   return options.length || field.t === '下拉' ? options : ['选项1', '选项2']
 }

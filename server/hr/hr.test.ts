@@ -269,7 +269,8 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   const { no } = await boss.must('POST /hr/pay/submit', filing)
   expect((await boss.call('POST /hr/pay/submit', filing)).msg).toBe(`该部门本月核算单正在审批中：${no}`)
   const proof = { amt: net, date: dayText(), way: '转账', serial: '', imgs: [PICTURE] }
-  for (let step = 0; step < 5; step++) {
+  // The owner stands in for everybody: one agrees, and one pays.
+  for (let step = 0; step < 2; step++) {
     expect((await boss.call('POST /hr/pay/pay', { month, net })).msg).toContain('暂不能发放')
     await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof })
   }

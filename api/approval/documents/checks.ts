@@ -1,5 +1,5 @@
 /** What a filled-in form has to meet. The form and the back end refuse with the same words. */
-import { type Condition, needsFigure } from '../conditions'
+import { type Condition, type FormField, needsFigure } from '../conditions'
 import { attachmentLimits, choicesOf, EMPTY, type Field, isChoice, type Template } from '../templates'
 import type { Attachment } from './record'
 
@@ -8,7 +8,7 @@ import type { Attachment } from './record'
  * meets none of the flow's `conditions`, and would pass their approvers by.
  */
 export function valuesFault(
-  fields: readonly Field[],
+  fields: readonly (FormField & Pick<Field, 'req'>)[],
   vals: Record<string, string>,
   conditions: readonly Condition[],
 ) {
@@ -27,7 +27,7 @@ export function valuesFault(
   return undefined
 }
 
-function isOffered(field: Field, value: string) {
+function isOffered(field: FormField, value: string) {
   const choices = choicesOf(field)
   if (field.t !== '多选') return choices.includes(value)
   // An option may itself hold the mark that joins the chosen ones.

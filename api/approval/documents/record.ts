@@ -1,5 +1,6 @@
 /** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
 import { HOUR, instantOf } from '../../times'
+import type { FormField } from '../conditions'
 import type { FlowNode } from '../flows'
 import type { Who } from '../../org/who'
 import type { TemplateRules } from '../templates'
@@ -54,6 +55,8 @@ export interface ApprovalDocument {
   vals: Record<string, string>
   /** Whom the values of fields for people and departments mean, by label. */
   means?: Record<string, Who>
+  /** The form's fields as they were on that day. */
+  form?: FormField[]
   /** "longitude,latitude" by the label of a location field. */
   coords: Record<string, string>
   /** The files of attachment, picture and location fields, by label. */

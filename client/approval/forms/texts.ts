@@ -44,6 +44,7 @@ export function standInText(node: FlowNode) {
   const { atype = 'member', users, emptyAction } = node
   if (!stopsAt(node) || decidesItself(node) || atype === 'self' || atype === 'pick') return ''
   if (atype === 'connector') return '没有连接器，由主管理员代审'
+  if (node.standIns?.length) return '还没有指定审批人，暂由主管理员代审'
   if (atype !== 'member') return `找不到审批人时${emptyAction === 'auto' ? '自动通过' : '转交管理员'}`
   const outsiders = namesToday(users.filter(({ id }) => !id))
   return outsiders && `${outsiders} 开通账号前由主管理员代审`

@@ -18,10 +18,10 @@ import { audit, notify } from '../../messaging/notices'
 import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
-import { approvalRights, FTEMPLATES } from '../forms/lists'
+import { approvalRights } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
 import { keep } from './door'
-import { fileAgain } from './filing'
+import { fileAgain, presentNodes } from './filing'
 import { meantIn } from './meant'
 import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
 
@@ -34,7 +34,6 @@ export const decisions: Endpoints<DecisionsApi> = {
       const { no, step: seen, ok, op, mentions: chosen, next = [], sign, proof } = change.body
       const doc = await seenDocument(change, no)
       const vals = changedValues(doc, change.body.vals)
-      const template = doc.template ? await FTEMPLATES.get(change, doc.template) : undefined
       const { all, next: allowed } = await peopleAround(change, doc)
       const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
       const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
@@ -47,7 +46,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         ok,
         op: op.trim(),
         vals,
-        means: await meantIn(change, template?.fields ?? [], { vals }),
+        means: await meantIn(change, doc.form ?? [], { vals }),
         mentions,
         next: named.map(whoOf),
       }
@@ -159,7 +158,8 @@ export const decisions: Endpoints<DecisionsApi> = {
         await audit(change, '修改重提', `${doc.no} ← ${old.no}`)
         return doc
       }
-      const doc = await carryOut(change, old, { do: 'resubmit' })
+      const nodes = old.byId === change.session.user ? await presentNodes(change, old) : undefined
+      const doc = await carryOut(change, old, { do: 'resubmit', nodes })
       await notify(
         change,
         idsOf(awaited(doc)),

@@ -290,7 +290,9 @@ describe('deciding', () => {
     expect(doc).toMatchObject({ resubmitOf: rejected.no, invoice: rejected.invoice, log: [] })
     expect((await post('resubmit', staff, rejected)).msg).toContain(doc.no)
 
-    for (const _ of ['主管审核', '会计审核']) doc = (await decide(doc, admin)).data
+    // The owner only stands in for everybody else, and agrees once.
+    doc = (await decide(doc, admin)).data
+    expect(doc).toMatchObject({ nodes: { [doc.cur]: { name: '财务打款' } }, log: [{}, { kind: 'auto' }] })
     const docs = [doc, rejected].map(({ no, step }) => ({ no, step }))
     expect((await post('batch', admin, { docs, ok: true, op: '批量通过' })).data).toEqual({
       done: 0,

@@ -13,7 +13,7 @@ import type { Acting } from '../../base/lists'
 import { memberById, postOf } from '../../org/people'
 import { keepPictures } from '../../shell/files'
 import { FLOWS, FTEMPLATES } from '../forms/lists'
-import { documentNumber, fileDocument } from './door'
+import { documentNumber, fileDocument, routeOf } from './door'
 import { moveInvoice, useInvoice } from './invoices'
 import { seenDocument, shownTo } from './store'
 
@@ -118,10 +118,6 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   const no = await documentNumber(change)
   if (invoice) await moveInvoice(change, invoice.no, old.no, no)
   const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
-  const picks = (flowOf(await FLOWS.all(change), type)?.nodes ?? []).map(({ name }, node) => {
-    const chosen = old.nodes.find((each) => each.atype === 'pick' && each.name === name)
-    return { node, users: chosen?.users.map(({ id }) => id).filter((id) => id !== old.byId) ?? [] }
-  })
   return fileDocument(change, {
     no,
     template,
@@ -134,9 +130,23 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     invoice,
     attach,
     demo,
-    picks,
+    picks: await earlierPicks(change, old),
     resubmitOf: old.no,
     rejection: { user, op, at },
+  })
+}
+
+/** The present nodes of a withdrawn document, whose flow may have been drawn anew since it was filed. */
+export async function presentNodes(change: Acting, old: ApprovalDocument) {
+  const template = old.template ? await FTEMPLATES.get(change, old.template) : undefined
+  return (await routeOf(change, old, template, await earlierPicks(change, old))).nodes
+}
+
+/** Whom the filer chose last time, at the flow's present nodes. */
+async function earlierPicks(at: Acting, { type, nodes, byId }: ApprovalDocument) {
+  return (flowOf(await FLOWS.all(at), type)?.nodes ?? []).map(({ name }, node) => {
+    const chosen = nodes.find((each) => each.atype === 'pick' && each.name === name)
+    return { node, users: chosen?.users.map(({ id }) => id).filter((id) => id !== byId) ?? [] }
   })
 }
 

@@ -11,7 +11,7 @@ type Given = Record<string, Pick<Who, 'id' | 'emp'>>
 /** By label. A person whom nobody fits has the id 0; a department that doesn't exist is refused, as nobody heads it. */
 export async function meantIn(
   at: Acting,
-  fields: readonly Field[],
+  fields: readonly Pick<Field, 'l' | 't'>[],
   { vals, means: given = {} }: { vals: Record<string, string>; means?: Given },
 ) {
   const filled = (type: Field['t']) =>

@@ -106,7 +106,8 @@ describe('publishing', () => {
     const saving = await saveFlow('借支', { limit: 8 })
     const [own, other] = [await file('借支'), await file('借支', '1', at.manager)]
     await rename(worker!.name)
-    expect([saving.ok, own.data.st, other.data.st]).toEqual([true, '待审批', '已通过'])
+    const asked = [own, other].map(({ data }) => data.nodes[data.cur].name)
+    expect([saving.ok, ...asked]).toEqual([true, '总经理', '主管理员审批'])
   })
 
   test('the control from which a node takes its people can’t be deleted', async () => {

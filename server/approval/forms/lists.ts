@@ -1,7 +1,14 @@
 /** A company's templates, flows and design rights, with the rows that it begins with. */
 import { claimNodes } from '../../../api/approval/claims'
 import type { Condition } from '../../../api/approval/conditions'
-import { DEFAULT_LIMIT, type Flow, type FlowNode, namesOf, nodeOf } from '../../../api/approval/flows'
+import {
+  DEFAULT_LIMIT,
+  type Flow,
+  type FlowNode,
+  namesOf,
+  nodeOf,
+  untilChosen,
+} from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import type {
   ApprovalRights,
@@ -138,7 +145,8 @@ function firstFlows(
   function flow(id: string, type: string, nodes: FlowNode[], more?: Partial<Flow>): Flow {
     const second = nodes.find(({ conds }) => conds)
     const cond = second ? { ...second.conds![0]!, l2: namesOf(second.users) } : null
-    return { id, type, cond, limit: DEFAULT_LIMIT, readers: [], ccs: [], nodes, ...more }
+    const drawn = cast.supervisor ? nodes : untilChosen(nodes, boss)
+    return { id, type, cond, limit: DEFAULT_LIMIT, readers: [], ccs: [], nodes: drawn, ...more }
   }
 
   return [

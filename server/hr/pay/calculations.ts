@@ -1,6 +1,6 @@
 /** Reckoning a month's pay, correcting it, and submitting a department's for approval. */
 import { stateOf } from '../../../api/approval/documents/record'
-import { namesOf, nodeOf, stopsAt } from '../../../api/approval/flows'
+import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
 import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { HOURS_A_DAY } from '../../../api/hr/choices'
 import {
@@ -281,6 +281,13 @@ async function ensureSalaryFlow(change: InCompany) {
   const isDemo = change.session.company === DEMO_COMPANY
   const supervisor = isDemo ? whoOf(DEMO_PEOPLE[1]!) : owner
   const accountant = isDemo ? demoWho(DEMO_STAFF.accountant) : owner
+  const nodes = [
+    nodeOf('部门经理核实', supervisor),
+    nodeOf('财务核准', accountant),
+    nodeOf('总经理签批', owner),
+    nodeOf('会计记账', accountant),
+    nodeOf('财务打款', accountant),
+  ]
   await FLOWS.put(change, {
     // The company may have renamed an earlier one.
     id: (await FLOWS.get(change, 'salary')) ? `salary-${newId()}` : 'salary',
@@ -289,13 +296,7 @@ async function ensureSalaryFlow(change: InCompany) {
     limit: 24,
     readers: isDemo ? [owner] : [],
     ccs: isDemo ? [supervisor] : [],
-    nodes: [
-      nodeOf('部门经理核实', supervisor),
-      nodeOf('财务核准', accountant),
-      nodeOf('总经理签批', owner),
-      nodeOf('会计记账', accountant),
-      nodeOf('财务打款', accountant),
-    ],
+    nodes: isDemo ? nodes : untilChosen(nodes, owner),
   })
 }
 

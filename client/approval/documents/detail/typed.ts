@@ -156,7 +156,8 @@ function levelsOf(doc: ApprovalDocument) {
   )
 }
 
-const condHit = (doc: ApprovalDocument, { conds, logic }: DocumentNode) => evalConds(doc, conds, logic)
+const condHit = (doc: ApprovalDocument, { conds, logic }: DocumentNode) =>
+  evalConds(doc, conds, logic) !== false
 const levelName = (at: number) => `${'一二三四五六七八九十'[at] ?? at + 1}级审批`
 
 function filedStep({ by, at }: ApprovalDocument, title: string) {

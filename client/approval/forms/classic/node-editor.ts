@@ -82,7 +82,7 @@ export async function vNodeEdit(type: string, at: number) {
   }
 
   function addPeople(people: Who[]) {
-    set({ users: withPeople(node.users, people) })
+    set({ users: withPeople(node.users, people), standIns: undefined })
     if (node.mode === '单人' && node.users.length > 1)
       void say('当前为「单人」模式，已选多人\n请把选择模式改为「多人会签」或「多人或签」')
   }
@@ -121,7 +121,7 @@ export async function vNodeEdit(type: string, at: number) {
             peopleField(
               '节点人员（可多选，单选模式限 1 人）',
               node.users,
-              (users) => set({ users }),
+              (users) => set({ users, standIns: undefined }),
               html`<div class="panel form one-line-chips">
                 ${departmentChips('按部门快选（点一下全选该部门人员）', false, addPeople)}
                 ${departmentChips('按主管快选（只加该部门主管/经理）', true, addPeople)}

@@ -161,7 +161,7 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
   const further: Partial<Record<ApproverType, unknown>> = {
     member: captioned(
       `已选审批人（${users.length}）`,
-      peopleChoice('+ 从通讯录选择', '选择审批人', users, (users) => set({ users })),
+      peopleChoice('+ 从通讯录选择', '选择审批人', users, (users) => set({ users, standIns: undefined })),
     ),
     pick: captioned('自选设置', note('发起人提交时，从全公司选择一个或多个审批人（不能选自己）')),
     role: captioned('角色（担任这些职务的在职成员）', [
