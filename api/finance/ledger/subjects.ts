@@ -66,6 +66,11 @@ export const SUBJECTS = new Map<string, Subject>(
   CHART.map(([code, name, side]) => [code, { code, name, side }]),
 )
 
+const BY_NAME = new Map([...SUBJECTS.values()].map((subject) => [subject.name, subject]))
+
+/** Other standards give the same accounts other codes. */
+export const subjectNamed = (name: string) => BY_NAME.get(name.replace(/\s/g, ''))
+
 export const CASH_SUBJECTS = ['1001', '1002', '1012']
 export const TAX_PAYABLE = '2221'
 export const PROFIT_OF_YEAR = '4103'

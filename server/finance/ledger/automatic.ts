@@ -82,6 +82,24 @@ export async function postSale(change: InCompany, { order, ...sale }: Event & { 
   })
 }
 
+interface Reimbursement extends Paid {
+  key: string
+  /** The account of the expense. */
+  subject: string
+  dept: string
+  item: string
+}
+
+/** An employee got back what they had paid for the company. */
+export function postReimbursement(change: InCompany, claim: Reimbursement) {
+  const { key, subject, dept, item, amount, way, ...head } = claim
+  const lines = [
+    { code: subject, debit: toCents(amount), dept, memo: item },
+    { code: moneySubject(way, '2201'), credit: toCents(amount) },
+  ]
+  return postUnlessEmpty(change, { ...head, key, source: 'expense', lines })
+}
+
 export const postReceipt = (change: InCompany, receipt: Paid) =>
   transfer(change, 'receipt', moneySubject(receipt.way, '1121'), '1122', receipt)
 
