@@ -13,7 +13,7 @@ import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
 import { ASSESS } from './assessments'
 import { ATTGROUPS } from './groups'
-import { ARCHIVES, balanceOf, LEAVES, OVERTIME, TRANSFERS } from './request-records'
+import { ARCHIVES, LEAVES, OVERTIME, quotaOf, TRANSFERS } from './request-records'
 import { myself, READ } from './staff'
 import { tallyOf } from './tallies'
 
@@ -80,7 +80,7 @@ export const dossiers: Endpoints<DossiersApi> = {
       if (!employee || !inScope(await scopeOf(reading), employee)) return refuse('只能查看本部门员工的档案')
       return {
         month: await tallyOf(reading, employee.no, thisMonth()),
-        annual: (await balanceOf(reading, employee.no)).quota.annual,
+        annual: (await quotaOf(reading, employee.no)).annual,
         lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => stateOf(st).passed),
       }
     },

@@ -7,7 +7,10 @@ import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
 import { dossiers } from './dossiers'
-import { calculations, linkCalculations } from './pay/calculations'
+import { datedExchanges } from './overtime'
+import { approval, keepApproved, linkCalculations } from './pay/approval'
+import { calculations } from './pay/calculations'
+import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/payslips'
 import { punchRequests } from './punch-requests'
@@ -26,10 +29,12 @@ export const hr: Subsystem<HrApi> = {
     assessments,
     roster,
     calculations,
+    corrections,
+    approval,
     payments,
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
-  upgrades: { payOfDepartments: linkCalculations, assessedDepartments: linkTypes },
+  upgrades: { payOfDepartments: linkCalculations, assessedDepartments: linkTypes, datedExchanges, keepApproved },
   demo: { attendance: demoAttendance },
   reminders: [ownLeaves],
 }

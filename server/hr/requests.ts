@@ -22,7 +22,6 @@ import { employeeByNo, ownRecord } from '../org/employees'
 import { checkedLeave, checkedOvertime, decide, LEAVE, OVERTIME_WORK, TRANSFER } from './request-documents'
 import {
   ARCHIVES,
-  balanceOf,
   checkQuota,
   EXCHANGES,
   LEAVEQUOTA,
@@ -30,6 +29,7 @@ import {
   OVERTIME,
   TRANSFERS,
 } from './request-records'
+import { balanceOf, hoursToExchange, takenFrom } from './overtime'
 import { EDIT, myself, personOf } from './staff'
 
 const numbered = (letter: string) => (count: number) => `${letter}-${1000 + count}`
@@ -112,8 +112,9 @@ export const requests: Endpoints<RequestsApi> = {
       const { no: emp } = await myself(change)
       const { credit } = await balanceOf(change, emp)
       if (credit < days * HOURS_A_DAY)
-        refuse(`可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换`)
-      await EXCHANGES.put(change, { id: newId(), emp, days, at: timeText() })
+        refuse(`可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换\n已计入工资条的加班不能再兑换`)
+      const hours = takenFrom(await hoursToExchange(change, emp), days)
+      await EXCHANGES.put(change, { id: newId(), emp, days, at: timeText(), hours })
       return balanceOf(change, emp)
     },
   },

@@ -20,7 +20,7 @@ import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
 import { approvalRights } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
-import { keep } from './door'
+import { keep, tellPayout } from './door'
 import { fileAgain, presentNodes } from './filing'
 import { meantIn } from './meant'
 import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
@@ -197,6 +197,7 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   const after = act(stored, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)
   const doc = await keep(change, after, before.st)
+  if (doc.payProof && !before.payProof) await tellPayout(change, doc)
   if (doc.st === '已驳回') await tellRejection(change, doc)
   return doc
 }

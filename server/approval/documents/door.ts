@@ -167,6 +167,17 @@ export function onForm(template: BuiltInTemplate, listener: Listener) {
   formListeners.set(template, listener)
 }
 
+const payoutListeners: Listener[] = []
+
+/** Tells a subsystem of each payout, whatever was paid, in the transaction of that step. */
+export function onPayout(listener: Listener) {
+  payoutListeners.push(listener)
+}
+
+export async function tellPayout(change: Acting, doc: ApprovalDocument) {
+  for (const listener of payoutListeners) await listener(change, doc)
+}
+
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
 export async function keep(change: Acting, stored: Stored, statusBefore: Stored['st']) {
   await saveDocument(change, stored)

@@ -64,7 +64,7 @@ export const items: Endpoints<ItemsApi> = {
       const to = checkedName(change.body.to, '新名称')
       const item = await itemNamed(change, name)
       if (await isTaken(change, to)) refuse('该科目名已存在')
-      await ITEMS.put(change, { ...item, name: to })
+      await ITEMS.put(change, { ...item, name: to, formerly: [...(item.formerly ?? []), name] })
       return null
     },
   },

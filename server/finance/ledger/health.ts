@@ -1,6 +1,6 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/books'
-import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/invoices'
+import { INVOICE, type InvoiceStatus, isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
@@ -146,7 +146,9 @@ async function assetChecks(at: InCompany) {
   const { due } = await dueDepreciation(at, period)
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
-  const booked = toYuan((await balancesOf(at, period)).get('1601')!.end)
+  const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
+  const balances = await balancesOf(at, period)
+  const [booked, written] = [toYuan(balances.get('1601')!.end), -toYuan(balances.get('1602')!.end)]
   return checks('固定资产', 'vFinAssets', '去处理', {
     资产台账: judged(
       `共 ${assets.length} 项`,
@@ -154,10 +156,14 @@ async function assetChecks(at: InCompany) {
       incomplete && ['part', `${incomplete} 项缺少原值或购置日期`],
     ),
     台账与总账一致: judged(
-      '台账原值等于固定资产科目余额',
+      '台账的原值和累计折旧等于科目余额',
       registered !== booked && [
         'part',
         `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}`,
+      ],
+      depreciated !== written && [
+        'part',
+        `台账累计折旧 ${depreciated.toFixed(2)}，累计折旧科目 ${written.toFixed(2)}；建账前购入的资产，此前的折旧应在期初余额中`,
       ],
       !registered && ['na', '还没有资产原值'],
     ),
@@ -172,7 +178,7 @@ async function assetChecks(at: InCompany) {
 async function invoiceChecks(at: InCompany) {
   const invoices = await invoicesOf(at)
   const count = (status: InvoiceStatus) => invoices.filter((invoice) => invoice.status === status).length
-  const unbooked = invoices.filter(({ expense_id, payment }) => !expense_id && !payment).length
+  const unbooked = invoices.filter((invoice) => !isBooked(invoice)).length
   const twice = invoices.find(({ expense_id, payment }) => expense_id && payment)
   const unused: Finding | false = !invoices.length && ['na', '还没有录入发票']
   return checks('发票', 'vFinInvoices', '去处理', {
