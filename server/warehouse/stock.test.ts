@@ -206,5 +206,5 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   })
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
   const { data: month } = await at.call('GET /wms/docs/month', { token: at.staff })
-  expect(month.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
+  expect(month!.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
 })
