@@ -33,6 +33,7 @@ export const NewWarehouse = Type.Object({
   area: Figure('面积'),
   stack: Text('堆位'),
   stacks: Type.Integer({ minimum: 0, maximum: 2000, title: '堆位数量' }),
+  /** 0 where nobody has stated it. */
   cap: Figure('容量'),
 })
 export type NewWarehouse = Static<typeof NewWarehouse>

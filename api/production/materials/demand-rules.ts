@@ -3,7 +3,8 @@ import { round, sum } from '../../money'
 import { bottleneckOf } from '../structure/line-rules'
 import { isSemi } from './assembly-rules'
 import { DAY_HOURS, SHIFT_HOURS, stepLabel } from './line-rules'
-import type { FedLine, UsageAudit, Use } from './lines'
+import type { FedLine, Use } from './lines'
+import type { UsageAudit } from './usage'
 
 export interface StepUse extends Use {
   /** The names of the line and the step, and the step's position from 0 with its label. */

@@ -1,7 +1,9 @@
 import type { AssemblyRoutingsApi } from './assembly-routings'
 import type { CostsApi } from './costs'
 import type { LineSideApi } from './line-side'
-import type { ConsumablesApi, RunningApi, UsageApi } from './lines'
+import type { ConsumablesApi } from './consumables'
+import type { RunningApi } from './lines'
+import type { UsageApi } from './usage'
 import type { LotsApi } from './lots'
 import type { RecipesApi } from './recipes'
 

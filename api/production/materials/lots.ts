@@ -1,16 +1,20 @@
 /** Batches of raw material that run out of shelf life. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps } from '../../lists'
 import { Filled, OneOf } from '../../schemas'
 import type { LotState } from '../states'
 import type { Goods } from './line-side'
 
 declare module '../../lists' {
   interface Lists {
-    lots: Lot
+    /** Only the demonstration's. */
+    lots: Omit<Lot, 'id'>
   }
 }
 
-export interface Lot extends Goods {
+export interface Lot extends Goods, Pick<Stamps, 'demo'> {
+  id: string
+  /** A supplier's lot may arrive in parts, each with the same number. */
   no: string
   /** The day of its receipt, and its shelf life in months. */
   in: string
@@ -24,12 +28,13 @@ export interface Lot extends Goods {
 }
 
 export const Disposal = Type.Object({
-  no: Filled('批次'),
+  id: Filled('批次'),
   way: OneOf('处置方式', ['优先投产', '降价使用', '退货', '报废']),
 })
 export type Disposal = Static<typeof Disposal>
 
 export interface LotsApi {
+  'GET /lot/list': { data: Lot[] }
   /** `taken` is what left the stock. */
   'POST /lot/dispose': { body: Disposal; data: { taken: number } }
 }

@@ -79,11 +79,11 @@ export function purchaseInvoiceFault(
   if (!img.length) return { title: '发票照片未上传', detail: '请上传对方开具的发票照片（1-3 张）后再验真。' }
   const fault = invoiceFault(invoice)
   if (fault) {
-    const details: Record<string, string> = {
-      发票号码格式错误: `发票号码应为 8 位（旧版）或 20 位（全电发票）数字。\n当前输入：${plainInvoiceNo(invoice.no) || '空'}`,
-      开票日期异常: `开票日期 ${date} 晚于今天，无法验真。`,
+    const details = {
+      number: `发票号码应为 8 位（旧版）或 20 位（全电发票）数字。\n当前输入：${plainInvoiceNo(invoice.no) || '空'}`,
+      future: `开票日期 ${date} 晚于今天，无法验真。`,
     }
-    return { ...fault, detail: details[fault.title] ?? fault.detail }
+    return { ...fault, detail: fault.rule ? details[fault.rule] : fault.detail }
   }
   if (used) return usedInvoice(used)
   if (!exceeds(need, amt)) return undefined

@@ -10,7 +10,7 @@ import {
   usesOf,
 } from '../../../api/production/materials/demand-rules'
 import { SHIFT_HOURS } from '../../../api/production/materials/line-rules'
-import type { ConsumablePick } from '../../../api/production/materials/lines'
+import type { ConsumablePick } from '../../../api/production/materials/consumables'
 import { button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'

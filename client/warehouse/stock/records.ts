@@ -30,7 +30,15 @@ export function whOf(id: string): Warehouse {
 
 export const whStock = (id: string) => WSTOCK.filter(({ wh }) => wh === id)
 export const whUsed = (id: string) => sum(whStock(id), ({ qty }) => qty)
-export const whRate = (id: string) => Math.min(100, occupancy(whUsed(id), whOf(id).cap))
+/** In per cent; nothing without a capacity. */
+export const whRate = (id: string) =>
+  whOf(id).cap ? Math.min(100, occupancy(whUsed(id), whOf(id).cap)) : undefined
+/** What the warehouses whose capacity is known can hold, and what lies there. */
+export function allCapacity() {
+  const known = WAREHOUSES.filter(({ cap }) => cap)
+  const [cap, used] = [sum(known, (each) => each.cap), sum(known, ({ id }) => whUsed(id))]
+  return { cap, used, rate: cap ? occupancy(used, cap) : undefined }
+}
 const whIsFG = (id: string) => holdsGoods(whOf(id))
 export const FG_WH = () => WAREHOUSES.filter(holdsGoods)
 /** The finished goods that are there. */

@@ -1,6 +1,5 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
 import {
   isLow,
   occupancy,
@@ -25,13 +24,23 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
-import { WAREHOUSES, whOf, whRate, whStock, whUsed, wmInQty, wmOutQty, WMOVES, WSTOCK } from './records'
+import {
+  allCapacity,
+  WAREHOUSES,
+  whOf,
+  whRate,
+  whStock,
+  whUsed,
+  wmInQty,
+  wmOutQty,
+  WMOVES,
+  WSTOCK,
+} from './records'
 
 export async function vWarehouses() {
   state.v = 'whs'
   await ready([WAREHOUSES, WSTOCK, WMOVES])
-  const cap = sum(WAREHOUSES, (each) => each.cap)
-  const used = sum(WAREHOUSES, ({ id }) => whUsed(id))
+  const { cap, used, rate } = allCapacity()
   c(
     page(
       {
@@ -41,8 +50,8 @@ export async function vWarehouses() {
       },
       kpis(
         kpi('仓库数量', WAREHOUSES.length, '个', '原料/成品/半成品/外协/线边'),
-        kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`),
-        kpi('整体占用', fmt(occupancy(used, cap)), '%', '含旺季备货'),
+        cap ? kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`) : kpi('总容量', '—', '', '仓库未登记容量'),
+        rate === undefined ? kpi('整体占用', '—') : kpi('整体占用', fmt(rate), '%', '含旺季备货'),
         kpi('低库存', WSTOCK.filter(isLow).length, '项', '需补货', 'wn'),
       ),
       html`<div class="wms-tools">
@@ -72,8 +81,8 @@ function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse)
     text: [
       `${id} · ${type} · 负责人 ${mgr}`,
       `📍 ${loc || '—'} · ${stack || '—'} · ${fmt(area)} ㎡`,
-      progress(rate, 100, colourOf(rate)),
-      `已用 ${fmt(whUsed(id))} / 容量 ${fmt(cap)} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
+      rate === undefined ? nothing : progress(rate, 100, colourOf(rate)),
+      `已用 ${fmt(whUsed(id))} / 容量 ${cap ? fmt(cap) : '—'} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
     ],
     end: html`<span class="wms-rate">${named(rateText(rate), '占用率')}</span>`,
     open: () => show('vWhDetail', id),
@@ -81,7 +90,7 @@ function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse)
 }
 
 const colourOf = (rate: number) => (rate > 85 ? 'red' : rate > 65 ? 'amber' : 'blue')
-const rateText = (rate: number) => toned(`${rate}%`, colourOf(rate))
+const rateText = (rate?: number) => (rate === undefined ? '—' : toned(`${rate}%`, colourOf(rate)))
 
 export async function vWhDetail(id: string) {
   state.v = 'whs'
@@ -99,7 +108,10 @@ export async function vWhDetail(id: string) {
         kpis(
           kpi('面积', fmt(area), '㎡'),
           kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
-          kpi('容量 / 已用', html`<span class="wms-words">${fmt(cap)} / ${fmt(whUsed(id))}</span>`),
+          kpi(
+            '容量 / 已用',
+            html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(whUsed(id))}</span>`,
+          ),
           kpi('占用率', rateText(whRate(id))),
         ),
         card(

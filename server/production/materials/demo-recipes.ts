@@ -40,7 +40,7 @@ export function demoRecipes(): Recipe[] {
   ]
 }
 
-export function demoLots(): Lot[] {
+export function demoLots(): Omit<Lot, 'id'>[] {
   const all = [
     ['P-001', 40, 420],
     ['P-003', 120, 760],

@@ -178,13 +178,13 @@ test('adopted costs reach the cost card, and a good without a routing keeps its 
 
 test('a scrapped batch leaves the warehouse where it lies, once', async () => {
   const [raw, atLine] = [(await held('P-009', 'WH-01'))!, await held('P-009', 'WH-05')]
-  expect((await post('/lot/dispose', { no: 'LT-2403', way: '报废' })).status).toBe(403)
-  expect((await post('/lot/dispose', { no: 'LT-2401', way: '报废' }, at.admin)).ok).toBe(false)
-  await twice('/lot/dispose', { no: 'LT-2403', way: '报废' })
+  expect((await post('/lot/dispose', { id: 'LT-2403', way: '报废' })).status).toBe(403)
+  expect((await post('/lot/dispose', { id: 'LT-2401', way: '报废' }, at.admin)).ok).toBe(false)
+  await twice('/lot/dispose', { id: 'LT-2403', way: '报废' })
   expect([await held('P-009', 'WH-01'), await held('P-009', 'WH-05')]).toEqual([raw - 6, atLine])
   await setStock('P-021', 'WH-01', 3)
   const dispose = async (way: string) =>
-    (await post('/lot/dispose', { no: 'LT-2405', way }, at.admin)).data.taken
+    (await post('/lot/dispose', { id: 'LT-2405', way }, at.admin)).data.taken
   expect([await dispose('优先投产'), await dispose('退货')]).toEqual([0, 3])
   expect((await get('/notice/list', at.manager)).list[0].title).toBe('⏳ 批次已处置')
 })

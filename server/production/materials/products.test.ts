@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { MATERIALS } from '../../warehouse/materials'
@@ -63,4 +64,36 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   expect(await get('/bom/recipes')).toMatchObject([{ prod: '货架', items: [{ qty: 4, loss: 5 }, {}] }])
   expect(await get('/mat/cost-cards')).toMatchObject([{ fg: 'G1', total: 122 }])
   expect((await post('/asm/line', { fg: 'G1', qty: 10, wh: '' })).stock).toBe(10)
+})
+
+test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {
+  const { inside, post, get } = await openCompany(at, 701)
+  const material = {
+    cat: '其他',
+    unit: '桶',
+    spec: '',
+    price: 10,
+    min: 5,
+    shelf: 12,
+    std: '',
+    use: '',
+    loc: '',
+  }
+  const { sku } = await post('/mat/save', { ...material, name: '胶水' })
+  await post('/mat/save', { ...material, name: '从不分批的螺丝' })
+  const booking = { kind: '入库', sku, wh: 'WH-01', qty: 9, loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', booking)
+  await post('/inv/batch/in', { sku, qty: 4, batch_no: 'L1', exp_date: dayText(10) })
+  await post('/inv/batch/in', { sku, qty: 3, batch_no: 'L2' })
+
+  const [lot, ...others] = await get('/lot/list')
+  expect([lot, others]).toMatchObject([
+    { no: 'L1', name: '胶水', qty: 4, unit: '桶', left: 10, st: '临期' },
+    [],
+  ])
+  expect((await post('/lot/dispose', { id: lot.id, way: '报废' })).taken).toBe(4)
+  await inside(async (change) => expect(await stockAt(change, sku, 'WH-01')).toMatchObject({ qty: 5 }))
+  expect((await get('/inv/batch')).list).toMatchObject([{ batch_no: 'L2', qty: 3 }])
+  expect((await get('/inv/alerts')).low_stock).toMatchObject([{ name: '胶水', qty: 3 }])
+  expect(await get('/lot/list')).toMatchObject([{ no: 'L1', qty: 0, st: '已处置' }])
 })
