@@ -185,7 +185,7 @@ function tvProgress(workOrder: WorkOrder) {
 function todaysOutput({ output }: Counts) {
   return isDemoCo()
     ? { value: sum(LINES, ({ out }) => out).toFixed(1), unit: _indT('万印'), note: '产线合计' }
-    : { value: fmt(output), unit: '件', note: '各工序报工合计' }
+    : { value: fmt(output), unit: '件', note: '末道工序完成数' }
 }
 
 /** How the plant stands. */

@@ -132,7 +132,7 @@ async function opReport2(no: string, { id, qty: planned, done }: Operation, act:
   if (!(Number.isFinite(qty) && qty > 0)) return say('请输入有效数量')
   return act(apiPost('/prod/op/report', { no, id, qty }), (now) => {
     const op = opOf(now, id)
-    const hint = op.done >= op.qty ? '\n\n已达计划量，可点「完工」' : ''
+    const hint = OPERATION_STATES[op.st].open ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     return `报工成功\n${op.name} 本次 ${fmt(qty)}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
   })
 }
@@ -142,11 +142,15 @@ async function opDone(no: string, { id, seq, name, qty, done }: Operation, act: 
     return
   await act(apiPost('/prod/op/done', { no, id }), (now) => {
     const op = opOf(now, id)
-    const next = now.ops[op.seq]
-    const isAll = !now.ops.some(({ st }) => OPERATION_STATES[st].open)
-    const ahead = isAll ? '🎉 全部工序已完成，工单可成品入库' : next ? `下一道：${next.name}` : ''
-    return `工序完工\n第 ${op.seq} 道：${op.name}\n\n${ahead}`.trimEnd()
+    return `工序完工\n第 ${op.seq} 道：${op.name}${ahead(now, op)}`
   })
+}
+
+/** What comes after an operation that has ended. */
+function ahead({ ops }: WorkOrder, { seq }: Operation) {
+  if (!ops.some(({ st }) => OPERATION_STATES[st].open)) return '\n\n🎉 全部工序已完成，工单可成品入库'
+  const next = ops[seq]
+  return next ? `\n\n下一道：${next.name}` : ''
 }
 
 const opOf = ({ ops }: WorkOrder, id: number) => ops.find((op) => op.id === id)!

@@ -15,6 +15,7 @@ import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, locked, notes, page } from '../../kit/page'
+import { loadDepts } from '../../org/people/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
 import { _indT } from '../../shell/industry-words'
@@ -34,7 +35,7 @@ const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
   if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
-  await ready([ORDERS, LINES])
+  await ready([ORDERS, LINES], loadDepts())
   const order = ORDERS.by('id').get(orderId)
   if (!order) return say('订单不存在')
   const { qty = 10_000, unit } = quantityOf(order.qty)
@@ -66,8 +67,9 @@ export async function vDispatch(orderId: string) {
 function vDispatchSave(dispatch: Dispatch) {
   return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
     ...thenList,
-    done: ({ no, prod, qty, machine, team }) =>
-      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${_indT('机台')}：${machine}\n班组：${team}\n\n下一步：生产领料`,
+    done: ({ no, prod, qty, machine, team, told }) =>
+      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${_indT('机台')}：${machine}\n班组：${team}` +
+      `${told ? '' : '\n⚠ 该班组没有可通知的人，请自行转达'}\n\n下一步：生产领料`,
   })
 }
 

@@ -98,7 +98,7 @@ test('the day and the rankings in sentences', () => {
     scope: 'dept',
     dept: '印刷车间',
     att: { came: 2, total: 3, late: 1 },
-    prod: { ...today, prevGood: 1200, monthGood: 2100, monthBad: 100 },
+    prod: { ...today, prevGood: 1200, monthGood: 2100, monthBad: 100, monthRate: 95.5 },
     stock: { cnt: 4, low: 0 },
     appr: { pending: 2 },
   }

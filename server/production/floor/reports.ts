@@ -27,6 +27,8 @@ export const reportTables = [
   create index prod_reports_that_wait on prod_reports (company, id) where status = '待确认'`,
   // The id of the operation; 0 for a report on the work order as a whole.
   `alter table prod_reports add column op_id bigint not null default 0`,
+  // How many pieces it has finished, by the work order's progress at its confirmation.
+  `alter table prod_reports add column finished double precision not null default 0`,
 ]
 
 export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: number; demo: number }
@@ -103,9 +105,11 @@ export const reports: Endpoints<ReportsApi> = {
       if (!report) refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const status = body.action === 'pass' ? '已确认' : '已驳回'
-      await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const counts = body.action === 'pass' && report.good_qty > 0
-      if (counts && !(await countReport(change, report))) refuse('这道工序已不在工单中，只能驳回')
+      const finished = counts ? await countReport(change, report) : 0
+      if (finished === undefined) refuse('这道工序已不在工单中，只能驳回')
+      await sql`update prod_reports set status = ${status}, finished = ${finished}
+        where company = ${session.company} and id = ${body.id}`
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
       if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')

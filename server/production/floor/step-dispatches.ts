@@ -76,7 +76,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: { role: 'manager' },
     body: ByNumber,
     async run(change) {
-      const { no } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      const { no, st } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      if (!STEP_DISPATCH_STATES[st].open) refuse(`派工单 ${no} 已完工并计入工资，不能撤销`)
       await DISPATCH.remove(change, no)
       await audit(change, '撤销派工', no)
       return null

@@ -13,7 +13,7 @@ import type { Teller, Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/legacy/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
 import { recipeFor } from '../materials/products'
-import { madeToday } from '../output'
+import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
@@ -38,7 +38,7 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       const openOrders = (await ORDERS.count(reading)) - (await ORDERS.count(reading, '已完成'))
-      return { ...(await workOrderCounts(reading)), openOrders, output: await madeToday(reading) }
+      return { ...(await workOrderCounts(reading)), openOrders, output: await finishedToday(reading) }
     },
   },
 

@@ -26,13 +26,15 @@ import { LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
+/** Who leads a line, and what it is rated at, is no worker's own matter. */
+const managing = { role: 'manager' } as const
 
 /** Nothing measures a line's load. Only the demonstration makes one up when a line starts. */
 const madeUp = ({ session }: InCompany, util: number) => (session.company === DEMO_COMPANY ? util : 0)
 
 export const lines: Endpoints<LinesApi> = {
   'POST /line/new': {
-    right,
+    right: managing,
     body: NewLine,
     async run(change) {
       const { name, type, machines, team, cap } = change.body
@@ -57,7 +59,7 @@ export const lines: Endpoints<LinesApi> = {
   },
 
   'POST /line/edit': {
-    right,
+    right: managing,
     body: Editing(ById.properties, Machinery),
     async run(change) {
       const { id } = change.body

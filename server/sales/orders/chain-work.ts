@@ -109,7 +109,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
       const done_qty = round(work.done_qty + qty, 4)
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty: change.body.bad_qty }
-      await countOutput(change, { op: report.op_name, good: qty, bad: report.bad_qty })
+      await countOutput(change, { op: report.op_name, good: qty, finished: qty, bad: report.bad_qty })
       await CHAIN_WORK.put(change, {
         ...work,
         done_qty,

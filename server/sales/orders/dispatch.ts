@@ -6,6 +6,7 @@ import { round } from '../../../api/money'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../api/sales/orders/states'
+import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { storeOrder, withProduced } from './chain-orders'
@@ -20,6 +21,8 @@ export async function orderDispatched(change: InCompany, row: SalesOrder, unit: 
   if (!SO_STATES[status].open) refuse('该订单已发货，不能再派工')
   if (status !== SO.taken && !order.dispatched) refuse('该订单已在「业务全链路」转生产，不能再派工')
   if (unit !== dispatched.unit) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
+  const apart = order.items.find((line) => !inUnit(1, unit, line.unit))
+  if (apart) refuse(`订单按「${apart.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
   await storeOrder(change, { ...order, dispatched, status: status || SO.making })
 }
 

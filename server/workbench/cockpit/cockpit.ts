@@ -20,7 +20,7 @@ import { departmentsOf } from '../../org/departments'
 import { employeesOf } from '../../org/employees'
 import { activeMembers, usersSeenSince } from '../../org/people'
 import { workOrderCounts } from '../../production/orders/records'
-import { madeToday } from '../../production/output'
+import { finishedToday } from '../../production/output'
 import { LINES } from '../../production/structure/records'
 import { contractsEndingSoon } from '../../sales/customers/contracts'
 import { CUSTOMERS } from '../../sales/customers/parties'
@@ -73,7 +73,7 @@ async function customers(at: Acting) {
 
 async function work(at: Acting) {
   const { total, 生产中: running, 已完工: finished } = await workOrderCounts(at)
-  return { total, running, finished, output: await madeToday(at) }
+  return { total, running, finished, output: await finishedToday(at) }
 }
 
 async function lines(at: Acting) {

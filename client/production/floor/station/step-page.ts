@@ -41,7 +41,7 @@ async function unfinishedDispatches(): Promise<Reply<StepDispatch[]>> {
 
 function drawStep(station: Station, orders: StepDispatch[]) {
   const { routing, step, code } = station
-  const report = quickReport(station, draw)
+  const report = quickReport(station, draw, lookAgain)
 
   /** Others check in and out from their own devices. What has been typed here stays. */
   async function lookAgain() {
