@@ -54,6 +54,8 @@ export interface Filing
   /** Who was chosen in the form's fields for people and departments, by label. */
   means?: Record<string, Pick<Who, 'id' | 'emp'>>
   picks?: Picks
+  /** Any one of these decides, in place of a flow. */
+  deciders?: readonly Who[]
 }
 
 /**
@@ -65,7 +67,7 @@ export async function fileDocument(
   filing: Filing,
   at = timeText(),
 ): Promise<ApprovalDocument> {
-  const { picks, no = await documentNumber(change), ...given } = filing
+  const { picks, deciders, no = await documentNumber(change), ...given } = filing
   if (await findDocument(change, no)) refuse(`单号 ${no} 已存在`)
   const template = filing.template ? await FTEMPLATES.get(change, filing.template) : undefined
   const type = template?.name ?? filing.type
@@ -78,7 +80,9 @@ export async function fileDocument(
   const vals = { ...filing.vals, ...Object.fromEntries(names) }
   const people = await peopleFor(change, { deptId, means, fields })
 
-  const route = flow?.nodes.map((node) => (filing.source ? answerable(node, vals) : node))
+  const route = deciders
+    ? [nodeOf('管理层审批', people.owner, { mode: '多人或签', users: [...deciders] })]
+    : flow?.nodes.map((node) => (filing.source ? answerable(node, vals) : node))
   const drawn = await people.atNodes(route ?? [], picks)
   const nodes = isClaim({ id: filing.template ?? '', name: type })
     ? reimbNodes(vals, drawn, people.owner)
