@@ -35,6 +35,8 @@ export interface ApprovalDocument {
   confidential?: string[]
   /** The subsystem's kind of record, where one filed it: 'leave', 'ot', 'transfer', 'quote' and others. */
   source?: string
+  /** Any one of these decides, in place of a flow. */
+  deciders?: Who[]
   st: Status
   /** Who filed it, with their department and post on that day. */
   by: string

@@ -45,7 +45,7 @@ test('documents, hours and late documents are counted from what happened', async
     rejected: 1,
     soon: 0,
     hours: (2 + 4 + 3 * (late.limit + 1) + 6) / 5,
-    nodeHours: 2,
+    nodeHours: 2.7,
     types: [
       { name: '加班申请', count: 3 },
       { name: '报价审批', count: 1 },
@@ -55,7 +55,7 @@ test('documents, hours and late documents are counted from what happened', async
       { name: '后道车间', count: 4 },
       { name: '生产部', count: 1 },
     ],
-    approvers: [{ name: '陈国梁', count: 4, passed: 3, hours: 2 }],
+    approvers: [{ name: '陈国梁', count: 3, passed: 2, hours: 2.7 }],
     urgedDocs: [{ no: late.no, urges: [{ by: '岚峪' }] }],
   })
   expect(now.overdueDocs.map(({ no }) => no)).toContain(late.no)

@@ -45,6 +45,7 @@ export interface Filing
         | 'rejection'
         | 'demo'
         | 'confidential'
+        | 'deciders'
       >
     > {
   /** The id of a template. Its present name becomes the type, so a renamed template keeps serving. */
@@ -113,7 +114,7 @@ export async function routeOf(
   template: Template | undefined,
   picks?: Picks,
 ): Promise<Route> {
-  const { vals, source, deptId = 0, means = {}, form = [] } = paper
+  const { vals, source, deptId = 0, means = {}, form = [], deciders } = paper
   const flow = flowOf(await FLOWS.all(change), paper.type)
   const people = await peopleFor(change, { deptId, means, fields: form })
   const route: Route = {
@@ -129,7 +130,8 @@ export async function routeOf(
   const isOpen = ({ conds, logic }: FlowNode) =>
     evalConds({ ...paper, pos: people.pos }, conds, logic) === undefined
   const asking = flow?.nodes.map((node) => (isOpen(node) ? { ...node, emptyAction: 'admin' as const } : node))
-  const drawn = await people.atNodes(asking ?? [], picks)
+  const chosen = deciders && [nodeOf('管理层审批', people.owner, { mode: '多人或签', users: [...deciders] })]
+  const drawn = await people.atNodes(chosen ?? asking ?? [], picks)
   const nodes = isClaim({ id: paper.template ?? '', name: paper.type })
     ? reimbNodes(vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.

@@ -67,11 +67,14 @@ export function postPayment(change: InCompany, { amount, offset, way, ...head }:
 }
 
 /** An order was delivered. What the books hold in production for that order becomes the cost of the sale. */
-export async function postSale(change: InCompany, { order, ...sale }: Event & { order: string }) {
+export async function postSale(
+  change: InCompany,
+  { order, share = 1, ...sale }: Event & { order: string; share?: number },
+) {
   await transfer(change, 'sale', '1122', '6001', sale)
   const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${change.session.company} and code = '5001' and memo = ${order}`
-  const cost = sum(held, ({ cents }) => cents)
+  const cost = Math.round(sum(held, ({ cents }) => cents) * share)
   await postUnlessEmpty(change, {
     source: 'sale_cost',
     summary: `结转 ${order} 的材料成本`,

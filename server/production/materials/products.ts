@@ -11,7 +11,7 @@ import { matchBOM, withLoss } from '../../../api/production/materials/recipe-rul
 import type { Recipe, RecipeItem } from '../../../api/production/materials/recipes'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { BillLine } from '../../../api/sales/orders/mrp'
-import { needOf, perPiece } from '../../../api/sales/orders/rules'
+import { materialFor, perPiece } from '../../../api/sales/orders/rules'
 import type { InCompany } from '../../base/lists'
 import { billsOf } from '../../sales/orders/product-bills'
 import { CHAIN_ORDERS } from '../../sales/orders/records'
@@ -54,7 +54,7 @@ export async function recipeFor(
   const known = order.items.filter(({ product_code }) => bills.has(product_code))
   if (!known.length) return undefined
   const needs = known.flatMap((line) =>
-    bills.get(line.product_code)!.map((bill) => ({ bill, need: needOf(bill, line.qty) })),
+    bills.get(line.product_code)!.map((bill) => ({ bill, need: materialFor(bill, line.qty) })),
   )
   const goods = await goodsOf(reading)
   const items = [...groupBy(needs, ({ bill }) => bill.sku).values()].map((same): RecipeItem => ({

@@ -176,8 +176,7 @@ export const crm: Endpoints<CrmApi> = {
     async run(change) {
       const { customer_id, type, content, next_date } = change.body
       const customer = await seenCustomer(change, customer_id)
-      await addFollow(change, customer.id, content, type, checkedDay(next_date, '下次跟进日'))
-      if (next_date) await CUSTOMERS.put(change, { ...customer, nextFollow: next_date })
+      await addFollow(change, customer, content, type, checkedDay(next_date, '下次跟进日'))
       return null
     },
   },

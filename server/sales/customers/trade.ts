@@ -12,12 +12,12 @@ import type { Acting } from '../../base/lists'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { orderSummary } from '../orders/chain-orders'
 import { ORDERS } from '../orders/orders'
-import { receivablesOf } from '../orders/receivables'
+import { receivablesOf } from '../orders/bills'
 import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
-/** For a caller who may see the customer. */
+/** For a caller who may see the customer: that includes the amounts of its orders. */
 export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealings> {
-  const orders = (await ORDERS.shown(at)).filter(belongsTo(customer)).toReversed()
+  const orders = (await ORDERS.all(at)).filter(belongsTo(customer)).toReversed()
   const own = { of: customer.id }
   const receivables = await receivablesOf(at, customer.id)
   return {
