@@ -8,7 +8,7 @@
  *     await LEAVES.put(change, leave)
  *     await fileDocument(change, { source: 'leave', no: leave.no, template: 'leave', type: '请假', vals })
  */
-import { reimbNodes } from '../../../api/approval/claims'
+import { claimFault, reimbNodes } from '../../../api/approval/claims'
 import { type Condition, condValue } from '../../../api/approval/conditions'
 import { start } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
@@ -77,10 +77,13 @@ export async function fileDocument(
   const names = Object.entries(means).map(([label, { name }]) => [label, name])
   const vals = { ...filing.vals, ...Object.fromEntries(names) }
   const people = await peopleFor(change, { deptId, means, fields })
+  const isClaimed = isClaim({ id: filing.template ?? '', name: type })
+  const fault = isClaimed && claimFault(vals)
+  if (fault) refuse(fault)
 
   const route = flow?.nodes.map((node) => (filing.source ? answerable(node, vals) : node))
   const drawn = await people.atNodes(route ?? [], picks)
-  const nodes = isClaim({ id: filing.template ?? '', name: type })
+  const nodes = isClaimed
     ? reimbNodes(vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
       drawn.length || !(filing.source || formListeners.has(filing.template))
