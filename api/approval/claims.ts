@@ -24,6 +24,12 @@ export function claimAmount(vals: Values) {
   return Number(vals['报销金额'] || vals['金额'] || vals['无票金额']) || 0
 }
 
+/** A claim that names an amount claims more than nothing. */
+export function claimFault(vals: Values) {
+  const amount = Number(vals['报销金额'] ?? vals['金额'] ?? vals['无票金额'])
+  return amount <= 0 ? '报销金额要大于 0' : undefined
+}
+
 export function reimbTip(vals: Values) {
   const [type, amount] = [vals['报销类型'] ?? '—', Number(vals['报销金额']) || 0]
   const figures = `${type} 限额 ¥${reimbLimit(type).toLocaleString('zh-CN')}，本次 ¥${amount.toLocaleString('zh-CN')}`

@@ -3,7 +3,7 @@ import { type Status, stateOf } from '../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import type { FieldPunch } from '../../api/hr/punch-requests'
-import { contractOf, inScope, type Scope } from '../../api/org/employee-rules'
+import { contractOf, contractState, inScope, type Scope } from '../../api/org/employee-rules'
 import { button } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { field } from '../kit/form'
@@ -55,7 +55,10 @@ export function figure(label: View, value: View, ...below: View[]) {
 
 export const stateTag = (st: Status | FieldPunch['st']) =>
   tag(st, st === '待确认' || stateOf(st).waits ? 'amber' : stateOf(st).passed ? 'green' : 'red')
-export const cstTag = (cst?: string) => (cst ? tag(cst, contractOf(cst).colour) : tag('未登记'))
+export function cstTag(employee: Employee) {
+  const state = contractState(employee)
+  return state === '未登记' ? tag(state) : tag(state, contractOf(state).colour)
+}
 
 export function waitingTag(rows: readonly { st: string }[], st = '待审批', words = '单待审批') {
   const count = rows.filter((row) => row.st === st).length

@@ -24,9 +24,10 @@ import { findDocument } from '../approval/documents/store'
 import { checkedDay } from '../base/days'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
+import { notify } from '../messaging/notices'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { markLeave } from './days'
-import { checkQuota, LEAVES, OVERTIME, TRANSFERS } from './request-records'
+import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { myself, personOf } from './staff'
 
 type Request = Leave | Overtime | Transfer
@@ -73,7 +74,7 @@ export const LEAVE: Kind<Leave> = {
   about: myself,
   async settle(change, leave) {
     // This holds after a withdrawal too: it gave the days back, and they may have been used since.
-    if (stateOf(leave.st).waits) await checkQuota(change, leave)
+    if (stateOf(leave.st).waits) await checkLeave(change, leave)
     if (stateOf(leave.st).passed)
       await markLeave(change, leave.emp, daysFrom(leave.from, leave.days), leave.type)
     await LEAVES.put(change, leave)
@@ -89,7 +90,10 @@ export const OVERTIME_WORK: Kind<Overtime> = {
     return checkedOvertime({ date: textIn(doc, '加班日期'), hours, reason: textIn(doc, '加班事由') })
   },
   about: myself,
-  settle: (change, row) => OVERTIME.put(change, row),
+  async settle(change, row) {
+    if (stateOf(row.st).waits) await checkOvertime(change, row)
+    await OVERTIME.put(change, row)
+  },
 }
 
 export const TRANSFER: Kind<Transfer> = {
@@ -110,7 +114,8 @@ export const TRANSFER: Kind<Transfer> = {
 
 function follow<Row extends Request>(source: string, template: BuiltInTemplate, kind: Kind<Row>) {
   async function listener(change: Acting, doc: ApprovalDocument) {
-    const { no, st } = doc
+    const { no, st, type, byId } = doc
+    if (stateOf(st).passed) await notify(change, byId, `✅ ${type}已通过`, `单号 ${no}`, 'pass', no)
     const row = await kind.rows.get(change, no)
     // What counts is what the approvers passed, and a flow may let them change it.
     if (row)

@@ -1,7 +1,7 @@
 /** The lists of requests. Used days and overtime credit are counted from them, so they can't drift from them. */
 import { stateOf } from '../../api/approval/documents/record'
 import { QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
-import type { Balance, Leave } from '../../api/hr/requests'
+import type { Balance, Leave, Overtime } from '../../api/hr/requests'
 import { sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { refuse } from '../base/endpoints'
@@ -23,7 +23,28 @@ export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLent
 export const LEAVEQUOTA = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
 export const EXCHANGES = list('otExchanges', { key: 'id', read: { role: 'admin' }, of: ({ emp }) => emp })
 
-export async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
+/** Refuses a second request for the same day. */
+export async function checkLeave(change: InCompany, leave: Leave) {
+  await checkQuota(change, leave)
+  const { no, emp, from, to } = leave
+  const twin = (await LEAVES.all(change, { of: emp })).find(
+    (each) => each.no !== no && stateOf(each.st).takes && each.from <= to && each.to >= from,
+  )
+  if (twin) refuse(`${twin.from} 至 ${twin.to} 已申请过${twin.type}（${twin.no}），不能重复请假`)
+}
+
+/** A correction may take hours back, but nobody works more than a day's hours on one day. */
+export async function checkOvertime(change: InCompany, { no, emp, date, hours }: Overtime) {
+  if (!date || hours <= 0) return
+  const others = (await OVERTIME.all(change, { of: emp, during: date })).filter(
+    (each) => each.no !== no && stateOf(each.st).takes,
+  )
+  const twin = others.find((each) => each.hours === hours)
+  if (twin) refuse(`${date} 的 ${hours} 小时加班已申请过（${twin.no}），不能重复申请`)
+  if (sum([hours, ...others.map((each) => each.hours)]) > 24) refuse(`${date} 的加班合计超过 24 小时，请核对`)
+}
+
+async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
   const key = QUOTA_KEYS.find((each) => QUOTAS[each] === type)!
   const { total, used } = (await quotaOf(change, emp, from.slice(0, 4)))[key]
   const left = Math.max(total - used, 0)

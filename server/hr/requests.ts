@@ -7,6 +7,7 @@ import {
   NewLoan,
   NewOvertime,
   NewTransfer,
+  type Overtime,
   type RequestsApi,
   Totals,
   Verdict,
@@ -22,7 +23,8 @@ import { employeeByNo, ownRecord } from '../org/employees'
 import { checkedLeave, checkedOvertime, decide, LEAVE, OVERTIME_WORK, TRANSFER } from './request-documents'
 import {
   ARCHIVES,
-  checkQuota,
+  checkLeave,
+  checkOvertime,
   EXCHANGES,
   LEAVEQUOTA,
   LEAVES,
@@ -49,7 +51,7 @@ export const requests: Endpoints<RequestsApi> = {
       const own = await myself(change)
       const no = await LEAVES.newKey(change, numbered('L'))
       const leave: Leave = { no, ...personOf(own), ...asked, st: '待审批' }
-      await checkQuota(change, leave)
+      await checkLeave(change, leave)
       await LEAVES.put(change, leave)
       const vals = { 请假类型: type, 开始日期: from, 结束日期: to, 请假天数: String(days), 请假事由: reason }
       await fileDocument(change, {
@@ -85,7 +87,9 @@ export const requests: Endpoints<RequestsApi> = {
       const { date, hours, reason } = checkedOvertime(change.body)
       const own = await myself(change)
       const no = await OVERTIME.newKey(change, numbered('O'))
-      const row = await OVERTIME.put(change, { no, ...personOf(own), date, hours, reason, st: '待审批' })
+      const row: Overtime = { no, ...personOf(own), date, hours, reason, st: '待审批' }
+      await checkOvertime(change, row)
+      await OVERTIME.put(change, row)
       const vals = { 加班日期: date, 加班时长: String(hours), 加班事由: reason }
       await fileDocument(change, {
         source: 'ot',
@@ -112,7 +116,9 @@ export const requests: Endpoints<RequestsApi> = {
       const { no: emp } = await myself(change)
       const { credit } = await balanceOf(change, emp)
       if (credit < days * HOURS_A_DAY)
-        refuse(`可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换\n已计入工资条的加班不能再兑换`)
+        refuse(
+          `可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换\n已计入工资条的加班不能再兑换`,
+        )
       const hours = takenFrom(await hoursToExchange(change, emp), days)
       await EXCHANGES.put(change, { id: newId(), emp, days, at: timeText(), hours })
       return balanceOf(change, emp)

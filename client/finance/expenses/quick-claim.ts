@@ -17,7 +17,7 @@ import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, notes, spread } from '../../kit/page'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
+import { meName, myUser } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -31,7 +31,7 @@ export async function quickReimb(item = '', dept = '') {
   let noInv = false
   const entry = form({
     name: field.text('报销人姓名', { required: true, value: meName(), max: 40 }),
-    dept: choiceField('报销部门', choices.depts, dept, deptName),
+    dept: choiceField('报销部门', choices.depts, dept || myUser().dept, deptName),
     item: choices.items.length
       ? choiceField('费用科目', choices.items, item)
       : field.select('费用科目', [] as string[], { none: '暂无预算科目' }),

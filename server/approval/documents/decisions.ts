@@ -1,11 +1,12 @@
 /** What approvers and filers do with a document. The engine decides; these endpoints store its result and tell people. */
+import { claimFault } from '../../../api/approval/claims'
 import { nextCandidates } from '../../../api/approval/candidates'
 import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/approval/documents/decisions'
 import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, awaited, followingOf, turnOf } from '../../../api/approval/documents/record'
 import { isPayout } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
-import { seesAllDocuments } from '../../../api/approval/templates'
+import { isClaim, seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { ByNumber } from '../../../api/schemas'
@@ -34,6 +35,9 @@ export const decisions: Endpoints<DecisionsApi> = {
       const { no, step: seen, ok, op, mentions: chosen, next = [], sign, proof } = change.body
       const doc = await seenDocument(change, no)
       const vals = changedValues(doc, change.body.vals)
+      const fault =
+        isClaim({ id: doc.template ?? '', name: doc.type }) && claimFault({ ...doc.vals, ...vals })
+      if (fault && ok && Object.keys(vals).length) refuse(fault)
       const { all, next: allowed } = await peopleAround(change, doc)
       const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
       const isTheirs = (id: number) => following?.users.some((who) => who.id === id)

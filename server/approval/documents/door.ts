@@ -8,7 +8,7 @@
  *     await LEAVES.put(change, leave)
  *     await fileDocument(change, { source: 'leave', no: leave.no, template: 'leave', type: '请假', vals })
  */
-import { reimbNodes } from '../../../api/approval/claims'
+import { claimFault, reimbNodes } from '../../../api/approval/claims'
 import { evalConds, formOf } from '../../../api/approval/conditions'
 import { isUnasked, start } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
@@ -75,6 +75,10 @@ export async function fileDocument(
   // The paper names those who were chosen as they are called today.
   const names = Object.entries(means).map(([label, { name }]) => [label, name])
   const vals = { ...filing.vals, ...Object.fromEntries(names) }
+  const type = template?.name ?? filing.type
+  const fault = isClaim({ id: filing.template ?? '', name: type }) && claimFault(vals)
+  if (fault) refuse(fault)
+
   const paper = {
     coords: {},
     files: {},
@@ -84,7 +88,7 @@ export async function fileDocument(
     means,
     form: template && formOf(fields),
     no,
-    type: template?.name ?? filing.type,
+    type,
     st: '待审批' as const,
     by: change.session.name,
     byId: change.session.user,

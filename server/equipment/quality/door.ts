@@ -59,8 +59,23 @@ export function orderOf(row: OrderColumns): InspectionOrder {
   const { id, qc_no, mat_name, sku, unit, result, source_type, source_no, idt, batch_no } = row
   const { qty, ok_qty, ng_qty, defect_type, inspector, hat, note } = row
   return {
-    ...{ id, qc_no, mat_name, sku, unit, result, source_type, source_no, idt, batch_no },
-    ...{ qty, ok_qty, ng_qty, defect_type, inspector, hat, note },
+    id,
+    qc_no,
+    mat_name,
+    sku,
+    unit,
+    result,
+    source_type,
+    source_no,
+    idt,
+    batch_no,
+    qty,
+    ok_qty,
+    ng_qty,
+    defect_type,
+    inspector,
+    hat,
+    note,
     demo: row.demo ? ['mat_name'] : undefined,
   }
 }
