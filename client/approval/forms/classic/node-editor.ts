@@ -24,7 +24,7 @@ import {
   textField,
 } from '../controls'
 import { openDesign } from '../designing'
-import { meantValue } from '../condition-values'
+import { valueChoice } from '../condition-values'
 import { peopleField, stillActive, withPeople } from '../people'
 import { FTEMPLATES } from '../records'
 import { approverText } from '../texts'
@@ -178,13 +178,13 @@ function conditionRow(type: string, row: Condition, draw: () => void, remove: ()
   const set = (values: Partial<Condition>) => (Object.assign(row, values), draw())
   const all = tplFieldsOf(FTEMPLATES, type)
   const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
-  const own = all.find(({ l }) => l === row.field)?.t
+  const own = templateOf(FTEMPLATES, type)?.fields.find(({ l }) => l === row.field)
   return html`<div class="condition-row">
     ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) =>
       set({ field, people: undefined, depts: undefined }),
     )}
     ${selectBox('比较', asOptions(OPERATORS.slice(0, 6)), row.op, (op) => set({ op }))}
-    ${meantValue(row, own === '文本' ? undefined : own, set) ?? textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
+    ${valueChoice(row, own, set) ?? textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
     <button class="icon" aria-label="删除条件" @click=${remove}>×</button>
   </div>`
 }

@@ -32,7 +32,7 @@ import {
 } from '../controls'
 import { activePosts, named, peopleSheet } from '../people'
 import { conditionSection } from './conditions'
-import { change, FREE_DOC } from './draft'
+import { change, editableLabels, FREE_DOC } from './draft'
 import { KIND_LABELS } from './flow-edits'
 
 const KIND_TILES = [
@@ -129,8 +129,16 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
   if (tab === 'adv') $('#nodeEditor .conditions')?.scrollIntoView({ block: 'center' })
 }
 
-function kindTiles({ kind: chosen }: FlowNode, set: Change) {
-  const neSetKind = (kind: NodeKind) => set(kind === '抄送' ? { kind, conds: undefined } : { kind })
+function kindTiles({ kind: chosen, editable }: FlowNode, set: Change) {
+  const neSetKind = (kind: NodeKind) => {
+    if (kind === '抄送') return set({ kind, conds: undefined })
+    // Who handles a document begins with the right to fill it in.
+    return set(
+      kind === '处理' && chosen !== kind && !editable?.length
+        ? { kind, editable: editableLabels() }
+        : { kind },
+    )
+  }
   return html`<div class="kind-tiles">
     ${KIND_TILES.map(
       ([kind, icon, colour, text]) =>
