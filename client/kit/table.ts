@@ -19,8 +19,6 @@ interface Options<Record> {
   open?: (record: Record) => unknown
   /** A last line under the records, one cell a column. */
   total?: readonly View[]
-  /** A real matrix, which is read across and down: it keeps its columns on a phone too. */
-  flat?: boolean
 }
 
 /** So many columns fit beside each other on a phone. */
@@ -33,10 +31,10 @@ const NARROW = 4
 export function table<Record>(
   records: readonly Record[],
   given: readonly (Column<Record> | false)[],
-  { none = '暂无数据', open, total, flat = false }: Options<Record> = {},
+  { none = '暂无数据', open, total }: Options<Record> = {},
 ): TemplateResult {
   const columns = given.filter((column) => column !== false)
-  const stacks = !flat && columns.length > NARROW
+  const stacks = columns.length > NARROW
   const name = Math.max(
     0,
     columns.findIndex(([, , is]) => is === 'name'),
@@ -64,7 +62,7 @@ export function table<Record>(
   // What a total is called stands in its first cell, whichever column names the records.
   const called = total?.findIndex((view) => view !== '')
   // A screen reader would take a table whose lines are laid out as rows for a heap of texts, so the roles are said.
-  return html`<div class="scroll ${stacks ? 'stacks' : ''} ${flat ? 'matrix' : ''}" tabindex="0">
+  return html`<div class="scroll ${stacks ? 'stacks' : ''}" tabindex="0">
     <table role="table">
       <thead role="rowgroup">
         <tr role="row">

@@ -70,10 +70,17 @@ export async function vCost(tab?: Tab): Promise<void> {
   if (state.role === 'staff') return vStaffCost()
   costTab = tab ?? costTab
   let most = PAGE
+  /** Needs the budget, so it is there once that has come. */
+  let claim: (() => unknown) | undefined
   await service({
     frame: (content) =>
       page(
-        { back: ['返回工作台', () => nav('wk')], title: '费控中心', sub: '预算 · 报销 · 费用分析' },
+        {
+          back: ['返回工作台', () => nav('wk')],
+          title: '费控中心',
+          sub: '预算 · 报销 · 费用分析',
+          tools: claim && ifMay(BUDGETING, button('＋ 新增费用报销', claim, 'small main')),
+        },
         content,
       ),
     load: () =>
@@ -85,6 +92,7 @@ export async function vCost(tab?: Tab): Promise<void> {
     content([book, claims, requests], { redraw, reload }) {
       const openTab = (next: Tab) => ((costTab = next), redraw(), revealTab())
       const reloadOn = (next: Tab) => ((costTab = next), reload().then(revealTab))
+      claim = () => newExpense(book, () => reloadOn('待审批'))
       const hub = { book, claims, requests, reload, openTab, reloadOn }
       return [
         figures(hub),
@@ -94,16 +102,6 @@ export async function vCost(tab?: Tab): Promise<void> {
           ${WAYS.map(([title, sub, screen]) => html`<button @click=${() => show(screen)}><b>${title}</b><small>${sub}</small></button>`)}
         </nav>`,
         tabBody(hub, most, () => ((most *= 2), reload())),
-        ifMay(
-          BUDGETING,
-          html`<button
-            class="new-expense"
-            aria-label="新增费用报销"
-            @click=${() => newExpense(book, () => reloadOn('待审批'))}
-          >
-            ＋
-          </button>`,
-        ),
       ]
     },
   })

@@ -49,7 +49,6 @@ export async function vSalary() {
       },
       monthChips(months, month, (month) => (chooseMonth(month), redraw())),
       scopeNotice((dept) => `仅显示【${dept}】工资数据`),
-      callout('✓ 工资发放无需发票\n依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。', 'green'),
       calculationPanels(sheet),
       changedSince(slips),
       kpis(
@@ -88,6 +87,8 @@ export async function vSalary() {
         '已发放的工资条先撤回再改；已确认的不可再改（防止争议）',
         '自己的工资条由企业负责人修改和发放',
         '加班已兑换调休的不再计薪，已计薪的不能再兑换调休',
+        '已确认的工资条不可再改（防止争议）',
+        '工资发放无需发票：依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。',
       ),
     ),
   )

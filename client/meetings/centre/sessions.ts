@@ -10,6 +10,7 @@ import { tag } from '../../kit/figures'
 import { callout, card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -105,7 +106,9 @@ export async function meetSessionView(centre: Centre, id: number): Promise<void>
       agenda ? block('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
       materials.length ? block(`会议材料（${materials.length}）`, rows(materials.map(materialRow))) : nothing,
       session.note ? block('备注', html`<p class="lines">${session.note}</p>`) : nothing,
-      sessionActions(centre, session, self, reopen),
+      session.host_id === centre.uid || may({ role: 'manager' })
+        ? sessionActions(centre, session, self, reopen)
+        : nothing,
     ],
     { id: 'meetSession' },
   )

@@ -7,7 +7,7 @@ import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
-import { button, link } from '../../kit/buttons'
+import { button, link, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -24,7 +24,7 @@ import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { below, lockPanel, monthDay, named, pair, tools } from '../pieces'
+import { below, lockPanel, monthDay, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
@@ -45,7 +45,7 @@ export async function vPurchases() {
         kpi('待收货', placed + partly, '单', `已下单 ${placed} / 部分到货 ${partly}`, 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
       ),
-      tools(
+      ways(
         ifMay(
           BUYING,
           button('＋ 新建采购单', () => show('vPoNew'), 'main'),

@@ -12,6 +12,7 @@ import { dotted } from '../../kit/texts'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
+import { onlyHere } from '../../shell/storage/only-here'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, wStockOf, WSTOCK } from '../../warehouse/stock/records'
@@ -44,6 +45,7 @@ function drawRequests() {
         back: backTo('返回仓储管理', 'vWms'),
         title: '💱 采购比价',
         sub: '同一物料 · 多家报价 · 横向对比定标',
+        tools: onlyHere(),
       },
       kpis(
         kpi('询价单', RFQS.length, '单', `询价中 ${RFQS.length - awarded} 单`),

@@ -5,7 +5,7 @@ import { round, sum, yuan } from '../../../api/money'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, ways } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -39,16 +39,17 @@ export async function vMaterials() {
           ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
-      html`<div class="wms-tools">
-        ${ifMay(
+      ways(
+        ifMay(
           'wms.edit',
           button('＋ 新增原料', () => show('vMatNew'), 'main'),
-        )}
-        ${button('🏷 类别管理', () => show('vMatCat'))} ${button('⏳ 保质期预警', () => show('vLotExpiry'))}
-        ${button('🧩 BOM 配方', () => show('vBOM'))}
-        ${button('📈 原料价格波动趋势', () => show('vPriceTrend'))}
-        ${button('🧮 原料成本结构分析', () => show('vCostStruct'))}
-      </div>`,
+        ),
+        button('🏷 类别管理', () => show('vMatCat')),
+        button('⏳ 保质期预警', () => show('vLotExpiry')),
+        button('🧩 BOM 配方', () => show('vBOM')),
+        button('📈 原料价格波动趋势', () => show('vPriceTrend')),
+        button('🧮 原料成本结构分析', () => show('vCostStruct')),
+      ),
       categories.length
         ? categories.map(([cat, materials]) =>
             card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials)),

@@ -8,7 +8,7 @@ import {
   stacksSpread,
 } from '../../../api/warehouse/rules'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
-import { button } from '../../kit/buttons'
+import { button, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -54,15 +54,17 @@ export async function vWarehouses() {
         rate === undefined ? kpi('整体占用', '—') : kpi('整体占用', fmt(rate), '%', '含旺季备货'),
         kpi('低库存', WSTOCK.filter(isLow).length, '项', '需补货', 'wn'),
       ),
-      html`<div class="wms-tools">
-        ${ifMay(
+      ways(
+        ifMay(
           'wms.edit',
           button('＋ 新增仓库', () => show('vWhNew'), 'main'),
-        )}
-        ${button('🔁 跨仓调拨', () => show('vWMove'))} ${button('📋 库存盘点', () => show('vWhCheck'))}
-        ${button('📈 周转分析', () => show('vStockTurn'))} ${button('🛒 补货建议', () => show('vReplenish'))}
-        ${button('🏭 供应商', () => show('vVendors'))}
-      </div>`,
+        ),
+        button('🔁 跨仓调拨', () => show('vWMove')),
+        button('📋 库存盘点', () => show('vWhCheck')),
+        button('📈 周转分析', () => show('vStockTurn')),
+        button('🛒 补货建议', () => show('vReplenish')),
+        button('🏭 供应商', () => show('vVendors')),
+      ),
       card('', rows(WAREHOUSES, warehouseRow)),
     ),
   )

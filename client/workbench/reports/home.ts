@@ -9,7 +9,7 @@ import { card, locked, notes, page } from '../../kit/page'
 import { drawUnlocked } from '../../production/orders/schedule/pieces'
 import { MAT_INV, PROD_ORDERS } from '../../production/orders/schedule/records'
 import { CONTRACTS } from '../../sales/customers/contracts/register-rows'
-import { may } from '../../shell/may'
+import { may, whyNot } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
 import { c, doNav } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -24,7 +24,7 @@ export function vReportHome() {
     title: '📊 报表中心',
     sub: '生产 · 物料 · 合同 汇总',
   } as const
-  if (!may('report.view')) return c(page(head, locked('没有权限，请联系管理员')))
+  if (!may('report.view')) return c(page(head, locked(whyNot('report.view'))))
   drawUnlocked(
     head,
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),

@@ -128,7 +128,11 @@ export async function vApprovalCenter(scope?: Scope) {
 
 function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
   const { no, type, source, st, by, dept, at, hours } = item
-  const waited = isOverdue(item) ? html`<span class="bad">已超时 ${hours}h</span>` : `等待 ${hours}h`
+  const waited = isOverdue(item)
+    ? html`<span class="bad">已超时 ${hours}h</span>`
+    : hours
+      ? `等待 ${hours}h`
+      : '刚提交'
   return row({
     icon: isToDo ? tickBox(item, draw) : ticon(type),
     title: isToDo ? `${ticon(type)} ${type}` : type,

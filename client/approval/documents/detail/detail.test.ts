@@ -83,7 +83,7 @@ test('who may not read the quotes gets the values of the document, and no button
   enter({ user: 1 })
   answer({ 'GET /approval/doc': doc, 'GET /lists': { quotes: false } })
   await show('vTodoDetail', 'Q-1')
-  expect(shown()).toMatch(/实际报价60000单据编号Q-1.*当前节点：一级审批（陈国梁）/)
+  expect(shown()).toMatch(/实际报价¥60,000单据编号Q-1.*当前节点：一级审批（陈国梁）/)
   expect(shown()).not.toContain('驳回')
 })
 

@@ -1,5 +1,6 @@
 /** One document for its approvers: its values, its route and history, and the panel on which they decide. */
 import { html, nothing } from 'lit-html'
+import { valueText } from '../../../../api/approval/documents/overviews'
 import {
   type ApprovalDocument,
   isMyTurn,
@@ -48,7 +49,10 @@ export async function vDocDetail(no?: string) {
         doc.rejection
           ? callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray')
           : nothing,
-        card('📋 提交内容', facts(...Object.entries(doc.vals))),
+        card(
+          '📋 提交内容',
+          facts(...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)),
+        ),
         attListHTML(doc),
         evidenceOf(doc),
         card('审批流转', route(doc)),
@@ -67,7 +71,10 @@ function banner(doc: ApprovalDocument) {
   const lines = (first: string, second: string) => html`<b class="appr-status">${first}</b>${second}`
   if (st === '待审批') {
     const current = openNodes(doc).map(({ name, names }) => `${name} · ${names}`)
-    return callout(lines('⏳ 审批中', `当前节点：${current.join('；')} ｜ 已等待 ${hours}h`), 'amber')
+    return callout(
+      lines('⏳ 审批中', `当前节点：${current.join('；')} ｜ ${hours ? `已等待 ${hours}h` : '刚提交'}`),
+      'amber',
+    )
   }
   const word = { 已通过: '✅ 已通过', 已驳回: '❌ 已驳回', 已撤回: st }[st]
   return callout(lines(word, `单号 ${no} ｜ ${by} ｜ ${dayOf(at)}`), stateOf(st).passed ? 'green' : 'red')
