@@ -52,6 +52,10 @@ export function buildApp(
     if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })
     if (error.statusCode && error.statusCode < 500)
       return reply.code(error.statusCode).send({ ok: false, msg: '请求格式有误' })
+    if (DISK_FULL.includes(error.code ?? '')) {
+      console.error('❌ 磁盘已满，数据无法保存：请清理或扩大数据库所在的磁盘', error.code)
+      return reply.code(507).send({ ok: false, msg: '服务器磁盘已满，没有保存，请联系运维人员' })
+    }
     if (isBadValue(error)) {
       // The value may also come from a mistake in the endpoint. The error's text isn't logged, as it quotes the value.
       console.warn(request.method, request.routeOptions.url, 'bad value', error.code ?? error.name)
@@ -71,6 +75,9 @@ export function buildApp(
   if (pages) servePages(app, pages, backendOrigin)
   return app
 }
+
+/** As SQLite, PostgreSQL and the file system call it. */
+const DISK_FULL = ['SQLITE_FULL', '53100', 'ENOSPC']
 
 type Failure = Error & { code?: string; statusCode?: number; validation?: Invalid[] }
 

@@ -17,6 +17,7 @@ export type NoticeKind =
   | '工资'
   | 'assess'
   | '账号'
+  | '手机号'
   | '实名认证'
   | '企业认证'
   | '服务商'

@@ -19,6 +19,7 @@ import { openAdmin, openPage } from '../shell/pages'
 import { c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile, roleLabel } from '../shell/session'
 import { vSwitchCompany } from '../shell/company-switch'
+import { phoneToConfirm } from '../shell/ways-in/new-phone'
 import { BRAND, state } from '../shell/state'
 import { copyright, OPERATOR, running } from './operator'
 import './enterprise.css'
@@ -83,7 +84,8 @@ export function meHeadHtml(): View {
         button('🔄 切换企业', vSwitchCompany),
         button('✏️ 编辑资料', () => show('vEditProfile')),
         button('🪪 实名认证', () => show('vRealname')),
-      )}`,
+      )}
+      ${phoneToConfirm(vMine)}`,
   )
 }
 

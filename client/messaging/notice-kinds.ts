@@ -37,6 +37,7 @@ export const KINDS = {
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
   账号: { open: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine') },
+  手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { open: () => show('vCompanyVerify') },
   服务商: { open: () => show('vAgent') },

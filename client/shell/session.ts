@@ -45,6 +45,12 @@ export function cloudEnter(session: Session) {
   })
 }
 
+let linked: (() => Promise<void>) | undefined
+
+export function openAfterSignIn(open: () => Promise<void>) {
+  linked = open
+}
+
 export function doLoginAs(name: string, role: Role, account?: Account) {
   reloadLists()
   $('#login')!.hidden = true
@@ -66,6 +72,8 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   void runHooks('early')
   buildNav()
   void afterFirstView(render())
+  if (linked) guarded(linked)
+  linked = undefined
   guarded(wmRender)
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)

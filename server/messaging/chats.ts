@@ -51,7 +51,7 @@ export const chats: Endpoints<ChatsApi> = {
     async run({ sql, session, query }) {
       const { company, user } = session
       const everybody = await sql<CorpMember & { status: number }>`
-        select user_id as id, name, pos, status from members where company = ${company} order by user_id`
+        select user_id as id, name, pos, status * works as status from members where company = ${company} order by user_id`
       const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
       const rows = await sql<ChatRow>`

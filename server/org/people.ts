@@ -1,6 +1,6 @@
 /**
  * Finds people for other subsystems, which keep and notify them by user id. Only active members of the company are
- * ever found. Each function takes the request as an endpoint gets it: `await headsOf(change, session.deptId)`.
+ * ever found: who has left is asked nothing, even where the account still works. Each function takes the request as an endpoint gets it: `await headsOf(change, session.deptId)`.
  */
 import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
@@ -22,7 +22,7 @@ export interface Person {
 
 export function activeMembers({ sql, session }: InCompany) {
   return sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
-    where company = ${session.company} and status = 1 order by user_id`
+    where company = ${session.company} and status = 1 and works = 1 order by user_id`
 }
 
 /** A member who was given no post is called after their role. */
@@ -40,7 +40,7 @@ export async function ownerOf({ sql, session }: InCompany) {
 export async function memberById({ sql, session }: InCompany, id: number): Promise<Person | undefined> {
   const [member] =
     await sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
-    where company = ${session.company} and user_id = ${id} and status = 1`
+    where company = ${session.company} and user_id = ${id} and status = 1 and works = 1`
   return member
 }
 

@@ -6,7 +6,7 @@ import { editOf } from '../../../api/edits'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
 import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
-import { menu, say } from '../../kit/dialogs'
+import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
 import { callout, card, facts, note, notes, page, stack, type View } from '../../kit/page'
@@ -273,16 +273,8 @@ async function setAvatar(employee: Employee) {
   })
 }
 
-function toggleEmpStatus(employee: Employee) {
-  const st = isWorking(employee) ? '离职' : '在职'
-  const effect = st === '离职' ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'
-  async function doToggleStatus() {
-    const stillShown = screenNow()
-    if (!(await changeEmployee(employee, editOf({ st: employee.st }, { st })))) return
-    await say(`${employee.name} 已办理为 ${st}`)
-    if (stillShown()) await redraw()
-  }
-  menu(over(`确定将「${employee.name}」办理为 ${st}？`, effect), [
-    [`确认${st}`, doToggleStatus, st === '离职' ? 'danger' : undefined],
-  ])
+async function toggleEmpStatus(employee: Employee) {
+  const stillShown = screenNow()
+  const { changeWorking } = await import('../../org/people/leaving')
+  await changeWorking(employee, () => stillShown() && redraw())
 }

@@ -32,7 +32,7 @@ import '../org.css'
 export async function vOrgMgr(): Promise<void> {
   state.v = 'orgmgr'
   const move = moveForm()
-  if (DEPTS.every((dept) => dept.id)) draw(move)
+  if (DEPTS.length && DEPTS.every((dept) => dept.id)) draw(move)
   else frame(loading())
   const reply = await here(loadDepts())
   if (reply.ok) draw(move)

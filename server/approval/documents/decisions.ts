@@ -16,6 +16,7 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
+import { dependOnPeople } from '../../org/leaving'
 import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
@@ -186,7 +187,8 @@ export const standingIn: Job = {
       select d.company, d.no, p.user_id as gone from approval_documents d
       join approval_parts p on p.company = d.company and p.doc = d.id and p.part = 'turn'
       where d.due_at is not null and not exists (
-        select 1 from members m where m.company = p.company and m.user_id = p.user_id and m.status = 1)
+        select 1 from members m where m.company = p.company and m.user_id = p.user_id and m.status = 1
+          and m.works = 1)
       limit 200`
     for (const { company, no, gone } of stuck) {
       const within = { sql, session: { company } }
@@ -268,3 +270,11 @@ function mentionsIn(opinion: string, people: Person[], chosen: number[]) {
 
 const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session.name })
 const idsOf = (people: Who[]) => people.map(({ id }) => id)
+
+dependOnPeople('待审批单据', async ({ sql, session }, { userId = 0 }) => {
+  const turns = await sql<{ no: string }>`
+    select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
+    where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
+    order by d.id`
+  return turns.map(({ no }) => no)
+})

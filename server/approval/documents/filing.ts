@@ -64,7 +64,7 @@ export const filing: Endpoints<FilingApi> = {
 async function openTemplate(at: Acting, id: string) {
   const template = (await FTEMPLATES.get(at, id)) ?? refuse('该单据模板不存在，可能已被删除')
   if (!template.filers) return template
-  const own = (await memberById(at, at.session.user))!
+  const own = (await memberById(at, at.session.user)) ?? refuse('你已办理离职，无法进行此操作')
   return mayFile(template, { ...own, pos: postOf(own) }) ? template : refuse('你不在该单据的发起范围内')
 }
 

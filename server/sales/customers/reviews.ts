@@ -194,7 +194,8 @@ export const reviewsWaiting: Teller<Reminder> = {
   right: 'member',
   async tell(sql, { company, user, role }) {
     const rows = await sql<Row>`select data from contract_reviews
-      where company = ${company} and waits_for is not null and waits_for in (${user}, ${role === 'admin' ? 0 : user})
+      where company = ${company} and waits_for is not null and (waits_for = ${user} or (${role} = 'admin'
+        and waits_for not in (select user_id from members where company = ${company} and status = 1 and works = 1)))
       order by id`
     if (!rows.length) return undefined
     const lines = rows.slice(0, 3).map((row) => titleOf(reviewOf(row)))

@@ -1,0 +1,24 @@
+/** A phone number that a colleague has entered for the user: it signs them in only once they say that it is theirs. */
+import { nothing } from 'lit-html'
+import { actions, button } from '../../kit/buttons'
+import { callout, type View } from '../../kit/page'
+import { myUser } from '../company'
+import { apiPost } from '../rest'
+import { saved } from '../saving'
+
+export function phoneToConfirm(next: () => unknown): View {
+  const { newPhone } = myUser()
+  if (!newPhone) return nothing
+  const answer = (mine: boolean) =>
+    saved(apiPost('/auth/newphone', { phone: newPhone, mine }), {
+      done: mine ? `以后用 ${newPhone} 登录` : '已保留原来的手机号',
+      next,
+    })
+  return [
+    callout(`同事把你的手机号登记为 ${newPhone}。确认后用它登录，原号码失效。`),
+    actions(
+      button('是我的号码', () => answer(true), 'main'),
+      button('不是我的', () => answer(false)),
+    ),
+  ]
+}
