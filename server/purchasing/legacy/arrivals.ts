@@ -166,9 +166,4 @@ async function sendBack(
 }
 
 /** For a warehouse that doesn't hold the material yet. */
-const freshRow = ({ mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
-  name: mat,
-  unit,
-  cat: '纸张',
-  min: 20,
-})
+const freshRow = ({ mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({ name: mat, unit, min: 20 })
