@@ -157,6 +157,7 @@ const ONLY_LINKED: ScreenName[] = [
   'vFormula',
   'vWireLen',
   'vEnergyLegacy',
+  'vBoardTV',
   'vEquipHome',
   'vOEELegacy',
   'vEnergyAlert',

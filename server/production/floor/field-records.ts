@@ -116,6 +116,10 @@ async function goodsOf(
   const goods = known
     ? { sku: known.sku, name: known.demo ? typed : known.name }
     : (await goodsNamed(change))(typed)
+  // Whoever approves it can't serve what the stock doesn't have, nor in a unit that it doesn't know.
+  const row = await rowServing(change, goods, warehouse.id)
+  if (!row && kind !== 'in') refuse(`库存里没有「${goods.name}」`)
+  if (row) await inStockUnit(change, { qty, unit: unit.trim() }, row)
   const each = kind === 'pick' ? (await MATERIALS.get(change, goods.sku))?.price : price
   const amount = round(qty * (each ?? 0))
   return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount }

@@ -416,9 +416,10 @@ describe('field records', () => {
     await handle(await note({ kind: 'pick', qty: 26 }))
     const tooMuch = await note({ kind: 'out', qty: 26 })
     expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
-    expect((await handle(await note({ kind: 'out', qty: 1, unit: '盒' }))).msg).toBe(
+    expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toBe(
       '「垫片」的库存按「kg」计量，无法按「盒」登记',
     )
+    expect(await note({ kind: 'pick', mat_name: '没有的', qty: 1 })).toBe('库存里没有「没有的」')
     expect((await handle(tooMuch, 'reject')).ok).toBe(true)
     expect(await held('垫片')).toEqual([14])
   })

@@ -11,8 +11,9 @@ import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { _indWalk } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { apiGet, apiPost } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
+import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
 import { loaded, over, type Reload } from '../pieces'
 
@@ -106,8 +107,16 @@ async function chSoToWo(order_id: number, next: Reload) {
     })
 }
 
+/** What was rejected of the goods that the order's work orders have made. */
+async function rejectedOf(order_id: number) {
+  const [detail, rejected] = await Promise.all([settled(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
+  const made = new Set(detail.data?.wos.map(({ wo_no }) => wo_no))
+  return rejectionNote((rejected.data ?? []).filter(({ source_no }) => made.has(source_no)))
+}
+
 async function chSoDeliver(order_id: number, next: Reload) {
-  if (await ask('确认发货？会自动扣减成品库存并生成应收账款。'))
+  const rejected = await rejectedOf(order_id)
+  if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${rejected && `\n\n${rejected}`}`))
     await saved(apiPost('/so/deliver', { order_id }), {
       done: ({ amount }) => `已发货 ${fmt(amount)}，应收已生成`,
       failed: '失败',
