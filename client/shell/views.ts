@@ -158,6 +158,7 @@ const ONLY_LINKED: ScreenName[] = [
   'vFormula',
   'vWireLen',
   'vEnergyLegacy',
+  'vBoardTV',
   'vEquipHome',
   'vOEELegacy',
   'vEnergyAlert',

@@ -96,9 +96,10 @@ export async function vAsmEdit(code: string) {
   const aeSave = () =>
     general.submit(async ({ prod, speed = 0, base = 0 }) => {
       const entries: StepEntry[] = []
-      for (const [at, step] of steps.entries()) {
-        await step.submit((values) => entries.push(entryOf(values, step.parts)))
-        if (entries.length <= at) return
+      for (const step of steps) {
+        const values = await step.complete()
+        if (!values) return
+        entries.push(entryOf(values, step.parts))
       }
       // Steps that nobody has touched are sent as they stand, which leaves them out of the edit.
       const stored = routing?.steps as unknown as StepEntry[]

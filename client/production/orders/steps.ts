@@ -86,8 +86,11 @@ export async function vPickNew(woNo: string) {
     qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
     by: handlerField('领料人'),
   })
-  const submit = () =>
-    material.submit(({ key }) => rest.submit((values) => pkSubmit(key, { no: woNo, ...values })))
+  async function submit() {
+    const chosen = await material.complete()
+    const values = chosen && (await rest.complete())
+    if (values) await pkSubmit(chosen.key, { no: woNo, ...values })
+  }
   const draw = (): void =>
     c(
       page(

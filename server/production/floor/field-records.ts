@@ -117,19 +117,14 @@ async function goodsOf(
   const goods = known
     ? { sku: known.sku, name: known.demo ? typed : known.name }
     : (await goodsNamed(change))(typed)
-  // A unit that the stock can't be told in is refused now, while whoever typed it can still correct it.
-  const row = known ?? (await wStockOf(change, goods.sku))
-  const told = row ? await inStockUnit(change, { qty, unit }, row) : qty
-  const amount =
-    kind === 'pick' ? told * ((await MATERIALS.get(change, goods.sku))?.price ?? 0) : qty * (price ?? 0)
-  return {
-    mat_name: goods.name,
-    sku: goods.sku,
-    qty,
-    unit: unit.trim(),
-    wh: warehouse.id,
-    amount: round(amount),
-  }
+  // Whoever approves it can't serve what the stock doesn't have, nor in a unit that it doesn't know.
+  const row = await rowServing(change, goods, warehouse.id)
+  if (!row && kind !== 'in') refuse(`库存里没有「${goods.name}」`)
+  const told = row ? await inStockUnit(change, { qty, unit: unit.trim() }, row) : qty
+  const isPick = kind === 'pick'
+  const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
+  const amount = round((isPick ? told : qty) * (each ?? 0))
+  return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount }
 }
 
 async function bookGoods(

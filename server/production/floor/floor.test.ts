@@ -419,6 +419,7 @@ describe('field records', () => {
     expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toBe(
       '「垫片」的库存按「kg」计量，无法按「盒」登记',
     )
+    expect(await note({ kind: 'pick', mat_name: '没有的', qty: 1 })).toBe('库存里没有「没有的」')
     expect((await handle(tooMuch, 'reject')).ok).toBe(true)
     expect(await held('垫片')).toEqual([14])
   })

@@ -11,8 +11,9 @@ import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { _indWalk } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { apiGet, apiPost } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
+import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
 import { loaded, over, type Reload, savedAfterAsking } from '../pieces'
 
@@ -114,11 +115,14 @@ async function chSoToWo(order_id: number, next: Reload) {
 }
 
 async function chSoDeliver(order: ListedOrder, next: Reload) {
+  const rejected = await rejectedOf(order.id)
+  const warning = rejected && `\n\n${rejected}`
   if (!order.missing) {
-    if (await ask('确认发货？会自动扣减成品库存并生成应收账款。')) await deliver(order, false, next)
+    if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, false, next)
     return
   }
-  const close = await askWhich(`还差 ${fmt(order.missing)} 没有做好。现有的发货并生成应收账款，其余：`, [
+  const told = `还差 ${fmt(order.missing)} 没有做好。现有的发货并生成应收账款，其余：${warning}`
+  const close = await askWhich(told, [
     [false, '做好后再发'],
     [true, '不再生产，就此结单'],
   ])
@@ -136,4 +140,11 @@ function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
     failed: '失败',
     next,
   })
+}
+
+/** What was rejected of the goods that the order's work orders have made. */
+async function rejectedOf(order_id: number) {
+  const [detail, rejected] = await Promise.all([settled(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
+  const made = new Set(detail.data?.wos.map(({ wo_no }) => wo_no))
+  return rejectionNote((rejected.data ?? []).filter(({ source_no }) => made.has(source_no)))
 }
