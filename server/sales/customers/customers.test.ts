@@ -265,7 +265,7 @@ test('a lead becomes a customer once, is followed up and won; deleting the custo
   ])
   expect((await send(`GET /crm/customer/detail?id=${rid}`, admin)).data).toMatchObject({
     contacts: [{ name: '顾青', is_primary: true }],
-    follows: Array(3).fill({ type: 'call', owner: '岚峪' }),
+    follows: [1, 2, 3].map(() => ({ type: 'call', owner: '岚峪' })),
   })
   expect((await figures()).follow_todo).toBe(before.follow_todo + 1)
 
