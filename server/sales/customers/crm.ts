@@ -187,7 +187,8 @@ export function firstTeam({ role, name, user }: Caller): Team {
   return mayAssign(role) ? NO_TEAM : { ...NO_TEAM, owner: name, ownerId: user }
 }
 
-const isOver = (customer: Customer) => cusDue(customer) > customer.credit
+/** A customer begins without a limit. */
+const isOver = (customer: Customer) => customer.credit > 0 && cusDue(customer) > customer.credit
 
 const needsFollow = ({ nextFollow }: Customer, today: string) => nextFollow !== '' && nextFollow <= today
 

@@ -8,11 +8,11 @@ import { crm } from './crm'
 import { nodes, nodesOverdue } from './nodes'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, reviewsWaiting } from './reviews'
-import { linkNodes } from './upgrades'
+import { emptyContacts, linkNodes } from './upgrades'
 
 export const customers: Subsystem<CustomersApi> = {
   endpoints: joined(archive, contracts, nodes, reviews, crm, pipeline),
   tables: { contractReviews: reviewsTables },
-  upgrades: { contractsOfNodes: linkNodes },
+  upgrades: { contractsOfNodes: linkNodes, emptyContacts },
   reminders: [contractsDue, nodesOverdue, reviewsWaiting],
 }

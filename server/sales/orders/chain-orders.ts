@@ -73,12 +73,16 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     body: NewOrder,
     async run(change) {
       const { body } = change
+      const bills = await billsOf(change)
       const items: OrderLine[] = []
       for (const { price, ...line } of body.items) {
         const qty = round(line.qty, 4)
         const amount = round(qty * price) || refuse('请填写数量和单价')
-        const [product_code, product_name] = [line.product_code.trim(), line.product_name.trim()]
-        const unit = line.unit.trim() || (await wStockOf(change, product_code))?.unit || USUAL_UNIT
+        const product_code = line.product_code.trim()
+        const stocked = await wStockOf(change, product_code)
+        const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
+        const product_name = named ?? ''
+        const unit = line.unit.trim() || stocked?.unit || USUAL_UNIT
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }
@@ -309,10 +313,9 @@ export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder 
 /** The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. */
 const STEPS = ['接单', '排产', '生产', '发货']
 
-/** Stores the order, and keeps its row in `ORDERS` in step. The demonstration's `ORDERS` has rows of its own. */
+/** Stores the order, and keeps its row in `ORDERS` in step. */
 export async function storeOrder(change: InCompany, order: ChainOrder) {
   await CHAIN_ORDERS.put(change, order)
-  if (order.demo) return
   const { order_no: id, status, items } = order
   const before = await ORDERS.get(change, id)
   const ordered = sum(items, ({ qty }) => qty)
@@ -338,6 +341,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     st: SO_STATES[status].st,
     pg: SO_STATES[status].open ? Math.floor(round((made / ordered) * 100)) : 100,
     tl,
+    demo: order.demo,
   })
 }
 

@@ -29,7 +29,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     async run(at) {
       const work = await workOf(at, Number(at.query.id))
       const stock = await stockByCode(at)
-      const mats = work.mats.map((need) => ({ ...need, stock: heldIn(stock.get(need.sku)) }))
+      const mats = work.mats.map((need) => {
+        const rows = stock.get(need.sku)
+        return { ...need, mat_name: rows?.[0]?.name ?? need.mat_name, stock: heldIn(rows) }
+      })
       return { wo: workSummary(work), mats, reports: work.reports }
     },
   },
@@ -53,9 +56,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
       if (!work.mats.length) refuse('该产品没有 BOM，无料可领')
+      const stock = await stockByCode(change)
       const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
         sku,
-        name: mat_name || sku,
+        name: stock.get(sku)?.[0]?.name ?? (mat_name || sku),
         qty: need_qty,
       }))
       await takeGoods(change, wanted, RAW_STORE, `工单领料 ${work.wo_no}`)
