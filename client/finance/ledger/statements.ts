@@ -1,6 +1,6 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { html, nothing } from 'lit-html'
-import type { Report, StatementLine } from '../../../api/finance/ledger/books'
+import type { Report, StatementLine } from '../../../api/finance/ledger/reports'
 import { editOf } from '../../../api/edits'
 import { exact, round, sum, yuan } from '../../../api/money'
 import { numberWithUnit } from '../../../api/numbers'
