@@ -9,7 +9,7 @@ import { PROC_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { saveEmployee } from '../testing/employees'
 import { bookedFor } from '../testing/books'
-import { OFFICE_HOURS } from './demo'
+import { OFFICE_HOURS } from './office-hours'
 
 const at = await shareTestApp()
 afterEach(() => vi.useRealTimers())

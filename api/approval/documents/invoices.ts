@@ -20,6 +20,11 @@ export interface InvoiceFault {
   detail: string
 }
 
+/**
+ * What a passed check is called. Nothing asks the tax office; only the demonstration company shows how that would look.
+ */
+export const invoiceVerdict = (isDemo: boolean) => (isDemo ? '验真通过' : '已查重，未经税局查验')
+
 /** The number as the register keeps it. */
 export const plainInvoiceNo = (no: string) => no.replace(/\s/g, '')
 

@@ -20,6 +20,7 @@ import { ofReport } from './segment-report'
 
 const isWaiting = ({ qc_status }: Segment) => Boolean(qc_status && INSPECTION_STATES[qc_status].waiting)
 
+const COSTS = { module: 'fin', prices: true } as const
 const NO_COSTS = Promise.resolve({ ok: true, data: undefined } as const)
 
 export function vOpFlow(wo_no: string) {
@@ -28,12 +29,16 @@ export function vOpFlow(wo_no: string) {
   let sub = wo_no
   return service({
     frame: (content) =>
-      page({ back: backTo('返回工单成本', 'vCostWo'), title: '⚙ 工序段流转', sub }, content),
-    load: () =>
-      together(
-        apiGet(`/prod/op/list?${query}`),
-        may({ module: 'fin', prices: true }) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS,
+      page(
+        {
+          back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回工序', () => show('vWoOps', wo_no)],
+          title: '⚙ 工序段流转',
+          sub,
+        },
+        content,
       ),
+    load: () =>
+      together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
     content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
       sub = `${wo.wo_no} · ${inIndustryWords(wo).product} · ${wo.qty} 件`
       const waiting = segs.filter(isWaiting).length

@@ -1,7 +1,12 @@
 /** The short form for a reimbursement. It files an approval document, with an invoice or with the reason for having none. */
 import { html, nothing } from 'lit-html'
 import { NO_INVOICE_REASONS, reimbRuleText } from '../../../api/approval/claims'
-import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import {
+  type InvoiceFault,
+  invoiceFault,
+  invoiceVerdict,
+  plainInvoiceNo,
+} from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import type { QuickClaim } from '../../../api/finance/expenses/reimbursements'
@@ -131,7 +136,7 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
     const warning = exceeds(claimed(), amt)
       ? toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber')
       : nothing
-    check.pass(typed, callout([html`<b>✓ 验真通过</b>`, lines, warning], 'green'))
+    check.pass(typed, callout([html`<b>✓ ${invoiceVerdict(isDemoCo())}</b>`, lines, warning], 'green'))
   }
 
   return {
@@ -167,7 +172,9 @@ function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument
     `金额：${yuan(amt)}`,
     `费用发生日期：${vals['费用发生日期']}`,
     `附件：${attach.length} 张`,
-    invoice ? `发票 ${invoice.no} 已验真` : toned('无票报销 · 需总经理特批', 'amber'),
+    invoice
+      ? `发票 ${invoice.no} ${isDemoCo() ? '已验真' : invoiceVerdict(false)}`
+      : toned('无票报销 · 需总经理特批', 'amber'),
     '',
     `审批链：${nodes.map(({ users }) => namesOf(users)).join(' → ')}`,
     `适用规则：${reimbRuleText(amt, noInv)}`,

@@ -73,7 +73,7 @@ function requestForm() {
 
 function overtimeRow(request: Overtime) {
   const { no, name, dept, st, date, hours, reason } = request
-  const approveO = (ok: boolean) =>
+  const decide = (ok: boolean) =>
     saved(apiPost('/hr/ot/decide', { no, ok }), {
       alert: true,
       done: ({ st }) =>
@@ -84,7 +84,7 @@ function overtimeRow(request: Overtime) {
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${date}　${hours} 小时`, reason, `单号 ${no}`],
-    buttons: verdictButtons(request, approveO),
+    buttons: verdictButtons(request, decide),
   })
 }
 

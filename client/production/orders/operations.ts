@@ -18,7 +18,7 @@ import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, here } from '../../shell/routing'
+import { c, here, show } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES } from '../structure/records'
@@ -53,7 +53,11 @@ export async function vWoOps(woNo: string) {
       page(
         { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
         figures(workOrder.ops),
-        card('工艺路线', route(workOrder, act)),
+        card(
+          '工艺路线',
+          route(workOrder, act),
+          link('段末报工 ›', () => show('vOpFlow', woNo)),
+        ),
         ifMay(
           'mes.edit',
           card(

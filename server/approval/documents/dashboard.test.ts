@@ -11,8 +11,9 @@ const wait = (hours: number) => vi.setSystemTime(Date.now() + hours * HOUR)
 const figures = async (token: string, scope = 'all') =>
   (await at.call(`GET /approval/dashboard?scope=${scope}`, { token })).data!
 
+let day = 10
 async function overtime(token = at.staff) {
-  const vals = { 加班日期: '2026-03-05', 加班时长: '2', 加班事由: '赶工' }
+  const vals = { 加班日期: `2026-03-${day++}`, 加班时长: '2', 加班事由: '赶工' }
   return (await at.call('POST /approval/docs', { token, body: { template: 'overtime', vals } })).data!
 }
 

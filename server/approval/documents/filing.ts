@@ -3,10 +3,11 @@ import { needTopApproval, reimbTip } from '../../../api/approval/claims'
 import { conditionsOf } from '../../../api/approval/conditions'
 import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
-import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import { invoiceVerdict, plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument, Attachment } from '../../../api/approval/documents/record'
 import { flowOf, namesOf } from '../../../api/approval/flows'
 import { EMPTY, type Field, isClaim, type Template } from '../../../api/approval/templates'
+import { DEMO_COMPANY } from '../../../api/demo'
 import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
@@ -92,8 +93,9 @@ export async function claimOf(
   if (!invoice) return refuse('费用报销必须上传发票照片。')
   const checked = { no: plainInvoiceNo(invoice.no), amt: round(invoice.amt), date: invoice.date }
   await useInvoice(change, { ...checked, used: no, sup: change.session.name })
+  const verdict = invoiceVerdict(change.session.company === DEMO_COMPANY)
   return {
-    vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: '验真通过' },
+    vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: verdict },
     invoice: { ...checked, imgs: await keepPictures(change, invoice.imgs) },
   }
 }

@@ -103,6 +103,18 @@ export function postReimbursement(change: InCompany, claim: Reimbursement) {
   return postUnlessEmpty(change, { ...head, key, source: 'expense', lines })
 }
 
+/**
+ * Sales are booked by their whole price. The invoice tells how much of it is tax; one that is reversed takes it back by
+ * a negative amount.
+ */
+export function postSalesTax(change: InCompany, { amount, summary }: Event) {
+  const lines = [
+    { code: '6001', credit: -toCents(amount) },
+    { code: TAX_PAYABLE, credit: toCents(amount), memo: '销项税额' },
+  ]
+  return postUnlessEmpty(change, { source: 'sale', summary, lines })
+}
+
 export const postReceipt = (change: InCompany, receipt: Paid) =>
   transfer(change, 'receipt', moneySubject(receipt.way, '1121'), '1122', receipt)
 

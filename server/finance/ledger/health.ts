@@ -1,5 +1,5 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
-import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/books'
+import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { INVOICE, type InvoiceStatus, isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
@@ -14,11 +14,14 @@ import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
-import { balancesOf, onNormalSide } from './balances'
+import { type Balance, balancesOf, onNormalSide } from './balances'
 import { invoicesOf } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
+
+/** Those of this month. */
+type Balances = Map<string, Balance>
 
 type Finding = readonly [state: HealthCheck['state'], hint: string]
 
@@ -26,11 +29,12 @@ export const health: Endpoints<HealthApi> = {
   'GET /fin/health': {
     right: READ,
     async run(reading) {
+      const balances = await balancesOf(reading, thisMonth())
       const items = [
         ...(await openingChecks(reading)),
-        ...(await bookChecks(reading)),
-        ...(await closingChecks(reading)),
-        ...(await assetChecks(reading)),
+        ...(await bookChecks(reading, balances)),
+        ...(await closingChecks(reading, balances)),
+        ...(await assetChecks(reading, balances)),
         ...(await invoiceChecks(reading)),
         ...(await costingChecks(reading)),
         ...(await budgetChecks(reading)),
@@ -77,10 +81,10 @@ async function openingChecks(at: InCompany) {
   })
 }
 
-async function bookChecks(at: InCompany) {
+async function bookChecks(at: InCompany, balancesNow: Balances) {
   const period = thisMonth()
-  const report = await reportOf(at, period)
-  const balances = [...(await balancesOf(at, period))]
+  const report = await reportOf(at, period, balancesNow)
+  const balances = [...balancesNow]
   const isEmpty = balances.every(([, { open, debit, credit }]) => !open && !debit && !credit)
   const unused: Finding | false = isEmpty && ['na', '还没有账务数据']
   // Cash and goods can't be less than none. Other accounts may well stand on their other side.
@@ -111,9 +115,8 @@ async function bookChecks(at: InCompany) {
 }
 
 /** What no action books by itself, and what the statements are wrong without. */
-async function closingChecks(at: InCompany) {
+async function closingChecks(at: InCompany, balances: Balances) {
   const period = thisMonth()
-  const balances = await balancesOf(at, period)
   const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = round((await receivableSums(at)).bal - sum(await PAYMENTS.all(at), ({ advance }) => advance))
@@ -140,14 +143,13 @@ async function closingChecks(at: InCompany) {
   })
 }
 
-async function assetChecks(at: InCompany) {
+async function assetChecks(at: InCompany, balances: Balances) {
   const period = thisMonth()
   const assets = await assetsOf(at)
   const { due } = await dueDepreciation(at, period)
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
   const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
-  const balances = await balancesOf(at, period)
   const [booked, written] = [toYuan(balances.get('1601')!.end), -toYuan(balances.get('1602')!.end)]
   return checks('固定资产', 'vFinAssets', '去处理', {
     资产台账: judged(

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import type { Report, Voucher } from '../../../api/finance/ledger/books'
+import type { Voucher } from '../../../api/finance/ledger/vouchers'
+import type { Report } from '../../../api/finance/ledger/reports'
 import { dayText, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { postPayment, postReceipt, postWages } from './automatic'

@@ -1,6 +1,6 @@
 /** The balances with which the books begin, pasted from the trial balance of the system that was used before. */
 import { cellsOf } from '../../../api/csv'
-import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/books'
+import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
 import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'

@@ -7,6 +7,7 @@ import {
   type LogEntry,
   stateOf,
 } from '../../../../api/approval/documents/record'
+import { invoiceVerdict } from '../../../../api/approval/documents/invoices'
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
@@ -19,6 +20,7 @@ import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
 import { attListHTML } from '../attachments/attachments'
 import { resubmitButton } from '../detail/resubmit'
 import { loadDocument, me, nodeLines } from '../detail/document'
@@ -71,7 +73,9 @@ export function evidenceOf(
 ) {
   const receipts = [
     invoice &&
-      html`<p class="fine">✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ 验真通过</p>
+      html`<p class="fine">
+          ✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ ${invoiceVerdict(isDemoCo())}
+        </p>
         ${photoRow(invoice.imgs)}`,
     noInv && html`<p>无票报销 · ${vals['无票原因'] ?? ''}</p>`,
     attach.length > 0 &&
