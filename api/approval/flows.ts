@@ -26,6 +26,14 @@ export const DEFAULT_LIMIT = 24
 
 /** A document stops at 审批 and 处理 nodes. Passing a 传阅 or 抄送 node makes its people readers or copy recipients. */
 export type NodeKind = '审批' | '处理' | '传阅' | '抄送'
+/** Who acts at such a node. */
+export const KIND_LABELS: Record<NodeKind, string> = {
+  审批: '审批人',
+  抄送: '抄送人',
+  处理: '处理人',
+  传阅: '传阅人',
+}
+
 /** 多人或签 needs one of the node's people, and every other mode all of them; 依次审批 asks them in their order. */
 export type NodeMode = '单人' | '多人会签' | '多人或签' | '依次审批'
 export type ApproverType =

@@ -27,8 +27,17 @@ export interface Template {
   settings?: TemplateSettings
 }
 
-/** The ids of the templates with which every company begins. */
-export type BuiltInTemplate = 'leave' | 'overtime' | 'transfer' | 'claim' | 'quote' | 'purchase' | 'circular'
+/** The templates with which every company begins. Other subsystems know them by these ids. */
+export const BUILT_IN = {
+  leave: '请假申请',
+  overtime: '加班申请',
+  transfer: '调岗申请',
+  claim: '费用报销',
+  quote: '报价审批',
+  purchase: '原材料采购',
+  circular: '来往传阅',
+}
+export type BuiltInTemplate = keyof typeof BUILT_IN
 
 /** The types that the designers offer. */
 export const FTYPES = [

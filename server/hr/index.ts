@@ -6,6 +6,7 @@ import { assessments, linkTypes } from './assessments'
 import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
+import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
 import { calculations, linkCalculations } from './pay/calculations'
 import { payments } from './pay/payments'
@@ -30,6 +31,6 @@ export const hr: Subsystem<HrApi> = {
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
   upgrades: { payOfDepartments: linkCalculations, assessedDepartments: linkTypes },
-  demo: { attendance: demoAttendance },
+  demo: { attendance: demoAttendance, requests: demoRequests },
   reminders: [ownLeaves],
 }

@@ -29,6 +29,7 @@ import {
   hiddenAt,
   isTyped,
   type LogEntry,
+  mayAddSigner,
   type PayProof,
   turnOf,
   stateOf,
@@ -228,8 +229,8 @@ function transfer(turn: Turn, place: number, to: Who) {
 
 function addSigner(turn: Turn, place: number, to: Who) {
   const { nodes } = turn.doc
-  const { perms, lanes } = nodes[place]!
-  if (perms?.addSign === false) return '本节点不允许加签'
+  const { lanes } = nodes[place]!
+  if (!mayAddSigner(nodes[place]!)) return '本节点不允许加签'
   if (nodes.filter(({ added }) => added).length >= 20) return '加签人数已达上限'
   for (const { branch } of nodes) if (branch && branch.target > place) branch.target++
   nodes.splice(place + 1, 0, {

@@ -206,6 +206,9 @@ export function editableAt(
     : editable.filter((label) => !hidden?.includes(label) && !Object.hasOwn(files, label))
 }
 
+/** Who only handles a document asks nobody else to approve it. */
+export const mayAddSigner = ({ kind, perms }: FlowNode) => kind !== '处理' && perms?.addSign !== false
+
 /** The kinds of records that have screens of their own, with the word for each. */
 export const TYPED = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }
 export type TypedKind = keyof typeof TYPED

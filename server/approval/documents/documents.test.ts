@@ -353,6 +353,8 @@ test('a subsystem’s request that lacks the value of a condition goes to that n
 
 test('readers are told, reminded once a day, and confirm only for themselves', async () => {
   const doc = await file(await draw([nodeOf('审批', boss)], { readers: [worker] }), manager)
+  // What was read before the approval isn't what was approved.
+  expect((await post('read', staff, doc)).ok).toBe(true)
   await decide(doc, admin)
   const reminded = async () => (await post('read/remind', admin)).data.count
   const before = await get('inbox', staff)

@@ -1,7 +1,14 @@
 /** The designer's tab "流程设计". The style sheet draws every line between the cards, so nothing is measured. */
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { type Group, type Lane, otherwiseOf, type Step, treeOf } from '../../../../api/approval/flows'
+import {
+  type Group,
+  KIND_LABELS,
+  type Lane,
+  otherwiseOf,
+  type Step,
+  treeOf,
+} from '../../../../api/approval/flows'
 import { nodeFault } from '../../../../api/approval/forms/rules'
 import { round } from '../../../../api/money'
 import type { View } from '../../../kit/page'
@@ -11,7 +18,7 @@ import { claimNotice, FORK } from '../pieces'
 import { condText, joinedText, standInText } from '../texts'
 import { addColumn, branchAddMenu, nodeAddMenu } from './add-menus'
 import { change, drawDesigner, FREE_DOC } from './draft'
-import { KIND_LABELS, withoutNode } from './flow-edits'
+import { withoutNode } from './flow-edits'
 import { openNodeEditor } from './node-editor'
 import { nodeSub, ROLE_LOOKS } from './node-looks'
 import './canvas.css'

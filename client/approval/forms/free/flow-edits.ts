@@ -5,6 +5,7 @@
 import {
   type FlowNode,
   type Group,
+  KIND_LABELS,
   type Lane,
   type NodeKind,
   otherwiseOf,
@@ -18,13 +19,6 @@ export interface Insertion {
   nodes: FlowNode[]
   /** The position of the first new node. */
   at: number
-}
-
-export const KIND_LABELS: Record<NodeKind, string> = {
-  审批: '审批人',
-  抄送: '抄送人',
-  处理: '处理人',
-  传阅: '传阅人',
 }
 
 /** A node after that position; -1 puts it first. Who handles a document may fill in all of its `fields`. */

@@ -5,6 +5,7 @@ import {
   type ApproverType,
   DEFAULT_LIMIT,
   type FlowNode,
+  KIND_LABELS,
   type NodeKind,
 } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
@@ -33,7 +34,6 @@ import {
 import { activePosts, named, peopleSheet } from '../people'
 import { conditionSection } from './conditions'
 import { change, editableLabels, FREE_DOC } from './draft'
-import { KIND_LABELS } from './flow-edits'
 
 const KIND_TILES = [
   ['审批', '👤', '#ff8f1f', '同意 / 拒绝'],
