@@ -1,6 +1,7 @@
 /** What a filled-in form has to meet. The form and the back end refuse with the same words. */
-import { type Condition, type FormField, needsFigure } from '../conditions'
-import { attachmentLimits, choicesOf, EMPTY, type Field, isChoice, type Template } from '../templates'
+import type { Condition, Field, FormField, Template } from '../model'
+import { needsFigure } from '../conditions'
+import { attachmentLimits, choicesOf, EMPTY, isChoice } from '../templates'
 import type { Who } from '../../org/who'
 import type { Attachment } from './record'
 

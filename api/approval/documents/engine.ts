@@ -6,18 +6,8 @@ import { round } from '../../money'
 import { DAY, HOUR, instantOf } from '../../times'
 import { claimAmount } from '../claims'
 import { conditionsOf, evalConds } from '../conditions'
-import {
-  type FlowNode,
-  type Group,
-  headOf,
-  isConditional,
-  isPayout,
-  namesOf,
-  otherwiseOf,
-  type Step,
-  stopsAt,
-  treeOf,
-} from '../flows'
+import type { FlowNode, Group, Step } from '../model'
+import { headOf, isConditional, isPayout, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
 import type { Who } from '../../org/who'
 import { isClaim } from '../templates'
 import { valuesFault } from './checks'

@@ -1,9 +1,7 @@
 /** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
 import { HOUR, instantOf } from '../../times'
-import type { FormField } from '../conditions'
-import type { FlowNode } from '../flows'
+import type { FlowNode, FormField, TemplateRules } from '../model'
 import type { Who } from '../../org/who'
-import type { TemplateRules } from '../templates'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
 

@@ -1,23 +1,17 @@
 /** A company's templates, flows and design rights, with the rows that it begins with. */
 import { claimNodes } from '../../../api/approval/claims'
-import type { Condition } from '../../../api/approval/conditions'
-import {
-  DEFAULT_LIMIT,
-  type Flow,
-  type FlowNode,
-  namesOf,
-  nodeOf,
-  untilChosen,
-} from '../../../api/approval/flows'
+import type {
+  ApprovalRights,
+  Condition,
+  Field,
+  FieldType,
+  Flow,
+  FlowNode,
+  Template,
+} from '../../../api/approval/model'
+import { DEFAULT_LIMIT, namesOf, nodeOf, untilChosen } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
-import {
-  type ApprovalRights,
-  BUILT_IN,
-  type BuiltInTemplate,
-  type Field,
-  type FieldType,
-  type Template,
-} from '../../../api/approval/templates'
+import { BUILT_IN, type BuiltInTemplate } from '../../../api/approval/templates'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { demoWho } from '../../../api/org/demo-employees'
 import { type InCompany, list, type Owner } from '../../base/lists'

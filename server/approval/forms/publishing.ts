@@ -1,6 +1,6 @@
 /** Templates that arrive whole, with their flows: from the free designer, and from a file. */
-import type { Condition } from '../../../api/approval/conditions'
-import { type Flow, flowOf } from '../../../api/approval/flows'
+import type { Condition, Flow, Template } from '../../../api/approval/model'
+import { flowOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
 import type { Permissions, TemplateSettings } from '../../../api/approval/forms/settings'
@@ -10,7 +10,6 @@ import {
   Publication,
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
-import type { Template } from '../../../api/approval/templates'
 import type { Stored } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'

@@ -1,6 +1,7 @@
 /** Changing templates one step at a time. Each step starts from the stored template, so two editors don't undo each other. */
 import { conditionsOf } from '../../../api/approval/conditions'
-import { type Flow, flowOf } from '../../../api/approval/flows'
+import type { Field, Flow, Template } from '../../../api/approval/model'
+import { flowOf } from '../../../api/approval/flows'
 import { nodeFault } from '../../../api/approval/forms/rules'
 import {
   ByField,
@@ -10,7 +11,7 @@ import {
   Renaming,
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
-import { BUILT_IN, type Field, type Template } from '../../../api/approval/templates'
+import { BUILT_IN } from '../../../api/approval/templates'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'

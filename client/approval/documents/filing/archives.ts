@@ -1,6 +1,6 @@
 /** The records of other subsystems that a form chooses from: customers, suppliers and sales orders. */
 import { html, nothing } from 'lit-html'
-import type { Field } from '../../../../api/approval/templates'
+import type { Field } from '../../../../api/approval/model'
 import type { Reply } from '../../../../api/contract'
 import { search } from '../../../kit/choices'
 import { type Layer, sheet } from '../../../kit/dialogs'

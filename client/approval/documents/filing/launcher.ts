@@ -1,7 +1,7 @@
 /** "发起审批": the templates by category. */
 import { html } from 'lit-html'
 import { mayFile } from '../../../../api/approval/documents/checks'
-import type { Template } from '../../../../api/approval/templates'
+import type { Template } from '../../../../api/approval/model'
 import { asOptions, chips } from '../../../kit/choices'
 import { card, empty, page } from '../../../kit/page'
 import { tiles, tintedIcon } from '../../../kit/rows'

@@ -1,14 +1,8 @@
 /** The designer's tab "流程设计". The style sheet draws every line between the cards, so nothing is measured. */
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import {
-  type Group,
-  KIND_LABELS,
-  type Lane,
-  otherwiseOf,
-  type Step,
-  treeOf,
-} from '../../../../api/approval/flows'
+import type { Group, Lane, Step } from '../../../../api/approval/model'
+import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
 import { nodeFault } from '../../../../api/approval/forms/rules'
 import { round } from '../../../../api/money'
 import type { View } from '../../../kit/page'

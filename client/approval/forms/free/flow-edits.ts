@@ -2,16 +2,8 @@
  * What the canvas can do to a flow, apart from any drawing. Each edit answers new nodes and leaves the given ones as
  * they are. A column is named by its lanes, and the main line by none.
  */
-import {
-  type FlowNode,
-  type Group,
-  KIND_LABELS,
-  type Lane,
-  type NodeKind,
-  otherwiseOf,
-  type Step,
-  treeOf,
-} from '../../../../api/approval/flows'
+import type { FlowNode, Group, Lane, NodeKind, Step } from '../../../../api/approval/model'
+import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
 
 type Nodes = readonly FlowNode[]
 

@@ -1,5 +1,6 @@
 /** Templates with their flows as a JSON file, in which people are known by name. */
-import { DEFAULT_LIMIT, type FlowNode, flowOf } from '../../../../api/approval/flows'
+import type { FlowNode } from '../../../../api/approval/model'
+import { DEFAULT_LIMIT, flowOf } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { ALL_FIELD_TYPES } from '../../../../api/approval/forms/rules'
 import type { ImportedTemplate } from '../../../../api/approval/forms/templates'
