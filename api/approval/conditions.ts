@@ -69,7 +69,7 @@ function holds(condition: Condition, doc: Facts): boolean | undefined {
   return op === '≠' || op === '不属于' ? !isMet : isMet
 }
 
-export function condValue({ by, dept, pos, vals }: Facts, field: string) {
+function condValue({ by, dept, pos, vals }: Facts, field: string) {
   if (namesFiler({ field })) return by
   if (namesFilersDept({ field })) return dept
   if (field === '发起人职务') return pos
