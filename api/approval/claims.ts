@@ -1,5 +1,6 @@
 /** Expense claims: their limits, and the chain of people who approve them. */
-import { type FlowNode, isPayout, nodeOf } from './flows'
+import type { FlowNode } from './model'
+import { isPayout, nodeOf } from './flows'
 import type { Who } from '../org/who'
 
 type Values = Record<string, string>

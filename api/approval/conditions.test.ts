@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { claimNodes, needTopApproval, reimbNodes } from './claims'
-import { type Condition, evalConds, type FormField, type Operator } from './conditions'
+import type { Condition, FormField, Operator } from './model'
+import { evalConds } from './conditions'
 import { nodeOf } from './flows'
 
 const CHOICES = '公章/合同章/人事章'

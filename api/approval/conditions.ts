@@ -1,36 +1,8 @@
 /** Whether a document meets the conditions of a node. */
 import { numberWithUnit, typedNumber } from '../numbers'
 import type { Who } from '../org/who'
-import type { FlowNode } from './flows'
-import {
-  choicesOf,
-  EMPTY,
-  type Field,
-  type FieldType,
-  isChoice,
-  type Template,
-  templateOf,
-} from './templates'
-
-export const OPERATORS = ['>', '<', '=', '>=', '<=', '≠', '包含', '属于', '不属于'] as const
-export type Operator = (typeof OPERATORS)[number]
-export type Logic = 'and' | 'or'
-
-export interface Condition {
-  /** A field's label, or 提交人 (发起人), 提交部门 (发起人部门) or 发起人职务. */
-  field: string
-  op: Operator
-  val: number | string
-  /** The people and the departments whom the value names. They stay meant, whatever they are called later. */
-  people?: Who[]
-  depts?: Named[]
-}
-
-/** A department as a record keeps it. */
-interface Named {
-  id: number
-  name: string
-}
+import type { Condition, Field, FieldType, FlowNode, FormField, Logic, Operator, Template } from './model'
+import { choicesOf, EMPTY, isChoice, templateOf } from './templates'
 
 export const namesFiler = ({ field }: Pick<Condition, 'field'>) => field === '提交人' || field === '发起人'
 export const namesFilersDept = ({ field }: Pick<Condition, 'field'>) =>
@@ -45,9 +17,6 @@ export const conditionsOf = ({ conds = [], bconds = [], branch }: FlowNode) => [
   ...conds,
   ...(branch ? bconds : []),
 ]
-
-/** What a document keeps of a field, so that its values are read as they were filled in. */
-export type FormField = Pick<Field, 'l' | 't' | 'opt'>
 
 export const formOf = (fields: readonly Field[]): FormField[] =>
   fields.map(({ l, t, opt }) => ({ l, t, opt }))
@@ -100,7 +69,7 @@ function holds(condition: Condition, doc: Facts): boolean | undefined {
   return op === '≠' || op === '不属于' ? !isMet : isMet
 }
 
-export function condValue({ by, dept, pos, vals }: Facts, field: string) {
+function condValue({ by, dept, pos, vals }: Facts, field: string) {
   if (namesFiler({ field })) return by
   if (namesFilersDept({ field })) return dept
   if (field === '发起人职务') return pos

@@ -1,9 +1,14 @@
 /** Whatever a condition asks of a field, and whatever is edited afterwards: the drawn approver is asked, or the edit is refused. */
 import { beforeAll, expect, test } from 'vitest'
-import { type Condition, OPERATORS } from '../../api/approval/conditions'
+import {
+  type Condition,
+  type Field,
+  type FieldType,
+  type FlowNode,
+  OPERATORS,
+} from '../../api/approval/model'
 import type { ApprovalDocument } from '../../api/approval/documents/record'
-import { type FlowNode, nodeOf } from '../../api/approval/flows'
-import type { Field, FieldType } from '../../api/approval/templates'
+import { nodeOf } from '../../api/approval/flows'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { templateSettings } from '../testing/template-settings'

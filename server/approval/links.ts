@@ -1,8 +1,9 @@
 /** Keeps flows, templates and documents under way in step with how records know people, departments and forms. */
-import { type Condition, formOf } from '../../api/approval/conditions'
+import type { Condition, FlowNode, Template } from '../../api/approval/model'
+import { formOf } from '../../api/approval/conditions'
 import type { ApprovalDocument } from '../../api/approval/documents/record'
-import { type FlowNode, untilChosen } from '../../api/approval/flows'
-import { type Template, templateOf } from '../../api/approval/templates'
+import { untilChosen } from '../../api/approval/flows'
+import { templateOf } from '../../api/approval/templates'
 import type { Who } from '../../api/org/who'
 import type { InCompany } from '../base/lists'
 import { renewRows, type Upgrade } from '../base/upgrades'

@@ -6,6 +6,7 @@ import { assessments, linkTypes } from './assessments'
 import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
+import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
 import { datedExchanges } from './overtime'
 import { approval, keepApproved, linkCalculations } from './pay/approval'
@@ -34,7 +35,12 @@ export const hr: Subsystem<HrApi> = {
     payments,
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
-  upgrades: { payOfDepartments: linkCalculations, assessedDepartments: linkTypes, datedExchanges, keepApproved },
-  demo: { attendance: demoAttendance },
+  upgrades: {
+    payOfDepartments: linkCalculations,
+    assessedDepartments: linkTypes,
+    datedExchanges,
+    keepApproved,
+  },
+  demo: { attendance: demoAttendance, requests: demoRequests },
   reminders: [ownLeaves],
 }

@@ -16,10 +16,10 @@ import {
 } from '../../api/hr/requests'
 import { round } from '../../api/money'
 import type { Employee } from '../../api/org/people'
-import { isEmployee } from '../../api/org/who'
+import { isEmployee, type Who } from '../../api/org/who'
 import { daysBetween, daysFrom, dayText, instantOf } from '../../api/times'
 import { carryOut } from '../approval/documents/decisions'
-import { onForm, onStatus } from '../approval/documents/door'
+import { fileDocument, onForm, onStatus } from '../approval/documents/door'
 import { findDocument } from '../approval/documents/store'
 import { checkedDay } from '../base/days'
 import { refuse } from '../base/endpoints'
@@ -50,6 +50,26 @@ export function checkedLeave({ type, from, to, reason }: Pick<Leave, 'type' | 'f
 
 export function checkedOvertime({ date, hours, reason }: Pick<Overtime, 'date' | 'hours' | 'reason'>) {
   return { date: checkedDay(date, '加班日期'), hours: round(hours), reason: reason.trim() || '（未填写）' }
+}
+
+/** Each request is filed as a document, under the labels of its template. `at` is only given for the demonstration's. */
+export function fileLeave(change: Acting, leave: Leave, deptId?: number, at?: string) {
+  const { no, type, from, to, days, reason } = leave
+  const vals = { 请假类型: type, 开始日期: from, 结束日期: to, 请假天数: String(days), 请假事由: reason }
+  return fileDocument(change, { source: 'leave', no, template: 'leave', type: '请假', deptId, vals }, at)
+}
+
+export function fileOvertime(change: Acting, work: Overtime, deptId?: number, at?: string) {
+  const { no, date, hours, reason } = work
+  const vals = { 加班日期: date, 加班时长: String(hours), 加班事由: reason }
+  return fileDocument(change, { source: 'ot', no, template: 'overtime', type: '加班', deptId, vals }, at)
+}
+
+export function fileTransfer(change: Acting, transfer: Transfer, employee: Who, at?: string) {
+  const { no, name, from, to, date, reason } = transfer
+  const vals = { 调岗员工: name, 原部门岗位: from, 调入部门岗位: to, 生效日期: date, 调岗原因: reason }
+  const means = { 调岗员工: employee }
+  return fileDocument(change, { source: 'transfer', no, template: 'transfer', type: '调岗', vals, means }, at)
 }
 
 const textIn = ({ vals }: ApprovalDocument, label: string) =>
@@ -139,25 +159,16 @@ follow('transfer', 'transfer', TRANSFER)
  * A decision on one of this subsystem's own screens. A supervisor takes the place of the flow's first approver, and an
  * administrator that of any; the later levels of the flow still follow.
  */
-export async function decide<Row extends Request>(
-  change: Acting & { body: Verdict },
-  { rows, settle }: Kind<Row>,
-) {
+export async function decide<Row extends Request>(change: Acting & { body: Verdict }, { rows }: Kind<Row>) {
   const { no, ok } = change.body
   const { user: id, name, role } = change.session
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
   if (!stateOf(row.st).waits) refuse(`该申请${row.st}，无需再处理`)
-  const doc = await findDocument(change, no)
-  const isOwn = doc?.byId === id || row.emp === (await ownRecord(change))?.no
-  const isAsked = doc !== undefined && isMyTurn(doc, id)
+  const doc = (await findDocument(change, no)) ?? refuse('申请不存在')
+  const isOwn = doc.byId === id || row.emp === (await ownRecord(change))?.no
+  const isAsked = isMyTurn(doc, id)
   if (isOwn && !isAsked && role !== 'admin') refuse('不能审批自己的申请')
 
-  // The demonstration's first requests have no document.
-  if (!doc) {
-    const st = ok ? '已通过' : '已驳回'
-    await settle(change, { ...row, st })
-    return { st } as const
-  }
   if (!isAsked) {
     const node = doc.nodes.find((each) => awaitedAt(each).length)!
     const asked = awaitedAt(node)[0]!

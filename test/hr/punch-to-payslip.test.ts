@@ -76,7 +76,7 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
 
   const no = `SAL-${month.replace('-', '')}-01`
   const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
-  for (let step = 0; step < 5; step++)
+  for (let step = 0; step < 2; step++)
     await owner.send('POST /approval/decide', { no, step, ok: true, op: '', proof })
 
   // Overtime is decided on the approval centre's own screen.
@@ -85,7 +85,7 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   await office.click('#content .row:has-text("O-1001") .opens')
   await sees(office, '3 小时')
   await office.click('#content button:text-is("通过")')
-  await agree(office, 'O-1001 已通过')
+  await agree(office, '单据已通过\nO-1001')
   expect((await worker.send('GET /hr/balance')).credit).toBe(3)
 
   await office.goto(`${house.address}local.html?fn=vSalary`)

@@ -1,7 +1,6 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import type { Condition } from '../conditions'
-import type { FlowNode, Lane } from '../flows'
+import type { Condition, FlowNode, Lane } from '../model'
 import type { Who } from '../../org/who'
 import { act, type Action, type Decision, standIn, start } from './engine'
 import { type ApprovalDocument, awaited } from './record'

@@ -6,18 +6,8 @@ import { round } from '../../money'
 import { DAY, HOUR, instantOf } from '../../times'
 import { claimAmount } from '../claims'
 import { conditionsOf, evalConds } from '../conditions'
-import {
-  type FlowNode,
-  type Group,
-  headOf,
-  isConditional,
-  isPayout,
-  namesOf,
-  otherwiseOf,
-  type Step,
-  stopsAt,
-  treeOf,
-} from '../flows'
+import type { FlowNode, Group, Step } from '../model'
+import { headOf, isConditional, isPayout, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
 import type { Who } from '../../org/who'
 import { isClaim } from '../templates'
 import { valuesFault } from './checks'
@@ -29,6 +19,7 @@ import {
   hiddenAt,
   isTyped,
   type LogEntry,
+  mayAddSigner,
   type PayProof,
   turnOf,
   stateOf,
@@ -228,8 +219,8 @@ function transfer(turn: Turn, place: number, to: Who) {
 
 function addSigner(turn: Turn, place: number, to: Who) {
   const { nodes } = turn.doc
-  const { perms, lanes } = nodes[place]!
-  if (perms?.addSign === false) return '本节点不允许加签'
+  const { lanes } = nodes[place]!
+  if (!mayAddSigner(nodes[place]!)) return '本节点不允许加签'
   if (nodes.filter(({ added }) => added).length >= 20) return '加签人数已达上限'
   for (const { branch } of nodes) if (branch && branch.target > place) branch.target++
   nodes.splice(place + 1, 0, {

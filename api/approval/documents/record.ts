@@ -1,9 +1,7 @@
 /** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
 import { HOUR, instantOf } from '../../times'
-import type { FormField } from '../conditions'
-import type { FlowNode } from '../flows'
+import type { FlowNode, FormField, TemplateRules } from '../model'
 import type { Who } from '../../org/who'
-import type { TemplateRules } from '../templates'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
 
@@ -207,6 +205,9 @@ export function editableAt(
     ? []
     : editable.filter((label) => !hidden?.includes(label) && !Object.hasOwn(files, label))
 }
+
+/** Who only handles a document asks nobody else to approve it. */
+export const mayAddSigner = ({ kind, perms }: FlowNode) => kind !== '处理' && perms?.addSign !== false
 
 /** The kinds of records that have screens of their own, with the word for each. */
 export const TYPED = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }

@@ -1,9 +1,7 @@
 /** The schemas of what the designers send. These objects are stored as they come, so they take no further fields. */
 import { type TProperties, type TSchema, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Text } from '../../schemas'
-import { OPERATORS } from '../conditions'
-import type { FlowNode } from '../flows'
-import type { Field } from '../templates'
+import { type Field, type FlowNode, OPERATORS } from '../model'
 import { ALL_FIELD_TYPES, APPROVER_TYPES } from './rules'
 
 export const Exact = <Fields extends TProperties>(fields: Fields, title: string) =>

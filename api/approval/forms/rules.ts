@@ -1,28 +1,19 @@
 /** What makes a design sound. The designers mark faults with these rules, and the back end refuses by them. */
 import {
-  type Condition,
-  conditionsOf,
-  type FormField,
-  isOfFiler,
-  missingOption,
-  namedBy,
-  needsFigure,
-} from '../conditions'
-import {
   type ApproverType,
+  type Condition,
+  type Field,
   type Flow,
   type FlowNode,
-  flowOf,
+  type FormField,
+  FTYPES,
   type Group,
-  headOf,
-  isConditional,
-  namesOf,
-  otherwiseOf,
   type Step,
-  stopsAt,
-  treeOf,
-} from '../flows'
-import { choicesOf, EMPTY, type Field, FTYPES, isChoice, type Template } from '../templates'
+  type Template,
+} from '../model'
+import { conditionsOf, isOfFiler, missingOption, namedBy, needsFigure } from '../conditions'
+import { flowOf, headOf, isConditional, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
+import { choicesOf, EMPTY, isChoice } from '../templates'
 
 export const ALL_FIELD_TYPES = [...FTYPES, '订单', '客户', '供应商', '明细'] as const
 

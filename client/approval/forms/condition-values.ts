@@ -2,7 +2,8 @@
  * Choosing what a condition names, where its field offers a choice. A person or a department stays meant, whatever they
  * are called later.
  */
-import { type Condition, type FormField, namesFiler, namesFilersDept } from '../../../api/approval/conditions'
+import type { Condition, FormField } from '../../../api/approval/model'
+import { namesFiler, namesFilersDept } from '../../../api/approval/conditions'
 import { choicesOf, isChoice } from '../../../api/approval/templates'
 import { asOptions } from '../../kit/choices'
 import { selectBox } from './controls'

@@ -1,6 +1,7 @@
 /** How the designers and the chart word a node. */
-import { type Condition, condsText, partsOf } from '../../../api/approval/conditions'
-import { type FlowNode, stopsAt } from '../../../api/approval/flows'
+import type { Condition, FlowNode } from '../../../api/approval/model'
+import { condsText, partsOf } from '../../../api/approval/conditions'
+import { stopsAt } from '../../../api/approval/flows'
 import { APPROVER_TYPES, decidesItself } from '../../../api/approval/forms/rules'
 import { isEmployee, type Who } from '../../../api/org/who'
 import { EMPLOYEES } from '../../org/people/employees'

@@ -1,9 +1,8 @@
 /** Finds the people of a flow's nodes for one document, at the moment at which it is filed. */
 import { isWorking } from '../../../api/org/employee-rules'
-import { type FlowNode, isPayout, stopsAt } from '../../../api/approval/flows'
-import type { Condition } from '../../../api/approval/conditions'
+import type { Condition, Field, FlowNode, Template } from '../../../api/approval/model'
+import { isPayout, stopsAt } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
-import type { Field, Template } from '../../../api/approval/templates'
 import { isBelow, type Placed } from '../../../api/org/departments'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'

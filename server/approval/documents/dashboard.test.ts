@@ -1,4 +1,4 @@
-import { afterAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { HOUR } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { approvalRights, APPROVAL_PERM } from '../forms/lists'
@@ -22,6 +22,14 @@ test('a company without documents has figures of nothing, and staff get none', a
   expect(empty).toMatchObject({ documents: 0, hours: 0, nodeHours: 0, types: [], approvers: [] })
   expect(await at.call('GET /approval/dashboard', { token: at.staff })).toMatchObject({ status: 403 })
 })
+
+// What else the demonstration's people have asked for would only add to the sums.
+beforeAll(() =>
+  at.database.change(
+    ({ sql }) =>
+      sql`delete from approval_documents where company = ${COMPANY} and substr(no, 1, 1) in ('L', 'O', 'T')`,
+  ),
+)
 
 // The demonstration claim is there too: it was filed 6 hours before, and the supervisor took 2 hours over it.
 // So is the supervisor's quote, which they filed and agreed to just now.

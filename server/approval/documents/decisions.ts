@@ -24,6 +24,7 @@ import { approvalRights } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
 import { keep, tellPayout } from './door'
 import { fileAgain, presentNodes } from './filing'
+import { checkStillUsed } from './invoices'
 import { meantIn } from './meant'
 import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
 
@@ -163,6 +164,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         await audit(change, '修改重提', `${doc.no} ← ${old.no}`)
         return doc
       }
+      await checkStillUsed(change, old)
       const nodes = old.byId === change.session.user ? await presentNodes(change, old) : undefined
       const doc = await carryOut(change, old, { do: 'resubmit', nodes })
       await notify(

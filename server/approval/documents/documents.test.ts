@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
-import { type Flow, type FlowNode, nodeOf } from '../../../api/approval/flows'
-import type { Field, Template } from '../../../api/approval/templates'
+import type { Field, Flow, FlowNode, Template } from '../../../api/approval/model'
+import { nodeOf } from '../../../api/approval/flows'
 import type { Employee } from '../../../api/org/people'
 import { DEMO_PEOPLE } from '../../../api/demo'
 import { DAY, dayText, HOUR, timeText } from '../../../api/times'
@@ -353,6 +353,8 @@ test('a subsystem’s request that lacks the value of a condition goes to that n
 
 test('readers are told, reminded once a day, and confirm only for themselves', async () => {
   const doc = await file(await draw([nodeOf('审批', boss)], { readers: [worker] }), manager)
+  // What was read before the approval isn't what was approved.
+  expect((await post('read', staff, doc)).ok).toBe(true)
   await decide(doc, admin)
   const reminded = async () => (await post('read/remind', admin)).data.count
   const before = await get('inbox', staff)

@@ -12,9 +12,10 @@ import { claimFault, reimbNodes } from '../../../api/approval/claims'
 import { evalConds, formOf } from '../../../api/approval/conditions'
 import { isUnasked, start } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
-import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
+import type { FlowNode, Template } from '../../../api/approval/model'
+import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
-import { type BuiltInTemplate, isClaim, type Template } from '../../../api/approval/templates'
+import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
@@ -185,15 +186,18 @@ export async function tellPayout(change: Acting, doc: ApprovalDocument) {
 }
 
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
-export async function keep(change: Acting, stored: Stored, statusBefore: Stored['st']) {
-  await saveDocument(change, stored)
-  const doc = withHours(stored)
-  if (doc.st === statusBefore) return doc
-  if (stateOf(doc.st).passed) {
-    const unread = doc.readers.filter(({ readAt }) => !readAt).map(({ id }) => id)
+export async function keep(change: Acting, after: Stored, statusBefore: Stored['st']) {
+  const isNew = after.st !== statusBefore
+  const isApproved = isNew && stateOf(after.st).passed
+  // Who has read it before hasn't read what was approved.
+  const readers = isApproved ? after.readers.map((who) => ({ ...who, readAt: undefined })) : after.readers
+  const doc = withHours({ ...after, readers })
+  await saveDocument(change, doc)
+  if (!isNew) return doc
+  if (isApproved) {
     await notify(
       change,
-      unread,
+      readers.map(({ id }) => id),
       `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
       '点击单据查看并点「我已阅」',
       '传阅',

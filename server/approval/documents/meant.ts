@@ -1,5 +1,6 @@
 /** Whom a form's fields for people and departments mean: what was chosen, or the only bearer of a typed name. */
-import { EMPTY, type Field } from '../../../api/approval/templates'
+import type { Field } from '../../../api/approval/model'
+import { EMPTY } from '../../../api/approval/templates'
 import type { Who } from '../../../api/org/who'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'

@@ -1,13 +1,7 @@
 /** Saving flows, whichever designer drew them, with their history and their statistics. */
-import {
-  type Condition,
-  namedBy,
-  namesFiler,
-  namesFilersDept,
-  needsFigure,
-} from '../../../api/approval/conditions'
+import type { Condition, Field, Flow } from '../../../api/approval/model'
+import { namedBy, namesFiler, namesFilersDept, needsFigure } from '../../../api/approval/conditions'
 import { isEdit } from '../../../api/edits'
-import type { Flow } from '../../../api/approval/flows'
 import {
   DesignFields,
   FlowCopy,
@@ -18,7 +12,7 @@ import {
   SummaryFields,
 } from '../../../api/approval/forms/flows'
 import { flowFault, summaryOf } from '../../../api/approval/forms/rules'
-import { EMPTY, type Field, templateOf } from '../../../api/approval/templates'
+import { EMPTY, templateOf } from '../../../api/approval/templates'
 import type { Who } from '../../../api/org/who'
 import { timeText } from '../../../api/times'
 import { edited } from '../../base/edits'

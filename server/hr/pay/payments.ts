@@ -25,9 +25,7 @@ import {
   slipOf,
 } from './payslips'
 
-export const payments: Endpoints<
-  Omit<PayrollApi, keyof (CalculationsApi & CorrectionsApi & ApprovalApi)>
-> = {
+export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & CorrectionsApi & ApprovalApi)>> = {
   'GET /hr/pay/sheet': {
     right: READ,
     async run(reading) {
@@ -157,4 +155,3 @@ export const payments: Endpoints<
     },
   },
 }
-

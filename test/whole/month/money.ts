@@ -113,7 +113,7 @@ export async function payTheWages() {
   await tap(books, '提交工资核算')
   await agree(books, '工资核算单已提交')
 
-  // In a new company the owner stands at every node.
+  // In a new company the owner stands in for everybody: one approval serves all nodes up to the payment.
   async function passTheCalculation() {
     const office = await go(owner, '待办中心')
     await office
@@ -124,8 +124,7 @@ export async function payTheWages() {
     await tap(office, '✅ 通过')
     return office
   }
-  for (const next of ['财务核准', '总经理签批', '会计记账', '财务打款'])
-    await agree(await passTheCalculation(), next)
+  await agree(await passTheCalculation(), '流转至：财务打款')
   const office = await passTheCalculation()
   await sees(office, '应打款 ¥38,098')
   await addPhotos(office)

@@ -1,7 +1,7 @@
 /** One node of the classic designer. What only the free designer sets, such as the node's column, stays as it is. */
 import { html, nothing } from 'lit-html'
-import { type Condition, OPERATORS, tplFieldsOf, typedValue } from '../../../../api/approval/conditions'
-import type { FlowNode, NextScope } from '../../../../api/approval/flows'
+import { type Condition, type FlowNode, type NextScope, OPERATORS } from '../../../../api/approval/model'
+import { tplFieldsOf, typedValue } from '../../../../api/approval/conditions'
 import type { Who } from '../../../../api/org/who'
 import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'

@@ -1,6 +1,6 @@
 /** What the "+" marks of the canvas offer. Each insertion opens the editor on its first new node. */
 import { html, nothing } from 'lit-html'
-import type { Group, Lane, NodeKind } from '../../../../api/approval/flows'
+import type { Group, Lane, NodeKind } from '../../../../api/approval/model'
 import { layer } from '../../../kit/dialogs'
 import { note, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'

@@ -1,7 +1,6 @@
 /** The section of the node editor in which a node, or the column that it heads, gets its condition. */
 import { html, nothing } from 'lit-html'
-import type { Condition, Operator } from '../../../../api/approval/conditions'
-import type { FlowNode } from '../../../../api/approval/flows'
+import type { Condition, FlowNode, Operator } from '../../../../api/approval/model'
 import { button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { note } from '../../../kit/page'

@@ -1,8 +1,9 @@
 /** The free designer's one draft. The device keeps it for its author, so it outlives the page. */
 import { namedBy } from '../../../../api/approval/conditions'
-import { DEFAULT_LIMIT, type FlowNode } from '../../../../api/approval/flows'
+import { ALL_DESIGNERS } from '../../../../api/approval/documents/checks'
+import type { Field, FlowNode } from '../../../../api/approval/model'
+import { DEFAULT_LIMIT } from '../../../../api/approval/flows'
 import type { Advanced, Permissions, TemplateSettings } from '../../../../api/approval/forms/settings'
-import type { Field } from '../../../../api/approval/templates'
 import type { Stored } from '../../../../api/lists'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
@@ -27,7 +28,7 @@ const FIRST_PERMISSIONS: Permissions = {
   groups: [
     {
       name: '默认权限组',
-      members: [{ id: 0, name: '所有审批管理员' }],
+      members: [{ id: 0, name: ALL_DESIGNERS }],
       scope: 'all',
       perms: ['view', 'export', 'del'],
     },

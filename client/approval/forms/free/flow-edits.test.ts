@@ -1,6 +1,7 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { type FlowNode, type Group, nodeOf, type Step, treeOf } from '../../../../api/approval/flows'
+import type { FlowNode, Group, Step } from '../../../../api/approval/model'
+import { nodeOf, treeOf } from '../../../../api/approval/flows'
 import { addBranchCol, addGroup, addGroupInBranch, addNodeAt, addToBranch, withoutNode } from './flow-edits'
 
 const line = (...names: string[]) => names.map((name) => nodeOf(name, { id: 1, name: '王' }))

@@ -2,15 +2,8 @@
  * What the canvas can do to a flow, apart from any drawing. Each edit answers new nodes and leaves the given ones as
  * they are. A column is named by its lanes, and the main line by none.
  */
-import {
-  type FlowNode,
-  type Group,
-  type Lane,
-  type NodeKind,
-  otherwiseOf,
-  type Step,
-  treeOf,
-} from '../../../../api/approval/flows'
+import type { FlowNode, Group, Lane, NodeKind, Step } from '../../../../api/approval/model'
+import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
 
 type Nodes = readonly FlowNode[]
 
@@ -18,13 +11,6 @@ export interface Insertion {
   nodes: FlowNode[]
   /** The position of the first new node. */
   at: number
-}
-
-export const KIND_LABELS: Record<NodeKind, string> = {
-  审批: '审批人',
-  抄送: '抄送人',
-  处理: '处理人',
-  传阅: '传阅人',
 }
 
 /** A node after that position; -1 puts it first. Who handles a document may fill in all of its `fields`. */

@@ -1,6 +1,7 @@
 /** The designer's tab "表单设计": the palette of controls, the form's fields, and the editor of one field. */
 import { html, nothing } from 'lit-html'
-import { type Field, type FieldType, isChoice, optionsOfField } from '../../../../api/approval/templates'
+import type { Field, FieldType } from '../../../../api/approval/model'
+import { isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { actions, button, link, moveButtons } from '../../../kit/buttons'
 import { askText, say, sheet } from '../../../kit/dialogs'
 import { card, empty, note } from '../../../kit/page'

@@ -1,12 +1,8 @@
 /** The panel in which one node of the canvas is set up. It works on a copy, which "保存" puts into the draft. */
 import { html, nothing } from 'lit-html'
 import { typedValue } from '../../../../api/approval/conditions'
-import {
-  type ApproverType,
-  DEFAULT_LIMIT,
-  type FlowNode,
-  type NodeKind,
-} from '../../../../api/approval/flows'
+import type { ApproverType, FlowNode, NodeKind } from '../../../../api/approval/model'
+import { DEFAULT_LIMIT, KIND_LABELS } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
 import { actionBar, button } from '../../../kit/buttons'
@@ -33,7 +29,6 @@ import {
 import { activePosts, named, peopleSheet } from '../people'
 import { conditionSection } from './conditions'
 import { change, editableLabels, FREE_DOC } from './draft'
-import { KIND_LABELS } from './flow-edits'
 
 const KIND_TILES = [
   ['审批', '👤', '#ff8f1f', '同意 / 拒绝'],

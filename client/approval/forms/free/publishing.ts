@@ -1,5 +1,6 @@
 /** Turns the draft into a template and a flow. Whatever goes wrong, the draft stays. */
-import { type FlowNode, flowOf } from '../../../../api/approval/flows'
+import type { FlowNode } from '../../../../api/approval/model'
+import { flowOf } from '../../../../api/approval/flows'
 import { flowFault, openGroups } from '../../../../api/approval/forms/rules'
 import { ask, say } from '../../../kit/dialogs'
 import { loadLists } from '../../../shell/mirrors'
