@@ -90,8 +90,10 @@ interface Invalid {
 
 /** Names the field by its title, and says what is wrong with it. */
 function invalidText(all: Invalid[]) {
-  // A union gives one error for each alternative, and a last one for the field as a whole.
-  const { keyword, instancePath, parentSchema, params } = all.at(-1)!
+  // A union gives one error for each alternative, and a last one for the field as a whole. Where the whole body is a
+  // union, that one names no field, and the first alternative's does.
+  const last = all.at(-1)!
+  const { keyword, instancePath, parentSchema, params } = last.instancePath ? last : all[0]!
   const missing = params.missingProperty as string | undefined
   const [, row] = /\/(\d+)/.exec(instancePath) ?? []
   const title = missing ? (parentSchema?.properties?.[missing]?.title ?? missing) : parentSchema?.title

@@ -46,6 +46,7 @@ function draw() {
   c(
     html`<main class="page mine">
       <div id="meHead">${meHeadHtml()}</div>
+      ${phoneToConfirm(vMine)}
       <div class="groups">
         ${(isShop ? shopGroups() : groups()).map(([title, ...rows]) => group(title, rows))}
       </div>
@@ -84,8 +85,7 @@ export function meHeadHtml(): View {
         button('🔄 切换企业', vSwitchCompany),
         button('✏️ 编辑资料', () => show('vEditProfile')),
         button('🪪 实名认证', () => show('vRealname')),
-      )}
-      ${phoneToConfirm(vMine)}`,
+      )}`,
   )
 }
 

@@ -22,7 +22,6 @@ import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, nav, passOver, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { iwLater } from '../../shell/session'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { choices, line, stepRating } from './pieces'
@@ -176,4 +175,10 @@ function segmentBoxes(ops: readonly TemplateStep[], remove: (op: TemplateStep) =
     segments.map(([seg_no, own]) => card(html`段${seg_no} ${own[0]!.seg_name}`, own.map(opLine))),
     note(`共 ${ops.length} 道工序 · ${segments.length} 段`),
   ]
+}
+
+function iwLater() {
+  device.set('ly_wiz_later', '1')
+  toast('已跳过，可在 成本核算 → 成本核算配置 中重新打开')
+  return nav('wk')
 }

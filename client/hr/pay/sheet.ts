@@ -13,6 +13,7 @@ import {
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { inWan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
+import { shownName } from '../../org/people/departments'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
@@ -48,7 +49,7 @@ export async function vSalary() {
         tools: link('我的工资条 ›', () => show('vMyPayslip')),
       },
       monthChips(months, month, (month) => (chooseMonth(month), redraw())),
-      scopeNotice((dept) => `仅显示【${dept}】工资数据`),
+      scopeNotice((dept) => `仅显示【${shownName(dept)}】工资数据`),
       calculationPanels(sheet),
       changedSince(slips),
       kpis(
@@ -72,7 +73,7 @@ export async function vSalary() {
       card(
         may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
         table(slips, [
-          ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+          ['姓名 / 部门', ({ name, dept }) => over(name, shownName(dept))],
           ['发放月份', ({ month }) => payMonthCN(month)],
           ['应发', (slip) => money(payCalc(slip).gross), 'n'],
           ['扣缴', (slip) => html`<span class="bad">${minus(payCalc(slip).cut)}</span>`, 'n'],

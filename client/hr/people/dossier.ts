@@ -6,6 +6,7 @@ import { editOf } from '../../../api/edits'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
 import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
+import { shownName } from '../../org/people/departments'
 import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
@@ -75,7 +76,7 @@ function basicCard(employee: Employee) {
     ),
     isOwn ? selfService(no) : nothing,
     card(
-      html`${dept} · 其他同事`,
+      html`${shownName(dept)} · 其他同事`,
       rows(
         colleagues,
         (each) =>
@@ -247,7 +248,10 @@ function head(employee: Employee, mark: View, below?: View) {
     >
     <div>
       <p>${over(html`<b>${name}</b> ${mark}`, `${no} ｜ 入职 ${join || '—'}`)}</p>
-      <p>${tag(dept, 'blue')} ${pos ? tag(pos) : nothing} ${below ? headMark(employee) : nothing}</p>
+      <p>
+        ${tag(shownName(dept), 'blue')} ${pos ? tag(shownName(pos)) : nothing}
+        ${below ? headMark(employee) : nothing}
+      </p>
       ${below}
     </div>
   </div>`
