@@ -84,6 +84,37 @@ test('a recipe is used up once, and shelves and takings follow the order through
   }
 })
 
+test('who may edit them hears of a customer’s order and inquiry, and finds them on the to-do board', async () => {
+  const manager = await at.signIn('manager', OTHER_COMPANY)
+  const staff = await at.signIn('staff', OTHER_COMPANY)
+  const heard = async (token: string, kind: string) =>
+    (await at.call('GET /notice/list', { token })).data!.list.filter((each) => each.kind === kind).length
+  const toDo = async (token: string) =>
+    (await at.call('GET /todo/board', { token })).data!.groups.filter(({ type }) =>
+      ['shop', 'inquiry'].includes(type),
+    )
+  const before = [await heard(manager, '网店'), await heard(manager, '询价')]
+  const shop = await newShop()
+  await shop.order(2, 27)
+  const [{ company } = { company: 0 }] = await at.database.sql<{ company: number }>`
+    select company from shops where id = ${shop.id}`
+  const inquiry = { customer: '鸿运', phone: '0571-8888888', product: '纸盒', qty: '三千' }
+  const receipt = newToken()
+  for (let time = 0; time < 2; time++)
+    await post(`/factory/portal.html?cid=${company}`, { ...inquiry, receipt }, '203.0.113.7')
+  expect([await heard(manager, '网店'), await heard(manager, '询价')]).toEqual(before.map((n) => n + 1))
+  expect(await toDo(manager)).toMatchObject([
+    { type: 'shop' },
+    { type: 'inquiry', items: [{ product: '纸盒' }] },
+  ])
+  expect([await heard(staff, '网店'), await toDo(staff)]).toEqual([0, []])
+  await moveOrder((await newestOrder()).id, '已接单')
+  expect((await toDo(manager)).find(({ type }) => type === 'shop')?.count ?? 0).toBe(
+    (await ask('GET /shop/stats')).pending,
+  )
+  await ask('POST /portal/orders/del', (await ask('GET /portal/orders'))[0]!)
+})
+
 test('a cancelled order gives back only what it took from the shelf', async () => {
   const shop = await newShop()
   await shop.order(8, 108)
@@ -228,6 +259,10 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   const order = await newestOrder()
   expect(order).toMatchObject({ shop_name: '分店', total: 15 })
   await expect(ask('POST /shop/site/del', first)).rejects.toThrow('当前网店不能删除')
+  for (const shop of [second, first]) {
+    await ask('POST /shop/site/current', shop)
+    expect(await ask('GET /shop/my')).toMatchObject({ id: shop.id })
+  }
   await expect(ask('POST /shop/site/del', second)).rejects.toThrow('未完成的订单')
   await moveOrder(order.id, '已取消')
   await ask('POST /shop/site/del', second)

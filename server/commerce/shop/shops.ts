@@ -61,11 +61,20 @@ export const shops: Endpoints<ShopsApi> = {
     async run(change) {
       const { name, slug, phone, theme } = change.body
       const shop = await putShop(change, { name, slug, phone, theme })
-      if (theme)
-        await change.sql`update shops set is_current = case when id = ${shop.id} then 1 else 0 end
-          where company = ${change.session.company}`
+      if (theme) await makeCurrent(change, shop.id)
       await audit(change, '新建网店', name)
       return shop
+    },
+  },
+
+  'POST /shop/site/current': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { id, name } = await ownShop(change, change.body.id)
+      await makeCurrent(change, id)
+      await audit(change, '切换当前网店', name)
+      return null
     },
   },
 
@@ -179,4 +188,9 @@ async function copyShop(change: InCompany, from: Shop, to: Shop, scope: string[]
   if (done.settings)
     await putShop(change, { ...to, ...settingsOf(from), address: to.address, phone: to.phone })
   return { ...done, cats: categories.added() }
+}
+
+/** The back office shows the company's current shop. */
+async function makeCurrent({ sql, session }: InCompany, id: number) {
+  await sql`update shops set is_current = case when id = ${id} then 1 else 0 end where company = ${session.company}`
 }
