@@ -3,6 +3,7 @@ import type { OrderStatus } from '../../api/commerce/rules'
 import type { SheetRow } from '../../api/commerce/shop'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
+import { round } from '../../api/money'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
 import type { InCompany } from '../base/lists'
@@ -249,6 +250,10 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   const { id: sold, price } = await first.product()
   await ask('POST /shop/product/save', { id: sold, ...editOf({ price }, { price: 15 }) })
   expect(await sync()).toMatchObject([{ cats: 0, products_new: 0, products_upd: 1 }])
+  await ask('POST /store/stock/in', { name: '鸡爪', unit: 'kg', qty: 9, price: 0, note: '' })
+  const item_id = (await ask('GET /store/stock/list')).list.at(-1)!.id
+  await ask('POST /shop/bom/save', { product_id: sold, ...editOf({}, { items: [{ item_id, qty: 0.5 }] }) })
+  for (const products_upd of [1, 0]) expect(await sync()).toMatchObject([{ products_upd }])
   const [, id] = /data-id="(\d+)"/.exec((await at.app.inject(`/shop/${second.slug}`)).body)!
   await post(`/shop/${second.slug}/checkout`, {
     cart: `${id}x1`,
@@ -385,6 +390,15 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
     byStatus: { 待确认: 2 },
   })
   expect(stats.trend[13]!.amt).toBe(0.6)
+  const takings = async () => (await ask('GET /store/cost/overview')).revenue
+  const [before, [order]] = [await takings(), await ask('GET /store/orders')]
+  for (const [from, to, taken] of [
+    ['待确认', '已完成', 0.3],
+    ['已完成', '生产中', 0],
+  ] as const) {
+    await ask('POST /store/orders/update', { id: order!.id, was: { status: from }, now: { status: to } })
+    expect(round((await takings()) - before)).toBe(taken)
+  }
   await ask('POST /store/del', west)
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },

@@ -1,7 +1,7 @@
 import type { CommerceApi } from '../../api/commerce'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { branches, branchesTables } from './branches'
+import { branches, branchesTables, countOldTakings } from './branches'
 import { demoCommerce } from './demo'
 import { inquiries, inquiriesTables, waitingInquiries } from './inquiries'
 import { operator, operatorTables } from './operator'
@@ -37,7 +37,7 @@ export const commerce: Subsystem<CommerceApi> = {
     inquiries: inquiriesTables,
     operator: operatorTables,
   },
-  upgrades: { linkTollOrders },
+  upgrades: { linkTollOrders, countOldTakings },
   demo: { commerce: demoCommerce },
   waiting: [waitingOrders, waitingInquiries],
   attach: servePublicPages,
