@@ -1,5 +1,6 @@
 /** Reads the sentences that fill in a form: "领5卷铜版纸", "WO-2201做了8000". */
 import { groupBy } from '../../../api/groups'
+import { exact } from '../../../api/money'
 import { NUMBER, typedNumber } from '../../../api/numbers'
 import type { Goods } from '../../../api/workbench/assistant'
 
@@ -30,13 +31,24 @@ const UNIT = /^\s*(卷|张|令|桶|箱|包|件|米|公斤|kg|升|瓶|套|版|台
 /** What follows a number that tells a weight per area or a size. */
 const MEASURE = /^\s*(g|克|mm|cm|[x×*]\d)/i
 
+/**
+ * A quantity in a sentence: its digits, then 万 or 千. What counts hours, days or money is none, and neither is the
+ * beginning of a longer number.
+ */
+export const QUANTITY = `(${NUMBER})(?:\\s*([万千]))?(?![.,，]?\\d|\\s*(?:[万千]|个?小时|分钟|天|元))`
+
+export const quantityOf = (digits: string, factor = '') =>
+  exact(typedNumber(digits) * ({ 万: 10_000, 千: 1000 }[factor] ?? 1))
+
 function numbersIn(text: string) {
-  return [...text.matchAll(new RegExp(NUMBER, 'g'))].map(({ 0: digits, index }) => ({
-    value: typedNumber(digits),
-    before: text.slice(0, index),
-    digits,
-    after: text.slice(index + digits.length),
-  }))
+  return [...text.matchAll(new RegExp(QUANTITY, 'g'))].map(
+    ({ 0: digits, 1: figures = '', 2: factor, index }) => ({
+      value: quantityOf(figures, factor),
+      before: text.slice(0, index),
+      digits,
+      after: text.slice(index + digits.length),
+    }),
+  )
 }
 
 /** The form that a sentence may fill in. A sentence without a number fills in none. */
