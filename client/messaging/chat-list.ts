@@ -71,6 +71,7 @@ function ways() {
       { icon: '🔴', label: '发起直播', open: () => show('vLive') },
       { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats') },
       { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
+      { icon: '🏛', label: '会议中心', open: () => show('vMeet') },
     ])}
   </section>`
 }

@@ -67,6 +67,15 @@ export function reportIn(text: string): ReportCommand | undefined {
 export function goodsIn(text: string, stock: readonly Goods[]): GoodsCommand | undefined {
   const named = stock.filter(({ name }) => squeezed(name) && squeezed(text).includes(squeezed(name)))
   const [longest] = [...groupBy(named, ({ name }) => name)].sort(([a], [b]) => b.length - a.length)
+  const similar = similarGoods(text, stock)
+  const plain = plainName(similar[0] ?? '')
+  if (plain.length > squeezed(longest?.[0] ?? '').length)
+    return similar.length > 1
+      ? undefined
+      : goodsIn(
+          text.replace(withAnyBlanks(plain), () => ` ${similar[0]} `),
+          stock,
+        )
   if (!longest) return undefined
   const [mat_name, namesakes] = longest
   const rest = text.replace(withAnyBlanks(mat_name), '｜')
@@ -84,6 +93,18 @@ export function goodsIn(text: string, stock: readonly Goods[]): GoodsCommand | u
   const { qty = 0, unit = '' } = free.find(hasUnit) ?? free[0] ?? numbers.find(hasUnit) ?? {}
   return { mat_name, sku: rival ? undefined : goods!.sku, qty, unit }
 }
+
+/** The names that the sentence may mean: people leave out what specifies goods, and say 铜版纸 for 157g铜版纸. */
+export function similarGoods(text: string, stock: readonly Goods[]) {
+  const names = [...new Set(stock.map(({ name }) => name))]
+  const said = names.filter((name) => plainName(name).length > 1 && squeezed(text).includes(plainName(name)))
+  const most = Math.max(...said.map((name) => plainName(name).length))
+  return said.filter((name) => plainName(name).length === most)
+}
+
+/** Without what stands in brackets, and without numbers and their measures. */
+const plainName = (name: string) =>
+  squeezed(name).replace(/[（(][^）)]*[）)]|\d[\d.,×x*]*(?:g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
 
 const hasUnit = ({ unit }: { unit: string }) => unit !== ''
 const squeezed = (text: string) => text.replace(/\s/g, '')
