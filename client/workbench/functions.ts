@@ -66,9 +66,12 @@ export const functions = () => [
   ...(isIsvOwner() ? [OPERATOR] : []),
 ]
 
-/** For a worker: the meeting centre, and the modules that a role of the company's own lets them change. */
+/**
+ * For a worker: the meeting centre, and the modules that a role of the company's own lets them change. Approvals are
+ * among the functions that every worker has.
+ */
 export function ownFunctions() {
   const changes = ({ key, module = key }: Tile) =>
-    module in MODULES && may({ module: module as Module, edit: true })
+    module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })
   return functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
 }

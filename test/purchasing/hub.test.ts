@@ -112,7 +112,7 @@ test(
     await tap(desk, '供应商对账')
     await sees(desk, '已付 ¥2,774 ｜ 未付 ¥0')
 
-    await tap(phone, '采购单')
+    await tap(phone, /^采购单$/)
     await fillReceipt(phone, 160)
     await tapInSheet(phone, '确认验收')
     await sees(phone, '验收单（2）')
