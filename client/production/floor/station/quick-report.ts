@@ -98,10 +98,8 @@ export function quickReport(station: Station, changed: () => void, lookAgain: ()
         '应领',
         (input) => {
           const given = issued().get(input)
-          return [
-            needed(input) ?? standard(input),
-            given ? html`<small class="note">已发料 ${given}</small>` : nothing,
-          ]
+          const need = needed(input) ?? standard(input)
+          return given ? html`${need} <small class="note">（已发料 ${given}）</small>` : need
         },
         'n',
       ],
