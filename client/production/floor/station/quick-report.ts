@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { exact, round } from '../../../../api/money'
 import { coveredBy } from '../../../../api/production/floor/issued'
-import { neededOf, storeName, storeOf } from '../../../../api/production/floor/rules'
+import { neededOf, storeName, storeOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
