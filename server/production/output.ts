@@ -5,7 +5,7 @@
  */
 import { groupBy } from '../../api/groups'
 import { exact, sum } from '../../api/money'
-import { stepOfCode } from '../../api/production/floor/rules'
+import { stepOfCode } from '../../api/production/floor/step-codes'
 import type { Shift } from '../../api/production/floor/shifts'
 import { isLastStep } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'

@@ -1,6 +1,6 @@
 /** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
 import { html, nothing } from 'lit-html'
-import { doneBy } from '../../../api/production/floor/rules'
+import { doneBy } from '../../../api/production/floor/step-codes'
 import type { Counts } from '../../../api/production/orders/overviews'
 import { isRunning, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'

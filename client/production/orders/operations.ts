@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
-import { userOf } from '../../../api/production/floor/rules'
+import { userOf } from '../../../api/production/floor/crews'
 import { isRunning, OP_TPL, percentDone } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'

@@ -103,8 +103,7 @@ async function fullChain(no: string) {
       `${pick.no} ｜ ${shortTime(pick.at)}`,
       ...pick.items.map((item) => `${item.name} ${tight(item)}${item.from ? `（${item.from}→线边仓）` : ''}`),
     ]),
-    card(
-      `② 工序报工（${reports.length}）`,
+    card(`② 工序报工（${reports.length}）`, [
       ops.length
         ? note(ops.map((op) => `${op.seq}.${op.name} ${fmt(op.done)}/${fmt(op.qty)}`).join(' → '))
         : nothing,
@@ -118,7 +117,7 @@ async function fullChain(no: string) {
         ],
         { none: '暂无报工' },
       ),
-    ),
+    ]),
     section('③ 半成品产出', outputs, '暂无半成品产出', (output) => [
       `${output.no} ｜ ${output.name} +${amount(output)}`,
       `${output.date} ${output.by}${output.note && ` ｜ ${output.note}`}`,
@@ -172,7 +171,8 @@ export async function vQTrace(woNo?: string) {
         timeline([
           step(
             '① 销售订单',
-            order && `${order.id} · ${order.prod} · ${order.cus} · 交期 ${shortDate(order.del)}`,
+            order &&
+              `${order.id} · ${order.prod} · ${order.cus}${order.del && ` · 交期 ${shortDate(order.del)}`}`,
             '—',
             order?.st ?? '—',
           ),

@@ -1,6 +1,6 @@
 /** Files what a sentence asks for, after the user has confirmed it, by the same requests as the floor's screens. */
 import type { Reply } from '../../../api/contract'
-import { isOpenFor } from '../../../api/production/floor/rules'
+import { isOpenFor } from '../../../api/production/floor/crews'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { WORKORDERS } from '../../production/orders/records'
 import { meName, myUser } from '../../shell/company'

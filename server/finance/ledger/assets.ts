@@ -10,7 +10,7 @@ import {
 import { monthOfTerm, straightLine } from '../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
-import { userOf } from '../../../api/production/floor/rules'
+import { userOf } from '../../../api/production/floor/crews'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { lastDayOf, thisMonth } from '../../../api/times'
 import { checkedDay } from '../../base/days'

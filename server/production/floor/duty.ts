@@ -1,14 +1,9 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
 import { leftAfter } from '../../../api/production/floor/issued'
-import {
-  crewOf,
-  hoursBetween,
-  inCheckInOrder,
-  neededOf,
-  START_CHECKS,
-  stEnergyAuto,
-  stepCode,
-} from '../../../api/production/floor/rules'
+import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
+import { neededOf } from '../../../api/production/floor/needs'
+import { stEnergyAuto } from '../../../api/production/floor/energy'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'

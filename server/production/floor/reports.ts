@@ -1,7 +1,7 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
 import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
-import { isOpenFor } from '../../../api/production/floor/rules'
+import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { REPORT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'

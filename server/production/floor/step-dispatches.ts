@@ -1,7 +1,9 @@
 /** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
-import { dispatchedStep, dispatchOf, isOpenFor, stepCode } from '../../../api/production/floor/rules'
+import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
+import { isOpenFor } from '../../../api/production/floor/crews'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import {
   NewStepDispatch,
   type StepDispatch,

@@ -1,5 +1,5 @@
 /** Joins the lines with the routings' steps that they carry out, and those with stock, weights and prices. */
-import { doneBy } from '../../../api/production/floor/rules'
+import { doneBy } from '../../../api/production/floor/step-codes'
 import { inputRates } from '../../../api/production/materials/line-rules'
 import type { FedLine, StepFeed, Use } from '../../../api/production/materials/lines'
 import type { LineStep } from '../../../api/production/structure/lines'

@@ -2,7 +2,7 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import type { NamedGoods } from '../../../api/production/floor/rules'
+import type { NamedGoods } from '../../../api/production/floor/needs'
 import { marginOf, overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'

@@ -1,6 +1,6 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
-import { userOf } from '../../../api/production/floor/rules'
+import { userOf } from '../../../api/production/floor/crews'
 import { goodsName, shortDate, takesGoods, unitPrice, wholeDate } from '../../../api/production/orders/rules'
 import {
   Dispatch,

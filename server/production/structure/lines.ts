@@ -1,7 +1,7 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
-import { userOf } from '../../../api/production/floor/rules'
+import { userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import {

@@ -1,7 +1,7 @@
 /** Reporting a routing's step, and what all reports add up to. */
 import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
-import { rowsOf } from '../../../api/production/floor/rules'
+import { rowsOf } from '../../../api/production/floor/needs'
 import {
   type Consumed,
   type ProcessLogsApi,

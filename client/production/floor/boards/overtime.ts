@@ -1,6 +1,6 @@
 /** Shifts that have been open for so long that their report was probably forgotten. */
 import { html } from 'lit-html'
-import { hoursBetween } from '../../../../api/production/floor/rules'
+import { hoursBetween } from '../../../../api/production/floor/crews'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'

@@ -1,6 +1,7 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
 import { html, nothing } from 'lit-html'
-import { hoursBetween, stEnergyAuto } from '../../../../api/production/floor/rules'
+import { hoursBetween } from '../../../../api/production/floor/crews'
+import { stEnergyAuto } from '../../../../api/production/floor/energy'
 import type { EndedShift, EnergyRow, Shift } from '../../../../api/production/floor/shifts'
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
 import { button } from '../../../kit/buttons'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { exact, round } from '../../../../api/money'
 import { coveredBy } from '../../../../api/production/floor/issued'
-import { neededOf, storeName, storeOf } from '../../../../api/production/floor/rules'
+import { neededOf, storeName, storeOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
@@ -98,10 +98,8 @@ export function quickReport(station: Station, changed: () => void, lookAgain: ()
         '应领',
         (input) => {
           const given = issued().get(input)
-          return [
-            needed(input) ?? standard(input),
-            given ? html`<small class="note">已发料 ${given}</small>` : nothing,
-          ]
+          const need = needed(input) ?? standard(input)
+          return given ? html`${need} <small class="note">（已发料 ${given}）</small>` : need
         },
         'n',
       ],
