@@ -140,7 +140,8 @@ export interface ChainOrdersApi {
     data: { id: number; order_no: string } & Partial<Question>
   }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
-  'POST /so/deliver': { body: Static<typeof Delivery>; data: { amount: number } }
+  /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
+  'POST /so/deliver': { body: Static<typeof Delivery>; data: { amount: number; again?: number } }
 }
 
 export interface ChainWorkApi {

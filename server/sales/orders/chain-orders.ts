@@ -33,10 +33,10 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
-import { wStockOf } from '../../warehouse/stock'
+import { inStockUnit, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
-import { addShipment, takeGoods } from './goods'
+import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { raiseReceivable } from './bills'
@@ -134,10 +134,16 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     body: Delivery,
     async run(change) {
       const { order_id, close } = change.body
-      const order = await orderOf(change, order_id)
-      const { order_no, party } = order
-      const { name: state, open } = SO_STATES[order.status]
+      const stored = await orderOf(change, order_id)
+      const { name: state, open } = SO_STATES[stored.status]
       if (!open) refuse(`该订单状态为「${state}」，不可发货`)
+      const order = await asInStock(change, stored)
+      const { order_no, party } = order
+      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 4) || undefined
+      if (again && !isReady(order) && !close) {
+        await storeOrder(change, order)
+        return { amount: 0, again }
+      }
       if (!isReady(order) && !(close && hasBegun(order))) refuse(`该订单状态为「${state}」，还没有可发的货`)
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.n ?? order.customer_name
@@ -165,7 +171,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       await storeOrder(change, { ...after, status: isWhole || close ? SO.sent : order.status })
       const told = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${told}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
-      return { amount }
+      return { amount, again: close ? undefined : again }
     },
   },
 }
@@ -176,6 +182,22 @@ async function overCredit(at: InCompany, customer: Customer, amount: number) {
   if (!customer.credit) return undefined
   const paid = sum(await PAYMENTS.all(at, { of: customer.id }), ({ advance }) => advance)
   return creditCheck(customer, round(cusDue(customer) - paid), amount)
+}
+
+/** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */
+async function asInStock(at: InCompany, order: ChainOrder): Promise<ChainOrder> {
+  const stock = await stockByCode(at)
+  const items: OrderLine[] = []
+  for (const [item, line] of order.items.entries()) {
+    const { sku, unit } = goodsOf(order, item)
+    const rows = stock.get(sku)
+    const [wanted, held] = [undeliveredOf(line), heldIn(rows)]
+    const needed = await inStockUnit(at, { qty: wanted, unit }, rows?.[0] ?? {})
+    const there = line.delivered_qty + wanted * (held / needed)
+    items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
+  }
+  const isOpen = order.status === SO.made && items.some(unmadeOf)
+  return { ...order, items, status: isOpen ? SO.making : order.status }
 }
 
 /** Takes what is there for the order out of the stock, with a shipment for each line. */

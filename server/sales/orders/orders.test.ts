@@ -310,6 +310,21 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   expect([(await other.listed()).status, (await other.customer.account()).due]).toEqual([3, 1000])
 })
 
+test('an order whose goods were shipped for another one is made again', async () => {
+  const { code, customer, order_id, order_no, listed, deliver } = await smallOrder(100)
+  await send('POST /so/to-wo', { order_id })
+  const wo_id = (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos[0]!.id
+  await send('POST /wo/issue', { wo_id })
+  await send('POST /wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  const other = await send('POST /so/save', orderOf(customer.rid, code, 70, 10))
+  const from = { sku: code, whId: 'WH-02', loc: '', carrier: '', st: '已发货', qtyN: 70, qty: '70 本' }
+  await send('POST /sales/shipment/save', { ...from, party: customer.id, order: other.order_no, amount: 700 })
+  expect([await deliver(), await held(code, 'WH-02')]).toEqual([{ amount: 300, again: 70 }, 0])
+  expect(await listed()).toMatchObject({ status: 1, makeable: true, missing: 70 })
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 30 })
+  await send('POST /so/deliver', { order_id: other.id })
+})
+
 test('a scrapped piece holds up neither the delivery nor the bill', async () => {
   const { customer, order_id, missing, listed, deliver } = await smallOrder(110)
   const work = async () => (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos
