@@ -70,7 +70,7 @@ export async function claimDocuments({ sql, session }: InCompany, by = 0) {
     select d.type, c.data from claim_figures f
     join approval_documents d on d.company = f.company and d.id = f.doc
     join approval_contents c on c.company = f.company and c.doc = f.doc
-    where f.company = ${session.company} and (${by} = 0 or f.by_id = ${by}) order by f.doc desc`
+    where f.company = ${session.company} and (${by ? 0 : 1} = 1 or f.by_id = ${by}) order by f.doc desc`
   return rows.map(documentOf)
 }
 
