@@ -186,7 +186,13 @@ function levelStep(
   }
 }
 
-const OPERATOR_WORDS: Record<string, string> = { '>': '大于', '<': '小于', '=': '等于' }
+const OPERATOR_WORDS: Record<string, string> = {
+  '>': '大于',
+  '<': '小于',
+  '=': '等于',
+  '>=': '不小于',
+  '<=': '不大于',
+}
 
 function settings(doc: ApprovalDocument, kind: TypedKind) {
   const drawn = doc.nodes.filter(stopsAt)
