@@ -21,7 +21,7 @@ interface Options<Record> {
   total?: readonly View[]
 }
 
-/** So many columns fit beside each other on a phone. */
+/** So many columns fit beside each other on a phone, unless their cells are long: then one says what it is. */
 const NARROW = 4
 
 /**
@@ -34,7 +34,7 @@ export function table<Record>(
   { none = '暂无数据', open, total }: Options<Record> = {},
 ): TemplateResult {
   const columns = given.filter((column) => column !== false)
-  const stacks = columns.length > NARROW
+  const stacks = columns.length > NARROW || columns.some(([, , is]) => is && is !== 'n')
   const name = Math.max(
     0,
     columns.findIndex(([, , is]) => is === 'name'),

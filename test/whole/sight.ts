@@ -54,7 +54,7 @@ export function sight() {
     }
   }
 
-  /** A floating button covers no text of the page as it opens. */
+  /** A floating button covers no text of the page as it opens, but for one that scrolls sideways clear of it. */
   function lookUnderButtons() {
     const floating = all('button', document).filter(
       (each) => each.offsetWidth < 80 && pinnedAround(each) === each,
@@ -62,7 +62,8 @@ export function sight() {
     const nodes = document.createTreeWalker(part, NodeFilter.SHOW_TEXT)
     for (let node; (node = nodes.nextNode() as Text | null);) {
       const parent = node.parentElement!
-      if (!node.data.trim() || parent.closest('svg, option') || pinnedAround(parent)) continue
+      if (!node.data.trim() || parent.closest('svg, option, .chips, .strip, .scroll') || pinnedAround(parent))
+        continue
       if (!parent.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
       for (const line of rangeOf(node).getClientRects())
         for (const button of floating) {

@@ -125,9 +125,9 @@ function assemblyTable(assemblies: Assembly[]) {
     assemblies,
     [
       ['组装单', ({ no }) => no],
-      ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name)],
+      ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name), 'name'],
       ['入库仓', ({ toWh }) => whOf(toWh).name],
-      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone)],
+      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone), 'state'],
     ],
     { none: '暂无组装' },
   )

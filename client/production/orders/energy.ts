@@ -62,7 +62,7 @@ export function vEnergyAlert() {
         table(MEASURES, [
           ['措施', ([name]) => name],
           ['说明', ([, about]) => html`<span class="wo-wraps">${_indT(about)}</span>`],
-          ['预计节省', ([, , saving]) => saving],
+          ['预计节省', ([, , saving]) => saving, 'sum'],
         ]),
       ),
       notes(
