@@ -100,9 +100,12 @@ export const lacksRight = (reason = '') => reason.startsWith('没有权限')
 export function failed(text: string, retry?: () => unknown): TemplateResult {
   // A missing right is no fault, so it gets a lock and no red.
   const isBarred = lacksRight(text)
+  // Without a session, asking again can't help; the page begins with the sign-in card then.
+  const isSignedOut = text.startsWith('登录已失效')
+  const [again, act] = isSignedOut ? ['重新登录', () => location.reload()] : ['重试', retry]
   return html`<div class="empty ${isBarred ? '' : 'bad'}" role="alert">
     <span>${isBarred ? '🔒' : '⚠️'}</span>${text}
-    ${retry && !isBarred ? html`<button class="btn small" @click=${retry}>重试</button>` : nothing}
+    ${act && !isBarred ? html`<button class="btn small" @click=${act}>${again}</button>` : nothing}
   </div>`
 }
 

@@ -1,6 +1,6 @@
 /** The trial balance, and the ledger of one of its subjects. */
 import { html } from 'lit-html'
-import type { SubjectLedger, Trial } from '../../../api/finance/ledger/books'
+import type { SubjectLedger, Trial } from '../../../api/finance/ledger/reports'
 import { link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { callout, card, facts, notes } from '../../kit/page'

@@ -170,7 +170,7 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
     actions(
       button('编辑', () => meetSessionEdit(centre, id, reopen), 'main'),
       status === SESSION.open ? meetSessStatus('结束会议', SESSION.ended, '已结束') : nothing,
-      status === SESSION.cancelled ? nothing : meetSessStatus('取消', SESSION.cancelled, '已取消'),
+      status === SESSION.cancelled ? nothing : meetSessStatus('取消会议', SESSION.cancelled, '已取消'),
       status === SESSION.open ? nothing : meetSessStatus('恢复', SESSION.open, '已恢复'),
     ),
     html`<div class="meet-delete">${link('删除会议', meetSessDel)}</div>`,

@@ -10,7 +10,7 @@ import {
   usesOf,
 } from '../../../api/production/materials/demand-rules'
 import { SHIFT_HOURS } from '../../../api/production/materials/line-rules'
-import type { ConsumablePick } from '../../../api/production/materials/lines'
+import type { ConsumablePick } from '../../../api/production/materials/consumables'
 import { button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
@@ -161,7 +161,12 @@ function demandTable(merged: Demand['merged']) {
     ['类型', ({ kind }) => kindTag(kind)],
     ['物料', ({ name, wh, lines }) => named(name, `${wh} ｜ ${lines.join('、')}`), 'name'],
     ['需求', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
-    ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
+    [
+      '现有',
+      ({ stock, rawStock, unit }) =>
+        named(`${fmt(stock)} ${unit}`, rawStock ? `原料仓另有 ${fmt(rawStock)}` : ''),
+      'n',
+    ],
     ['缺口', ({ gap }) => lacking(gap), 'state'],
     ['可撑', ({ runOut }) => hoursLeft(runOut), 'n'],
   ])

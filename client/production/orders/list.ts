@@ -91,7 +91,7 @@ function nextSteps({ no, st, matDone, inDone }: WorkOrder) {
     link('工序', () => show('vWoOps', no)),
     link('成本', () => show('vWoCost', no)),
     ifMay('mes.edit', [
-      matDone ? nothing : link('领料', () => show('vPickNew', no)),
+      inDone ? nothing : link('领料', () => show('vPickNew', no)),
       matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,
       !open && !inDone ? link('成品入库', () => show('vFinishIn', no)) : nothing,
     ]),

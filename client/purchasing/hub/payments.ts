@@ -1,5 +1,6 @@
 /** From the request for a payment to the proof that the money has gone out. */
 import { html, nothing } from 'lit-html'
+import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
@@ -16,6 +17,7 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
 import { hint, savedOrRefreshed } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
@@ -65,7 +67,7 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
     '生成付款单',
     () => [
       hint(dotted(file.order.no, file.order.sup)),
-      callout(html`<b>✓ 发票验真通过</b>${carried}`, 'green'),
+      callout(html`<b>✓ 发票${invoiceVerdict(isDemoCo())}</b>${carried}`, 'green'),
       summary(),
       sideBySide(entry.fields('planDate', 'budgetItem')),
       entry.fields('memo'),

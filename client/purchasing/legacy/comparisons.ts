@@ -161,7 +161,7 @@ export async function vVendorRating() {
         kpi('A 级以上', count('A+', 'A'), '家', '优秀供应商'),
         kpi('平均得分', round(sum(rated, ({ score }) => score) / rated.length, 0), '分', '综合表现'),
         kpi('待改进', count('C', 'D'), '家', '需约谈', 'wn'),
-        kpi('合作供应商', VENDORS.filter(({ st }) => VENDOR_STATES[st].active).length, '家', '在合作'),
+        kpi('合作供应商', VENDORS.filter(({ st }) => st && VENDOR_STATES[st].active).length, '家', '在合作'),
       ),
       card(
         '评级明细',

@@ -44,7 +44,7 @@ export const entries = (
     ${rows(all, ([icon, title, text, open]) => row({ icon, title, text, open }))}
   </div>`
 
-export const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
+const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
 
 /** Without `withCustomer`, for one customer's own page. */
 export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {

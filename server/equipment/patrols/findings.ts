@@ -65,7 +65,10 @@ export async function raiseRectifications(
   { id, point, owner, ownerId, items, demo }: PatrolTask,
 ) {
   const numbers = []
-  for (const { n: item } of items.filter(({ r }) => r === '异常')) {
+  // What an earlier submission of the day has raised already is still being put right.
+  const open = (await RECTIFY.all(change, { of: '未完成' })).filter((each) => each.at === dayText())
+  const isRaised = (item: string) => open.some((each) => each.point === point && each.item === item)
+  for (const { n: item } of items.filter(({ n, r }) => r === '异常' && !isRaised(n))) {
     const no = `R-${await nextCount(change, 'rectifications', 1000)}`
     await RECTIFY.put(change, {
       no,
@@ -79,7 +82,8 @@ export async function raiseRectifications(
       st: '待整改',
       demo: demo === true || (demo && ['item']),
     })
-    numbers.push(`${no} ${item}`)
+    // The system's own check items are worded for printing; each device puts them its way on the screen.
+    numbers.push(demo ? no : `${no} ${item}`)
   }
   if (numbers.length)
     await notify(change, ownerId, '🛠 巡检异常待整改', `${point}：${numbers.join('、')}`, '巡检', id)

@@ -47,6 +47,15 @@ test('a submission logs its evidence, raises an order for each abnormal item and
     month: { count: 1, rate: 33, abnormal: 2, open: 2 },
   })
 
+  // Submitted again, it is the same patrol with the same findings.
+  await post('task/submit', { id }, staff)
+  expect((await at.call('GET /patrol/figures', { token: manager })).data).toMatchObject({
+    open: 2,
+    month: { count: 1, abnormal: 2 },
+  })
+  const noPicture = `data:image/jpeg;base64,${btoa('<script>')}`
+  expect((await post('task/photo', { id, data: noPicture }, staff)).status).toBe(400)
+
   // The log keeps a photo that is taken off the task afterwards.
   await post('task/photo/del', { id, url: task.photos[0] }, staff)
   const { lines } = (await at.call('GET /patrol/log', { token: manager })).data!

@@ -90,11 +90,12 @@ export const tasks: Endpoints<TasksApi> = {
       const task = await taskToDo(change, change.body.id)
       const { point, owner, items, photos, loc, demo } = task
       const { ok, bad } = tally(items)
-      const stamps = { id: await ILOG.newKey(change, Number), time: timeText(), by: change.session.name }
+      const logged = task.logged ?? (await ILOG.newKey(change, Number))
+      const stamps = { id: logged, time: timeText(), by: change.session.name }
       await ILOG.put(change, { ...stamps, point, owner, items, photos, loc, demo })
       await raiseRectifications(change, task)
       await audit(change, '提交巡检', `${point} 正常${ok} 异常${bad}`)
-      return INSPECT.put(change, { ...task, done: ok + bad, st: bad ? '异常' : '已完成' })
+      return INSPECT.put(change, { ...task, done: ok + bad, st: bad ? '异常' : '已完成', logged })
     },
   },
 }

@@ -1,7 +1,7 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
-import { userOf } from '../../../api/production/floor/rules'
+import { userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import {
@@ -19,6 +19,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
+import { dependOnPeople } from '../../org/leaving'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
@@ -26,13 +27,15 @@ import { LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
+/** Who leads a line, and what it is rated at, is no worker's own matter. */
+const managing = { role: 'manager' } as const
 
 /** Nothing measures a line's load. Only the demonstration makes one up when a line starts. */
 const madeUp = ({ session }: InCompany, util: number) => (session.company === DEMO_COMPANY ? util : 0)
 
 export const lines: Endpoints<LinesApi> = {
   'POST /line/new': {
-    right,
+    right: managing,
     body: NewLine,
     async run(change) {
       const { name, type, machines, team, cap } = change.body
@@ -57,7 +60,7 @@ export const lines: Endpoints<LinesApi> = {
   },
 
   'POST /line/edit': {
-    right,
+    right: managing,
     body: Editing(ById.properties, Machinery),
     async run(change) {
       const { id } = change.body
@@ -160,3 +163,9 @@ export async function tellLeader(
   const member = user ? await memberById(change, user) : await memberByName(change, leader.name)
   if (member) await notify(change, member.id, title, text, category, record)
 }
+
+dependOnPeople('产线', async (at, { no, userId }) => {
+  const ids = [`e${no}`, `u${userId}`]
+  const isOn = ({ leader, members }: Line) => [leader, ...members].some(({ id }) => ids.includes(id))
+  return (await LINES.all(at)).filter(isOn).map(({ name }) => name)
+})

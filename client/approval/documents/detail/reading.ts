@@ -13,8 +13,8 @@ import { c, doNav, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { attListHTML } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
-import { evidenceOf } from '../trace/trace'
 import { line, loadDocument, me, nodeLines } from './document'
+import { evidenceOf } from './evidence'
 import { resubmitButton } from './resubmit'
 
 export async function vDocView(no?: string) {

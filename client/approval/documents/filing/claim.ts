@@ -5,6 +5,7 @@ import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
   type InvoiceFault,
   invoiceFault,
+  invoiceVerdict,
   plainInvoiceNo,
   type TypedInvoice,
   usedFault,
@@ -168,7 +169,7 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
   const verdict = covers
     ? tag('发票金额可覆盖本次报销', 'green')
     : tag('⚠ 发票金额低于报销金额，请核对', 'amber')
-  return callout(html`<b>✓ 验真通过</b>${`\n${lines.join('\n')}\n`}${verdict}`, 'green')
+  return callout(html`<b>✓ ${invoiceVerdict(isDemoCo())}</b>${`\n${lines.join('\n')}\n`}${verdict}`, 'green')
 }
 
 function limitPanel() {

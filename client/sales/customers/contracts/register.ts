@@ -15,12 +15,19 @@ import { c, nav } from '../../../shell/routing'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
-import { CONTRACTS, ctrDue, REGISTER_STATES, REGISTER_TYPES, type Registered } from './register-rows'
+import {
+  CONTRACTS,
+  ctrDue,
+  isCarriedOut,
+  REGISTER_STATES,
+  REGISTER_TYPES,
+  type Registered,
+} from './register-rows'
 
 export function vContractHome() {
   state.v = 'ctr'
   followWindows(vContractHome)
-  const running = CONTRACTS.filter(({ st }) => REGISTER_STATES[st].running)
+  const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
   const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
   c(
     page(

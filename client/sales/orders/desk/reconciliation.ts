@@ -29,7 +29,7 @@ export async function vRecon() {
   const [turnovers] = await ready([], inWords(apiGet('/sales/turnovers')))
   const lines = turnovers.map((each): Line => ({
     ...each,
-    ...reconciled(each.ordered, each.back, each.lateDays),
+    ...reconciled(each.ordered, each.back, each.owed),
   }))
   const total = (field: 'ordered' | 'back' | 'balance') => sum(lines, (line) => line[field])
   const { rate } = reconciled(total('ordered'), total('back'))
