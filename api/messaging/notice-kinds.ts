@@ -45,6 +45,8 @@ export type NoticeKind =
   | '报价'
   | '财务'
   | '质检'
+  | '网店'
+  | '询价'
   // Equipment and the park.
   | '设备'
   | '报修'

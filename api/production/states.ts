@@ -84,8 +84,9 @@ export const ASSEMBLY_STATES: Record<AssemblyState, { tone: Tone; made?: true }>
   工序领用: { tone: 'blue' },
 }
 
-export type ShiftState = '在岗' | '已下工'
+export type ShiftState = '在岗' | '待上报' | '已下工'
 export const SHIFT_STATES: Record<ShiftState, { tone: Tone; open?: true }> = {
   在岗: { tone: 'green', open: true },
+  待上报: { tone: 'amber', open: true },
   已下工: { tone: 'gray' },
 }

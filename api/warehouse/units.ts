@@ -13,27 +13,33 @@ const KILOGRAMS: Record<string, number> = {
   吨: 1000,
 }
 
+/** "100 件" of books are 100 本. Of two such words one is general; between 张 and 本 nobody can tell. */
+const PIECE = ['件', '个', '只']
+const PIECES = [...PIECE, ...'本册张片副套台把条支根枚块份幅面座辆架扇顶双']
+const isSameThing = (one: string, other: string) =>
+  one === other ||
+  (PIECES.includes(one) && PIECES.includes(other) && [one, other].some((each) => PIECE.includes(each)))
+
 /**
  * The quantity in the unit `to`; nothing when no factor is known. `kg` is what one unit of the material weighs, in
  * which its stock is kept.
  */
 export function inUnit(qty: number, from: string, to: string, kg = 0): number | undefined {
   const [given, wanted] = [sizeOf(from), sizeOf(to)]
-  const factor =
-    given.unit === wanted.unit
-      ? given.size / wanted.size
-      : given.unit === 'kg' && kg > 0
-        ? given.size / (kg * wanted.size)
-        : wanted.unit === 'kg' && kg > 0
-          ? (given.size * kg) / wanted.size
-          : undefined
+  const factor = isSameThing(given.unit, wanted.unit)
+    ? given.size / wanted.size
+    : given.unit === 'kg' && kg > 0
+      ? given.size / (kg * wanted.size)
+      : wanted.unit === 'kg' && kg > 0
+        ? (given.size * kg) / wanted.size
+        : undefined
   return factor && round(qty * factor, 6)
 }
 
-/** "万张" is 10,000 of 张, and "吨" 1,000 kg. */
+/** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. */
 function sizeOf(text: string) {
   const unit = text.trim()
   const weight = KILOGRAMS[unit.toLowerCase()]
   if (weight) return { unit: 'kg', size: weight }
-  return /^万./.test(unit) ? { unit: unit.slice(1), size: 10_000 } : { unit, size: 1 }
+  return unit.startsWith('万') ? { unit: unit.slice(1).trim() || '件', size: 10_000 } : { unit, size: 1 }
 }

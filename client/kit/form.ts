@@ -32,8 +32,10 @@ export interface Form<F extends Fields> {
   view(button: View, submit: (values: Values<F>) => unknown, around?: Around<F>): TemplateResult
   /** Only the named fields, or all of them, for a page that arranges them itself. */
   fields(...names: (keyof F)[]): View
-  /** Checks, tells the first thing that is wrong, or hands the values to `act`. A second call meanwhile does nothing. */
+  /** Hands the values to `act` once they are `complete`. A second call meanwhile does nothing. */
   submit(act: (values: Values<F>) => unknown): Promise<void>
+  /** The values, or nothing after telling the first thing that is wrong. For a page that is made of several forms. */
+  complete(): Promise<Values<F> | undefined>
   /**
    * What the user has changed since the form was opened: the body of an edit. `bodyOf` makes the request's fields out of
    * the form's, where these differ.
@@ -84,15 +86,20 @@ export function form<F extends Fields>(fields: F, changed?: (draft: Draft<F>) =>
       if (running) return
       running = true
       try {
-        const wrong = firstProblem(fields, held, id)
-        if (!wrong) return void (await act(readAll(fields, held) as Values<F>))
-        await say(wrong.text)
-        const place = document.getElementById(wrong.id)
-        const control = 'input, select, textarea, button'
-        ;(place?.matches(control) ? place : place?.querySelector<HTMLElement>(control))?.focus()
+        const values = await self.complete()
+        if (values) await act(values)
       } finally {
         running = false
       }
+    },
+    async complete() {
+      const wrong = firstProblem(fields, held, id)
+      if (!wrong) return readAll(fields, held) as Values<F>
+      await say(wrong.text)
+      const place = document.getElementById(wrong.id)
+      const control = 'input, select, textarea, button'
+      ;(place?.matches(control) ? place : place?.querySelector<HTMLElement>(control))?.focus()
+      return undefined
     },
     edit: (bodyOf: (values: Values<F>) => object = (values) => values) =>
       editor.edit(bodyOf(opened), bodyOf(self.draft as Values<F>)) as Edit<any>,

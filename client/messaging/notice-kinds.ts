@@ -65,6 +65,8 @@ export const KINDS = {
   报价: { open: () => show('vQuotation') },
   财务: { needs: 'erp', open: () => show('vInvoices') },
   质检: { needs: 'qc', open: () => show('vQCInsp') },
+  网店: { sign: '🏪', needs: 'shop', open: () => show('vShop', 'orders') },
+  询价: { sign: '🌐', needs: 'crm', open: () => show('vPortal') },
 
   设备: { needs: 'device', open: (id) => (id ? show('vEquipDetail', id) : show('vDevices')) },
   报修: { needs: 'device', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },

@@ -1,5 +1,5 @@
 /** Goods by the names that they have today. A record keeps the name of its day, and a routing that of its last edit. */
-import { type NamedGoods, servingRow } from '../../api/production/floor/rules'
+import { type NamedGoods, servingRow } from '../../api/production/floor/needs'
 import type { RoutingStep } from '../../api/production/structure/routings'
 import { matSpec } from '../../api/warehouse/material-rules'
 import { inUnit } from '../../api/warehouse/units'

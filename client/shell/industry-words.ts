@@ -57,6 +57,7 @@ const ROWS = `
 水墨平衡 冷却液平衡 炉温曲线
 水墨 冷却液 助焊剂
 换卷 换料 换料
+套印不准 装配不良 焊接不良
 机台 机床 产线
 春联 结构件 PCBA主板
 对联 组件 电源模块
@@ -84,7 +85,7 @@ const _EL_R = new Map(ROWS.map(([printing, , electronics]) => [printing, electro
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
-  /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机/
+  /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|套印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机/
 
 /** The text in the industry's words: for a word of the system's own that reaches the page as a value. */
 export function _indT<T>(text: T, industry = _LY_IND): T | string {

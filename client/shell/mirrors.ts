@@ -83,7 +83,9 @@ export async function loadLists(
       return changes && changes.more
     })
   }
-  return isRefused ? { ok: false, msg: '没有权限，请联系管理员' } : { ok: true, data: { stale: false } }
+  return isRefused
+    ? { ok: false, msg: '没有权限，请主管理员在「角色与权限」中分配' }
+    : { ok: true, data: { stale: false } }
 }
 
 /** A part of a list that is too long to mirror, newest first. `more` tells that there are older rows in the window. */

@@ -206,6 +206,16 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vBudgetReq'),
     text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
   },
+  shop: {
+    colour: 'red',
+    open: () => show('vShop', 'orders'),
+    text: ({ customer, items, no, time }) => [`${customer} · ${items}`, no, time],
+  },
+  inquiry: {
+    colour: 'blue',
+    open: () => show('vPortal'),
+    text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
+  },
 }
 
 /** A kind that this client doesn't know yet. */

@@ -218,7 +218,11 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
 }
 
 export async function keepEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
-  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
+  const [before] = await sql<{ data: string }>`
+    select data from employees where company = ${company} and no = ${employee.no}`
+  const hasLeft = !isWorking(employee) && before && isWorking(JSON.parse(before.data))
+  const left = isWorking(employee) ? undefined : hasLeft ? dayText() : employee.left
+  const record = { ...employee, left, deptId: await departmentId(sql, company, employee.dept) }
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
 }

@@ -3,7 +3,8 @@ import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { bookStock } from '../warehouse/stock'
 import { demoDispatches, demoLines } from './structure/demo-lines'
 import { demoRoutings } from './structure/demo-routings'
-import { linkProduction } from './links'
+import { linkFinished, linkProduction, priceShifts } from './links'
+import { countOutput, finishedToday } from './output'
 import { PROC_LOGS } from './structure/process-logs'
 import { DISPATCHES, LINES, ROUTINGS } from './structure/records'
 
@@ -43,6 +44,8 @@ test('rows from before steps, people and goods had ids are linked where their na
     const dispatch = { ...demoDispatches()[0]!, rt: 'RT', steps: dispatched, members: ['李小满'] }
     await DISPATCHES.put(within, dispatch as never)
     await linkProduction(within)
+    for (const op of ['裁切', '印刷']) await countOutput(within, { op, good: 5 })
+    for (const upgrade of [linkFinished, priceShifts]) await upgrade(within)
   })
 
   const reading = { sql: at.database.sql, session }
@@ -58,6 +61,7 @@ test('rows from before steps, people and goods had ids are linked where their na
     members: [worker, stranger],
     steps: [{ id: 1, does: ['RTS-RT-2'] }],
   })
+  expect(await finishedToday(reading)).toBe(5)
   const logs = await PROC_LOGS.all(reading)
   expect(logs.map(({ stepId, worker = '' }) => `${stepId} ${worker}`)).toEqual(['2 u3', '3 '])
   expect((await DISPATCHES.all(reading))[0]).toMatchObject({ steps: [{ id: 2 }], members: [worker] })

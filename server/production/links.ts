@@ -2,19 +2,22 @@
 import { bareName } from '../../api/names'
 import type { FieldRecord } from '../../api/production/floor/field-records'
 import type { PickRequest } from '../../api/production/floor/picks'
-import { stepsNamed, userOf } from '../../api/production/floor/rules'
+import { stepsNamed } from '../../api/production/floor/step-codes'
+import { userOf } from '../../api/production/floor/crews'
 import type { StepDispatch } from '../../api/production/floor/step-dispatches'
 import type { Worker } from '../../api/production/floor/steps'
 import { stepKey } from '../../api/production/materials/line-rules'
 import type { Line } from '../../api/production/structure/lines'
 import { stepMeant } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'
+import { dayText } from '../../api/times'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { departmentNamed } from '../org/department-ids'
 import { employeesOf, enrolMembers } from '../org/employees'
 import { countAsked } from './floor/picks'
 import { DISPATCH } from './floor/records'
+import { keepShift } from './floor/shifts'
 import { workerId } from './floor/steps'
 import { MATPICKS } from './materials/consumables'
 import { codesByName, withCodes } from './materials/goods'
@@ -22,6 +25,7 @@ import { ASM_ROUTINGS } from './materials/records'
 import { DOWNTIME, STEP_RUN_STATE } from './materials/running'
 import { MAT_AUDIT } from './materials/usage'
 import { PICKS, WORKORDERS } from './orders/records'
+import { WHOLE_ORDER } from './output'
 import { addToTotals, PROC_LOGS } from './structure/process-logs'
 import { DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './structure/records'
 
@@ -34,6 +38,25 @@ export const linkProduction: Upgrade = async (change) => {
   await linkDispatches(change, workerNamed, stepIdOf)
   await linkReports(change, workerNamed, stepIdOf)
   await linkGoods(change, skuOf)
+}
+
+/** Which of the pieces that were reported before had left production: those of a last operation or a whole order. */
+export const linkFinished: Upgrade = async (change) => {
+  const { sql, session } = change
+  const orders = await WORKORDERS.all(change)
+  const last = [...(await ROUTINGS.all(change)).map(({ steps }) => steps), ...orders.map(({ ops }) => ops)]
+  for (const op of new Set([WHOLE_ORDER, '完工入库', ...last.map((steps) => steps.at(-1)?.name ?? '')]))
+    await sql`update daily_output set finished = good where company = ${session.company} and op = ${op}`
+  for (const { no, ops } of orders)
+    await sql`update prod_reports set finished = good_qty where company = ${session.company} and wo_no = ${no}
+      and status = '已确认' and op_seq in (0, ${ops.length})`
+}
+
+/** The shifts of the months that the energy board compares get the cost of their electricity. */
+export const priceShifts: Upgrade = async (change) => {
+  const rows = await change.sql<{ data: string }>`select data from shifts
+    where company = ${change.session.company} and is_open = 0 and kwh > 0 and day >= ${dayText(-62)}`
+  for (const { data } of rows) await keepShift(change, JSON.parse(data))
 }
 
 type WorkerNamed = Awaited<ReturnType<typeof workersByName>>
@@ -123,11 +146,12 @@ async function linkDispatches(change: Change, workerNamed: WorkerNamed, stepIdOf
 }
 
 async function linkReports(change: Change, workerNamed: WorkerNamed, stepIdOf: StepIdOf) {
+  const logs = []
   for (const log of await PROC_LOGS.all(change)) {
     const worker = log.worker ?? (workerNamed(log.by, log.filedBy).id || undefined)
-    const stepId = await stepIdOf(log.rt, log.seq, log.step)
-    await addToTotals(change, await PROC_LOGS.put(change, { ...log, stepId, worker }))
+    logs.push({ ...log, stepId: await stepIdOf(log.rt, log.seq, log.step), worker })
   }
+  for (const log of await PROC_LOGS.putAll(change, logs)) await addToTotals(change, log)
   await renewRows(change, WORKORDERS, (order) => {
     const ops = order.ops.map((op) => ({ ...op, ownerId: op.ownerId ?? userOf(workerNamed(op.owner)) }))
     return ops.some(({ ownerId }, at) => ownerId !== order.ops[at]!.ownerId) ? { ...order, ops } : undefined

@@ -1,14 +1,19 @@
 /**
- * What production has made. The cockpit, the boards and the assistant all count from `madeSince`. Shifts and workers'
+ * What production has made. Efficiency and quality go by `madeSince`, which tells the pieces of every operation.
+ * Whoever asks how many products were made calls `finishedSince`, which counts each piece once. Shifts and workers'
  * reports have tables of their own; every other way of reporting calls `countOutput`.
  */
 import { groupBy } from '../../api/groups'
 import { exact, sum } from '../../api/money'
+import { stepOfCode } from '../../api/production/floor/step-codes'
 import type { Shift } from '../../api/production/floor/shifts'
+import { isLastStep } from '../../api/production/structure/routing-rules'
+import type { Routing } from '../../api/production/structure/routings'
 import { dayText } from '../../api/times'
 import type { Caller } from '../base/caller'
 import type { InCompany } from '../base/lists'
 import { workerId } from './floor/steps'
+import { ROUTINGS } from './structure/records'
 
 export const outputTables = [
   `create table daily_output (
@@ -16,6 +21,7 @@ export const outputTables = [
     for_pay bigint not null, demo bigint not null, reports bigint not null, good double precision not null,
     bad double precision not null, hours double precision not null, kwh double precision not null,
     primary key (company, day, op, machine, worker, for_pay))`,
+  `alter table daily_output add column finished double precision not null default 0`,
 ]
 
 /** Stands for the operation where a work order is reported on as a whole. */
@@ -32,6 +38,8 @@ export interface Made {
   reports: number
   good: number
   bad: number
+  /** The pieces that have left production: at their last operation, or by a report on a whole work order. */
+  finished: number
 }
 
 interface Counted extends Pick<Made, 'op' | 'good'>, Partial<Omit<Made, 'op' | 'good' | 'reports'>> {
@@ -48,13 +56,14 @@ export async function countOutput(
   made: Counted,
 ) {
   const { day = dayText(), op, machine = '', worker = workerId(session.user) } = made
-  const { forPay = false, demo = false, good, bad = 0, hours = 0, kwh = 0 } = made
-  await sql`insert into daily_output (company, day, op, machine, worker, for_pay, demo, reports, good, bad, hours, kwh)
-    values (${session.company}, ${day}, ${op}, ${machine}, ${worker}, ${forPay}, ${demo}, 1, ${good}, ${bad}, ${hours},
-      ${kwh})
+  const { forPay = false, demo = false, good, bad = 0, finished = 0, hours = 0, kwh = 0 } = made
+  await sql`insert into daily_output
+      (company, day, op, machine, worker, for_pay, demo, reports, good, bad, finished, hours, kwh)
+    values (${session.company}, ${day}, ${op}, ${machine}, ${worker}, ${forPay}, ${demo}, 1, ${good}, ${bad},
+      ${finished}, ${hours}, ${kwh})
     on conflict (company, day, op, machine, worker, for_pay) do update set
       reports = daily_output.reports + 1, good = daily_output.good + excluded.good,
-      bad = daily_output.bad + excluded.bad, hours = daily_output.hours + excluded.hours,
+      bad = daily_output.bad + excluded.bad, finished = daily_output.finished + excluded.finished, hours = daily_output.hours + excluded.hours,
       kwh = daily_output.kwh + excluded.kwh`
 }
 
@@ -72,33 +81,51 @@ export async function shiftsWithOutput({ sql, session }: InCompany, from: string
   return rows.map(({ data }): Shift => JSON.parse(data))
 }
 
-/** Everything that was made since that day. A worker's report on a work order counts once it is confirmed. */
+/** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */
 export async function madeSince(reading: InCompany, from: string): Promise<Made[]> {
   const { sql, session } = reading
-  const shifts = (await shiftsWithOutput(reading, from)).map(madeInShift)
+  const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
+  const shifts = (await shiftsWithOutput(reading, from)).map((shift) => madeInShift(shift, routings))
   type Row = Omit<Made, 'demo'> & { demo: number }
   const confirmed = await sql<Omit<Row, 'worker'> & { user_id: number }>`
     select wd as day, op_name as op, machine, user_id, max(demo) as demo, count(*) as reports,
-      sum(good_qty) as good, sum(bad_qty) as bad
+      sum(good_qty) as good, sum(bad_qty) as bad, sum(finished) as finished
     from prod_reports where company = ${session.company} and wd >= ${from} and status = '已确认'
     group by wd, op_name, machine, user_id order by wd, op_name, machine`
   const counted = await sql<Row & { for_pay: number }>`
-    select day, op, machine, worker, for_pay, demo, reports, good, bad from daily_output
+    select day, op, machine, worker, for_pay, demo, reports, good, bad, finished from daily_output
     where company = ${session.company} and day >= ${from} order by day, op, machine, worker`
 
   const reported = confirmed.map(({ user_id, ...row }) => ({ ...row, worker: workerId(user_id) }))
   const made = (row: Row): Made => ({ ...row, op: row.op || WHOLE_ORDER, demo: row.demo > 0 })
   const paid = counted.filter(({ for_pay }) => for_pay).map(made)
   const others = [...reported, ...counted.filter(({ for_pay }) => !for_pay)].map(made)
-  return [...shifts, ...others, ...beyond(shifts, paid)].filter(({ good, bad }) => good + bad)
+  return [...shifts, ...others, ...beyond(shifts, paid)].filter(
+    ({ good, bad, finished }) => good + bad + finished,
+  )
 }
 
-/** Today's good pieces, over all operations. */
-export const madeToday = async (reading: InCompany) =>
-  sum(await madeSince(reading, dayText()), ({ good }) => good)
+/** The products that were finished since that day. A piece counts once, however many operations it went through. */
+export const finishedSince = async (reading: InCompany, from: string) =>
+  sum(await madeSince(reading, from), ({ finished }) => finished)
 
-function madeInShift({ in: begun, step: op, worker, demo, outQty: good = 0, bad = 0 }: Shift): Made {
-  return { day: begun.slice(0, 10), op, machine: '', worker, demo: Boolean(demo), reports: 1, good, bad }
+export const finishedToday = (reading: InCompany) => finishedSince(reading, dayText())
+
+function madeInShift(shift: Shift, routings: Map<string, Routing>): Made {
+  const { in: begun, code, step: op, worker, demo, outQty: good = 0, bad = 0 } = shift
+  const found = stepOfCode(code, (rt) => routings.get(rt))
+  const finished = found && isLastStep(found.routing, found.step) ? good : 0
+  return {
+    day: begun.slice(0, 10),
+    op,
+    machine: '',
+    worker,
+    demo: Boolean(demo),
+    reports: 1,
+    good,
+    bad,
+    finished,
+  }
 }
 
 /**
@@ -114,7 +141,8 @@ function beyond(shifts: Made[], paid: Made[]) {
   const setAgainst = (made: Made, named = 0) => {
     const twice = Math.min(made.good, named)
     if (twice) left.set(ofCrew(made), exact(left.get(ofCrew(made))! - twice))
-    return { ...made, good: exact(made.good - twice) }
+    const good = exact(made.good - twice)
+    return { ...made, good, finished: Math.min(made.finished, good) }
   }
   return paid
     .map((made) => setAgainst(made, own.get(ofWorker(made))))

@@ -144,12 +144,14 @@ test('a new company gets from nothing to printed codes, a scanned check-in and a
   await tap(phone, '返回扫码页')
   await phone.getByRole('cell', { name: '14kg' }).waitFor()
   await phone.getByLabel('完成数量').fill('5000')
-  expect(await phone.getByLabel('色母 实领').inputValue()).toBe('13')
+  // The store has issued 26 kg already, of which these pieces need 13.
+  expect(await phone.getByLabel('色母 实领').inputValue()).toBe('0')
+  await sees(phone, '已发料 13')
   await phone.route('**/quick-report', (route) => route.fetch().then(() => route.abort()), { times: 1 })
   await tap(phone, '提交报工并领料')
   await sees(phone, '网络错误')
   await tap(phone, '提交报工并领料')
-  await agree(phone, /工资 ¥100.*色母 13kg（原料仓）/s)
+  await agree(phone, '工资 ¥100')
   expect(await owner.send('GET /proc/summary')).toMatchObject({ all: { reports: 1, wage: 100 } })
 
   await tap(phone, '🔍 扫码报工')

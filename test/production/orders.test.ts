@@ -35,11 +35,14 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await office.getByLabel('负责人').selectOption({ label: '李小满' })
   await tap(office, '＋ 添加工序')
   await agree(office, '第 1 道：印刷')
-  await tap(office, '开工')
+  await office.getByLabel('工序名称').selectOption({ label: '包装' })
+  await tap(office, '＋ 添加工序')
+  await agree(office, '第 2 道：包装')
+  await tapInRow(office, '印刷', '开工')
   await agree(office, '工序已开工')
   await tap(office, '报工')
   await answer(office, '本次完成数量（计划 5000，已完成 0）', '5000')
-  await agree(office, '已达计划量')
+  await agree(office, /已达计划量[^]*下一道：包装/)
 
   const [first, second] = [await atProduction('staff'), await atProduction('manager')]
   await sees(first, '仅显示【后道车间】机台与工单（#03 / #04）')
@@ -86,7 +89,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await tap(office, '质量追溯')
   for (const step of [
     '百家福连锁超市',
-    '1.印刷(进行中)',
+    '1.印刷(已完成 100%) → 2.包装(已完成 100%)',
     '铜版纸 250g 20卷',
     '铜版纸 250g 合格率 99%',
     /W-\d+ · 成品·礼盒春联套装 5,000套 · C-01/,
@@ -94,7 +97,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
     await sees(office, step)
   await office.goto(`${house.address}local.html?go=mes`)
   await tap(office, '全链路追溯')
-  await sees(office, '领料 ✓ ｜ 报工 —')
+  await sees(office, '已完成 5,000')
   await office.getByLabel('选择工单').selectOption({ label: 'WO-2201 · 大红春联 28cm' })
   await sees(office, '领料 ✓ ｜ 报工 ✓')
   await office.getByLabel('选择工单').selectOption({ label: 'WO-2202 · 烫金福字 35cm' })

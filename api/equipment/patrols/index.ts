@@ -61,6 +61,8 @@ export interface PatrolTask
   /** The addresses of the stored files. */
   photos: string[]
   loc?: Position
+  /** The line of the log that its submission has made. A later one changes that line. */
+  logged?: number
 }
 
 /** One submission, with the evidence as it was then. */
@@ -80,6 +82,8 @@ export interface Rectification {
   item: string
   level: '高' | '中' | '低'
   owner: string
+  /** May put it right. Older orders know only the name. */
+  ownerId?: number
   /** The day on which it was raised. */
   at: string
   due: string
@@ -94,7 +98,8 @@ export const OfTask = Type.Object(task)
 export const Answer = Type.Object({ ...task, item: Id('检查项'), r: OneOf('结果', ['正常', '异常']) })
 export const NewPhoto = Type.Object({
   ...task,
-  data: Type.String({ pattern: '^data:image/(png|jpeg);base64,', title: '照片' }),
+  /** A picture begins with the signature of its format. */
+  data: Type.String({ pattern: '^data:image/(png;base64,iVBORw0KGgo|jpeg;base64,/9j/)', title: '照片' }),
 })
 export const OldPhoto = Type.Object({ ...task, url: Filled('照片', 200) })
 export const Located = Type.Object({ ...task, loc: Position })

@@ -74,7 +74,12 @@ export interface QualityBoard {
   manual: { date: string; batch: string; product: string; checked: number; defects: number }[]
 }
 
+/** Finished goods that an inspector rejected. */
+export type Rejected = Pick<InspectionOrder, 'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'demo'>
+
 export interface InspectionsApi {
+  /** What was rejected in the last 90 days, newest first, for whoever is about to ship it. */
+  'GET /qc/rejected': { data: Rejected[] }
   /** Newest first; `?result=` filters, `?limit=` asks for more than 200. */
   'GET /qc/insp/list': { data: { list: InspectionOrder[]; more: boolean } }
   'GET /qc/insp/stats': {

@@ -1,6 +1,7 @@
 /** How inspections are judged. */
 import { round } from '../../money'
 import type { InspectionResult } from '../states'
+import type { InspectionOrder } from '.'
 
 export const DEFECT_TYPES = ['破损', '色差', '尺寸不符', '套印不准', '受潮', '其他'] as const
 
@@ -25,3 +26,7 @@ export function qcRes(record: Counted) {
   if (rate >= 100) return '合格'
   return rate >= 95 ? '待复检' : '返工'
 }
+
+/** Goods without a batch number are known by the work order that made them. */
+export const batchOf = ({ batch_no, source_no }: Pick<InspectionOrder, 'batch_no' | 'source_no'>) =>
+  `批次 ${batch_no || source_no}`

@@ -5,6 +5,7 @@ import { Figure, Filled, OneOf } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
+import type { Issued } from './issued'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
 
@@ -28,6 +29,8 @@ export interface Duty {
   ts: number
   /** The device that checked in. */
   dev: string
+  /** What the store has issued to the worker at this step since then, less what their reports have used up. */
+  issued?: Issued
 }
 
 export interface Shift extends Pick<Stamps, 'demo'> {
@@ -43,7 +46,7 @@ export interface Shift extends Pick<Stamps, 'demo'> {
   /** The answers of the start check. */
   env: boolean[]
   st: ShiftState
-  /** Whole time texts. */
+  /** Whole time texts. `out` is the check-out, which may come before the report. */
   in: string
   out?: string
   /** None at a step without output. */
@@ -139,7 +142,7 @@ export interface ShiftsApi {
   /** The caller comes first. */
   'GET /floor/workers': { data: WorkerChoice[] }
   'POST /floor/check-in': { body: CheckIn; data: { name: string; taken: number; limit: number } }
-  /** Frees the place and leaves the shift open. */
+  /** Frees the place and ends the shift's hours. The shift stays open for its report. */
   'POST /floor/check-out': { body: AtStep; data: { name: string } }
   'POST /floor/end-report': { body: EndReport; data: EndedShift }
   'POST /floor/quick-report': { body: QuickReport; data: QuickReported }

@@ -1,6 +1,6 @@
 /** The cost of a work order's material and operations, its overruns and its margin. */
 import { round, sum } from '../../money'
-import type { NamedGoods } from '../floor/rules'
+import type { NamedGoods } from '../floor/needs'
 import type { Margin, MaterialCost, Overrun } from './costs'
 import type { MaterialPick, Operation, Rates, WorkOrder } from './work-orders'
 

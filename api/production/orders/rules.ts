@@ -2,6 +2,7 @@
 import { exact, round } from '../../money'
 import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
+import { inUnit } from '../../warehouse/units'
 import { OPERATION_STATES } from '../states'
 import type { Operation, WorkOrder } from './work-orders'
 
@@ -40,12 +41,11 @@ export function quantityOf(text: string): { qty?: number; unit: string } {
   return { qty, unit: unit || '件' }
 }
 
-/** What one unit sells for, where the work order counts in the sales order's unit, with or without 万. */
+/** What one of a work order's units sells for, where the sales order's unit can be told in it. */
 export function unitPrice({ qty: text, amount }: { qty: string; amount?: number }, unit: string) {
   const ordered = quantityOf(text)
-  const scale =
-    unit === ordered.unit ? 1 : ordered.unit === `万${unit}` ? 1e4 : unit === `万${ordered.unit}` && 1e-4
-  return amount && ordered.qty && scale ? round(amount / (ordered.qty * scale), 4) : undefined
+  const qty = ordered.qty && inUnit(ordered.qty, ordered.unit, unit)
+  return amount && qty ? round(amount / qty, 4) : undefined
 }
 
 /** A typed "MM-DD" gets the year that puts it nearest to `near`. Any other text stays as it is. */

@@ -153,7 +153,8 @@ export type OperationHours = Static<typeof OperationHours>
 type Changed = Stored<'workOrders'>
 
 export interface StepsApi {
-  'POST /prod/wo/save': { body: Dispatch; data: Changed }
+  /** `told` is how many people of the team have heard of it. */
+  'POST /prod/wo/save': { body: Dispatch; data: Changed & { told: number } }
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } }
   'POST /prod/wo/report': { body: Output; data: Changed }
   'POST /prod/wo/receive': { body: NewReceipt; data: Receipt }

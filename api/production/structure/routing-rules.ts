@@ -45,6 +45,10 @@ export function stepMeant<Step extends StepMark>(
   return [steps[seq - 1], ...steps].find((step) => step?.name === name) ?? steps[seq - 1]
 }
 
+/** Whether a piece is finished once it has passed this step. */
+export const isLastStep = ({ steps }: Pick<Routing, 'steps'>, { id }: Pick<RoutingStep, 'id'>) =>
+  steps.at(-1)?.id === id
+
 /** The unit in which a step's work is counted. */
 export function stepUnit(routing: Pick<Routing, 'unit'>, step: Pick<RoutingStep, 'outUnit'>) {
   return step.outUnit || routing.unit || '件'

@@ -47,9 +47,10 @@ export interface DayFigures {
   att?: { came: number; total: number; late: number; lateMin?: number; firstIn?: string }
   prod?: {
     cnt: number
+    /** For the company, the products that were finished. Otherwise the pieces of every operation. */
     good: number
     bad: number
-    /** In per cent; missing while nothing has been reported. */
+    /** In per cent, over all operations; missing while nothing has been reported. */
     rate?: number
     people: number
     /** Yesterday's. */
@@ -57,6 +58,7 @@ export interface DayFigures {
     pending: number
     monthGood: number
     monthBad: number
+    monthRate?: number
   }
   leave?: { pending: number }
   ops?: Record<'pick' | 'in' | 'out', { cnt: number }> & { pending: number }

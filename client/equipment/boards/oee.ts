@@ -59,11 +59,12 @@ function oeeRender({ days, total, items, trend, manual }: OeeBoard, reload: () =
 
 function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFigures) {
   const { grade, colour } = gradeOf(oee, '世界级')
+  const isKnown = plan_h > 0
   return html`<section class="card oee-summary">
     <div>
       <p>综合 OEE（近 ${days} 天）</p>
-      <strong>${oee}%</strong>
-      <p>${tag(grade, colour)} · 运行 ${run_h}h / 计划 ${plan_h}h</p>
+      <strong>${isKnown ? `${oee}%` : '—'}</strong>
+      <p>${isKnown ? tag(grade, colour) : '没有运行时长'} · 运行 ${run_h}h / 计划 ${plan_h}h</p>
     </div>
     <div>
       <p>产量 ${fmt(output)}</p>
@@ -100,7 +101,7 @@ function operations(items: OeeBoard['items']) {
         'OEE',
         ({ run_h, oee }) =>
           run_h ? toned(`${oee}%`, oee >= 85 ? 'green' : oee >= 60 ? 'blue' : 'amber') : toned('—', 'gray'),
-        'n',
+        'sum',
       ],
     ],
   )

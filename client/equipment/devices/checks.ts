@@ -1,11 +1,11 @@
 /** The page of point checks and faults, and the form of a point check. */
 import { html, nothing } from 'lit-html'
 import type { Repair } from '../../../api/equipment/devices/records'
-import { devOk, isDue, isStopped, ITEM_RESULTS } from '../../../api/equipment/devices/rules'
-import { DEVICE_STATES, REPAIR_STATES } from '../../../api/equipment/states'
+import { devOk, isDue, isStopped, isUnchecked, ITEM_RESULTS } from '../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { actions, button, link, toolbar } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag } from '../../kit/figures'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -20,6 +20,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../pieces'
 import { checkItemsOf } from './check-items'
 import {
@@ -32,7 +33,6 @@ import {
   resultTag,
   short,
   toLedger,
-  withActions,
   wrapped,
 } from './pieces'
 import { DEVFIXS, DEVICES, MAINT } from './records'
@@ -54,10 +54,10 @@ export async function vDevices() {
         kpi('运行正常', DEVICES.filter(devOk).length, '台', '无异常'),
         kpi(
           '待点检',
-          DEVICES.filter(({ st }) => DEVICE_STATES[st].unchecked).length,
+          DEVICES.filter((device) => isUnchecked(device)).length,
           '台',
           '超周期未检',
-          'wn',
+          DEVICES.some((device) => isUnchecked(device)) ? 'wn' : '',
         ),
         kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
       ),
@@ -68,14 +68,14 @@ export async function vDevices() {
         ),
         button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
       ),
-      card('设备台账', DEVICES.length ? withActions(deviceTable()) : noDevices()),
-      card('故障报修单', withActions(repairTable())),
+      card('设备台账', DEVICES.length ? deviceTable() : noDevices()),
+      card('故障报修单', repairTable()),
       card('点检记录', [
         table(
           checks.rows,
           [
             ['单号', ({ id }) => id],
-            ['设备', deviceName],
+            ['设备', deviceName, 'name'],
             ['点检人', ({ by }) => by],
             ['日期', ({ at }) => short(at)],
             ['项数', ({ items }) => items, 'n'],
@@ -102,11 +102,11 @@ function noDevices() {
 function deviceTable() {
   return table(DEVICES, [
     ['编号', ({ id }) => id],
-    ['设备', ({ name }) => name],
+    ['设备', ({ name }) => name, 'name'],
     ['型号', ({ model }) => model],
     ['产线', ({ line }) => line],
-    ['运行时长', ({ runH }) => `${fmt(runH)} h`, 'n'],
-    ['下次点检', ({ next }) => short(next)],
+    ['运行时长', ({ runH }) => (runH || isDemoCo() ? `${fmt(runH)} h` : '—'), 'n'],
+    ['下次点检', (device) => toned(short(device.next), isUnchecked(device) && 'red')],
     ['状态', ({ st }) => devStTag(st)],
     [
       '操作',
@@ -124,7 +124,7 @@ function repairTable() {
     DEVFIXS.toReversed(),
     [
       ['单号', ({ id }) => id],
-      ['设备', deviceName],
+      ['设备', deviceName, 'name'],
       ['产线', ({ line }) => line],
       ['故障描述', ({ fault }) => wrapped(fault)],
       ['级别', ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue')],

@@ -1,13 +1,13 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
 import { html } from 'lit-html'
 import type { Device, Disposal, LifeEvent, PointCheck, Repair } from '../../../api/equipment/devices/records'
-import { statusAfter } from '../../../api/equipment/devices/rules'
+import { isUnchecked, statusAfter } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { roundedYuan } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
-import { columns, fmt, kpi, kpis } from '../../kit/figures'
+import { columns, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { calledToday } from '../../org/people/employees'
@@ -88,10 +88,10 @@ function masterData(device: Device) {
       ['设备状态', devStTag(st)],
       ['关联工序', step],
       ['所在产线', line],
-      ['运行时长', `${fmt(runH)} h`],
+      ['运行时长', runH || isDemoCo() ? `${fmt(runH)} h` : '—'],
       ['稼动率', utilisation(device)],
       ['点检周期', `每 ${cycle} 天`],
-      ['下次点检', short(next)],
+      ['下次点检', toned(short(next), isUnchecked(device) && 'red')],
       ['当前状态', devStTag(st)],
       [
         '操作',

@@ -8,6 +8,7 @@ import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
+import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { _indT } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -64,7 +65,9 @@ function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod
 
 function defectBars({ defects }: QualityBoard) {
   const most = Math.max(...defects.map(({ qty }) => qty))
-  const lines = defects.map(({ type, qty, cnt }) => barRow(type, qty, most, 'red', `${qty} 件 / ${cnt} 次`))
+  const lines = defects.map(({ type, qty, cnt }) =>
+    barRow(defectName(type), qty, most, 'red', `${qty} 件 / ${cnt} 次`),
+  )
   return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
 }
 
@@ -79,10 +82,13 @@ function trendBars({ trend }: QualityBoard) {
 function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: QualityBoard['recent'][number]) {
   return row({
     title: mat || sku || '-',
-    text: dotted(d, batch || '-', defect, by),
+    text: dotted(d, batch || '-', defectName(defect), by),
     end: html`${toned(`${ok}/${qty}`, ng ? 'red' : 'green')}<br />${result}`,
   })
 }
+
+/** The system's own types in the industry's words, and a typed one as it is. */
+const defectName = (type: string) => (DEFECT_TYPES.some((each) => each === type) ? _indT(type) : type)
 
 function samplingRow({ date, batch, product, checked, defects }: QualityBoard['manual'][number]) {
   return row({ title: `${date} · ${batch || product || '-'}`, end: `抽 ${checked} · 不良 ${defects}` })

@@ -12,8 +12,11 @@ import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { nextNo, PROD_ORDERS, saveAll } from '../../production/orders/schedule/records'
+import { onlyHere } from '../../shell/storage/only-here'
+import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
+import { _indT } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { QC_LOG, type QualityRecord } from './records'
@@ -28,11 +31,19 @@ export async function vQCHome() {
     const judged = (verdict: string) => QC_LOG.filter((record) => qcRes(record) === verdict).length
     c(
       page(
-        { back: backTo('返回', 'vMes'), title: '🔍 生产质检', sub: '批次 · 合格率 · 返工跟踪' },
-        html`<div class="actions quality-ways">
-          ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
-          ${button(`待检 ${pending}`, () => show('vQCInsp', true))}
-        </div>`,
+        {
+          back: backTo('返回', 'vMes'),
+          title: '🔍 生产质检',
+          sub: '批次 · 合格率 · 返工跟踪',
+          tools: onlyHere(),
+        },
+        ifMay(
+          'qc.view',
+          html`<div class="actions quality-ways">
+            ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
+            ${button(`待检 ${pending}`, () => show('vQCInsp', true))}
+          </div>`,
+        ),
         kpis(
           kpi('质检批次', QC_LOG.length),
           kpi('综合合格率', all.total ? qcRate(all) : 100, '%'),
@@ -49,6 +60,7 @@ export async function vQCHome() {
   }
   draw()
   followWindows(draw)
+  if (!may('qc.view')) return
   pending = (await here(apiGet('/qc/insp/stats'))).data?.pending ?? 0
   draw()
 }
@@ -77,7 +89,7 @@ function vQCNew(added: () => void) {
     product: field.text('产品名称', { hint: '如 精装画册', required: '请填批次和产品' }),
     total: field.number('总数', pieces),
     pass: field.number('合格数', pieces),
-    note: field.text('备注 / 问题说明', { hint: '如 色差、套印不准等' }),
+    note: field.text('备注 / 问题说明', { hint: _indT('如 色差、套印不准等') }),
   }
   const entry = form(fields)
   const box = sheet('＋ 质检记录', () => entry.view('保存', qcCreate), { as: 'box' })

@@ -51,7 +51,7 @@ export async function vArchive() {
         '调出记录',
         table(ARCHIVES.toReversed(), [
           ['单号', ({ no }) => no],
-          ['员工 / 档案', ({ name, file }) => over(name, file)],
+          ['员工 / 档案', ({ name, file }) => over(name, file), 'name'],
           ['用途', ({ use }) => use],
           ['调出', ({ out }) => out],
           ['归还', ({ back, due, st }) => (st === '调出中' && due ? over(back, `预计 ${due}`) : back)],
@@ -63,6 +63,7 @@ export async function vArchive() {
                 : may('hr.edit')
                   ? link('调出中·点此归还', () => returnA(no))
                   : tag('调出中', 'amber'),
+            'state',
           ],
         ]),
       ),

@@ -56,7 +56,7 @@ export async function vTransfer(emp?: string) {
 
 function transferRow(transfer: Transfer) {
   const { no, name, st, kind, from, to, date, reason, by } = transfer
-  const approveT = (ok: boolean) =>
+  const decide = (ok: boolean) =>
     saved(apiPost('/hr/transfer/decide', { no, ok }), {
       alert: true,
       done: ({ st }) => outcome(`${name} 调岗单`, st),
@@ -66,6 +66,6 @@ function transferRow(transfer: Transfer) {
     title: name,
     mark: [stateTag(st), kind ? tag(kind) : ''],
     text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
-    buttons: verdictButtons(transfer, approveT),
+    buttons: verdictButtons(transfer, decide),
   })
 }

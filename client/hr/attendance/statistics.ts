@@ -17,8 +17,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { saveTable } from '../people/import'
-import { distinct, myScope, over, scopeNotice } from '../pieces'
+import { distinct, myScope, over, saveTable, scopeNotice } from '../pieces'
 import { FIXCARDS, waitingFixCards } from './fix-cards'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }

@@ -135,11 +135,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
     card(
       '',
       stack(
-        head(
-          employee,
-          cstTag(employee.cst),
-          html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
-        ),
+        head(employee, cstTag(employee), html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`),
         buttons(
           edits ? button('📷 更换头像', () => setAvatar(employee), 'small') : nothing,
           edits && isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
@@ -156,6 +152,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['部门', dept],
             ['岗位', pos],
             ['入职日期', join],
+            ...(employee.left ? [['离职日期', employee.left] as const] : []),
             ['手机号', ph],
           ),
         ),
@@ -177,7 +174,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['合同编号', employee.cno],
             ['签订日期', employee.cs],
             ['到期日期', employee.ce],
-            ['合同状态', cstTag(employee.cst)],
+            ['合同状态', cstTag(employee)],
             ...(demo?.contract ?? []),
           ),
         ),

@@ -1,5 +1,5 @@
 /** The home of human resources, and the list of risks behind its cards. */
-import { contractOf, isWorking } from '../../../api/org/employee-rules'
+import { contractOf, contractState, isWorking } from '../../../api/org/employee-rules'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
@@ -31,7 +31,8 @@ export async function vHr() {
   const [counts] = await ready([], apiGet('/hr/counts'), freshEmployees())
   const people = hrEmps()
   const employed = people.filter(isWorking).length
-  const inState = (cst: string) => people.filter((each) => each.cst === cst).length
+  const inState = (cst: string) =>
+    people.filter((each) => isWorking(each) && contractState(each) === cst).length
   const joinedIn = (month: string) => people.filter(({ join }) => join?.startsWith(month)).length
   const more = joinedIn(thisMonth()) - joinedIn(monthBefore(thisMonth()))
   const depts = groupBy(people, ({ dept }) => dept)
@@ -68,7 +69,7 @@ export async function vHr() {
         card(
           '合同到期提醒',
           rows(
-            people.filter(({ cst }) => cst && cst !== '生效'),
+            people.filter((each) => isWorking(each) && !['生效', '未登记'].includes(contractState(each))),
             reminder,
             '暂无需要续签的合同',
           ),
@@ -155,12 +156,14 @@ export async function vHrRisk() {
   )
 }
 
-function reminder({ no, name, dept, pos, cst, cno, ce }: Employee) {
+function reminder(employee: Employee) {
+  const { no, name, dept, pos, cno, ce } = employee
+  const { ended } = contractOf(contractState(employee))
   return row({
     title: `${name}（${placeOf({ dept, pos })}）`,
-    mark: cstTag(cst),
-    text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${contractOf(cst).ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
-    edge: contractOf(cst).ended ? 'red' : 'amber',
+    mark: cstTag(employee),
+    text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
+    edge: ended ? 'red' : 'amber',
     open: () => openEmployee(no),
   })
 }
@@ -181,10 +184,10 @@ function employeeTable(people: Employee[]) {
     people,
     [
       ['工号', (each) => dimmed(each, each.no)],
-      ['姓名 / 部门', (each) => over(dimmed(each, each.name), shownName(each.dept))],
+      ['姓名 / 部门', (each) => over(dimmed(each, each.name), shownName(each.dept)), 'name'],
       ['岗位', (each) => dimmed(each, shownName(each.pos))],
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
-      ['合同', ({ cst }) => cstTag(cst)],
+      ['合同', cstTag],
     ],
     { open: ({ no }) => openEmployee(no), none: '暂无员工' },
   )

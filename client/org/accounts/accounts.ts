@@ -69,16 +69,14 @@ function draw() {
       card(
         '账号列表',
         html`${search(query, '搜索账号 / 姓名 / 手机号', filter)}
-          <div class="accounts">
-            ${table(found.slice(0, most), [
-              ['账号', (each) => each.u],
-              ['姓名', (each) => each.n],
-              ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
-              ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
-              ['操作', rowActions],
-            ])}
-          </div>
-          ${found.length > most ? button(`显示更多（还有 ${found.length - most} 个）`, showMore) : nothing}`,
+        ${table(found.slice(0, most), [
+          ['账号', (each) => each.u],
+          ['姓名', (each) => each.n, 'name'],
+          ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
+          ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
+          ['操作', rowActions, 'acts'],
+        ])}
+        ${found.length > most ? button(`显示更多（还有 ${found.length - most} 个）`, showMore) : nothing}`,
       ),
       button('+ 新增账号', () => show('vAccAdd')),
       card(

@@ -12,7 +12,7 @@ import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { minuteOf } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
-import { may } from '../../shell/may'
+import { may, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -42,7 +42,7 @@ const toAddressBook = ['返回', () => show('vNewChat')] as const
 export async function vInvitePage() {
   state.v = 'invite'
   if (!may({ role: 'manager' }))
-    return c(page({ back: toAddressBook, title: '邀请成员' }, locked('没有权限，请联系管理员')))
+    return c(page({ back: toAddressBook, title: '邀请成员' }, locked(whyNot({ role: 'manager' }))))
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({

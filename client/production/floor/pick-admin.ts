@@ -1,7 +1,7 @@
 /** The storekeeper's view of the material requests from the shop floor. */
 import { html } from 'lit-html'
 import type { PickRequest } from '../../../api/production/floor/picks'
-import { storeName } from '../../../api/production/floor/rules'
+import { storeName } from '../../../api/production/floor/needs'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'

@@ -12,10 +12,12 @@ import {
   REPORT_STATES,
   type ReportState,
 } from '../../../api/production/states'
+import { timeText } from '../../../api/times'
 import type { RoutingStep } from '../../../api/production/structure/routings'
 import { button } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
+import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'
@@ -31,8 +33,9 @@ export function capacityOf({ speed, speedUnit }: RoutingStep) {
 export const rateOf = ({ mode, rate }: RoutingStep) => `¥${rate}/${mode === '计件' ? '件' : '小时'}`
 export const yuanWithCents = (amount: number) => `¥${amount.toFixed(2)}`
 
-/** HH:MM of a whole time text. */
-export const clockOf = (time: string) => time.slice(11, 16)
+/** HH:MM of a whole time text, with its day where that isn't the day of `beside`. */
+export const clockOf = (time: string, beside = timeText()) =>
+  time.slice(0, 10) === beside.slice(0, 10) ? time.slice(11, 16) : shortTime(time)
 
 export const quantity = ({ qty, unit }: { qty: number; unit: string }) => fmt(qty) + unit
 

@@ -1,5 +1,6 @@
 /** Who is on duty and what is dispatched, as this page sees it. */
-import { inCheckInOrder, stepOfCode } from '../../../api/production/floor/rules'
+import { inCheckInOrder } from '../../../api/production/floor/crews'
+import { stepOfCode } from '../../../api/production/floor/step-codes'
 import { mirror } from '../../shell/mirrors'
 import { withNames } from '../goods'
 import { rtOf } from '../structure/records'

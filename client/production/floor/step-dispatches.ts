@@ -62,10 +62,12 @@ function orderRow(order: StepDispatch) {
       `计划开工 ${plan} · 派工人 ${by}`,
       ...(reported ? [`已报工 ${quantity({ qty: reported, unit })}`] : []),
     ],
-    buttons: may(PLANNING) && [
-      STEP_DISPATCH_STATES[st].open ? button('✓ 完工确认', dpStepDone, 'small main') : nothing,
-      button('撤销派工', dpStepDel, 'small danger'),
-    ],
+    // Once it is completed, its wages have been logged.
+    buttons: may(PLANNING) &&
+      STEP_DISPATCH_STATES[st].open && [
+        button('✓ 完工确认', dpStepDone, 'small main'),
+        button('撤销派工', dpStepDel, 'small danger'),
+      ],
   })
 }
 

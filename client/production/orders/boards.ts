@@ -33,12 +33,14 @@ import './orders.css'
 import './wall-board.css'
 
 const boardReach = reach()
-/** A screen on the wall shows the newest work orders, and so many exceptions. */
-const ON_TV = 50
+/** Nobody scrolls a screen on the wall, so it shows no more work orders and exceptions than fit. */
+const ON_TV = 12
 const TICK = 10_000
 
 const LISTS = [LINES, WSTOCK, DEVICES, MAINT]
 const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/counts')] as const
+const TV_STATES = ['生产中', '待开工'] as const
+const tvRequests = () => [...requests(ON_TV), ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st))] as const
 
 export async function vBoard() {
   state.v = 'board'
@@ -108,13 +110,16 @@ function progressBar(workOrder: WorkOrder) {
 
 export async function vBoardTV() {
   state.v = 'tv'
-  let shown = await ready(LISTS, ...requests(ON_TV))
+  // A wall screen is left alone for days, so a reload has to find its way back here.
+  history.replaceState(history.state, '', '?fn=vBoardTV')
+  leaving(() => history.replaceState(history.state, '', location.pathname))
+  let shown = await ready(LISTS, ...tvRequests())
   let heardAt = nowHM()
   let isCutOff = false
 
   async function tick() {
     draw()
-    const reply = await newest('tv', together(loadLists(...LISTS), ...requests(ON_TV)))
+    const reply = await newest('tv', together(loadLists(...LISTS), ...tvRequests()))
     isCutOff = !reply.ok
     if (reply.ok) {
       const [, ...now] = reply.data
@@ -129,7 +134,9 @@ export async function vBoardTV() {
 
   // The bars are hidden by a rule that looks for this board, so they are back as soon as anything else is drawn.
   function draw() {
-    const [workOrders, counts] = shown
+    const [latest, counts, ...open] = shown
+    // Once there are more than fit, those in production come first, and finished ones are left out.
+    const workOrders = counts.total > ON_TV ? open.flat().slice(0, ON_TV) : latest
     const { faulty, due, low, running } = plant()
     const output = todaysOutput(counts)
     const exceptions = [
@@ -185,7 +192,7 @@ function tvProgress(workOrder: WorkOrder) {
 function todaysOutput({ output }: Counts) {
   return isDemoCo()
     ? { value: sum(LINES, ({ out }) => out).toFixed(1), unit: _indT('万印'), note: '产线合计' }
-    : { value: fmt(output), unit: '件', note: '各工序报工合计' }
+    : { value: fmt(output), unit: '件', note: '末道工序完成数' }
 }
 
 /** How the plant stands. */

@@ -1,6 +1,6 @@
 /** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
 import { html, nothing } from 'lit-html'
-import { doneBy } from '../../../api/production/floor/rules'
+import { doneBy } from '../../../api/production/floor/step-codes'
 import type { Counts } from '../../../api/production/orders/overviews'
 import { isRunning, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
@@ -137,7 +137,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
           [_indT('机台'), (each) => current(each)?.machine ?? each.machine],
-          ['进度', (each) => `${percentDone(each)}%`, 'n'],
+          ['进度', (each) => `${percentDone(current(each) ?? each)}%`, 'n'],
           ['状态', statusTag],
         ],
         { none: '暂无在产工单', open: ({ no }) => show('vWoOps', no) },

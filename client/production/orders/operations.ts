@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
-import { userOf } from '../../../api/production/floor/rules'
+import { userOf } from '../../../api/production/floor/crews'
 import { isRunning, OP_TPL, percentDone } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
@@ -18,7 +18,7 @@ import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, here } from '../../shell/routing'
+import { c, here, show } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES } from '../structure/records'
@@ -53,7 +53,11 @@ export async function vWoOps(woNo: string) {
       page(
         { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
         figures(workOrder.ops),
-        card('工艺路线', html`<div class="wo-acts">${route(workOrder, act)}</div>`),
+        card(
+          '工艺路线',
+          route(workOrder, act),
+          link('段末报工 ›', () => show('vOpFlow', woNo)),
+        ),
         ifMay(
           'mes.edit',
           card(
@@ -96,12 +100,12 @@ function route({ no, ops }: WorkOrder, act: Act) {
     ops,
     [
       ['序', (op) => html`<span class=${isRunning(op) ? 'wo-running' : ''}>${op.seq}</span>`],
-      ['工序', ({ name }) => name],
+      ['工序', ({ name }) => name, 'name'],
       [_indT('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
       ['计划/完成', ({ qty, done }) => named(fmt(qty), toned(fmt(done), done >= qty && 'green')), 'n'],
       ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
-      ['操作', actions],
+      ['操作', actions, 'acts'],
     ],
     { none: '尚未设置工序' },
   )
@@ -132,7 +136,7 @@ async function opReport2(no: string, { id, qty: planned, done }: Operation, act:
   if (!(Number.isFinite(qty) && qty > 0)) return say('请输入有效数量')
   return act(apiPost('/prod/op/report', { no, id, qty }), (now) => {
     const op = opOf(now, id)
-    const hint = op.done >= op.qty ? '\n\n已达计划量，可点「完工」' : ''
+    const hint = OPERATION_STATES[op.st].open ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     return `报工成功\n${op.name} 本次 ${fmt(qty)}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`
   })
 }
@@ -142,11 +146,15 @@ async function opDone(no: string, { id, seq, name, qty, done }: Operation, act: 
     return
   await act(apiPost('/prod/op/done', { no, id }), (now) => {
     const op = opOf(now, id)
-    const next = now.ops[op.seq]
-    const isAll = !now.ops.some(({ st }) => OPERATION_STATES[st].open)
-    const ahead = isAll ? '🎉 全部工序已完成，工单可成品入库' : next ? `下一道：${next.name}` : ''
-    return `工序完工\n第 ${op.seq} 道：${op.name}\n\n${ahead}`.trimEnd()
+    return `工序完工\n第 ${op.seq} 道：${op.name}${ahead(now, op)}`
   })
+}
+
+/** What comes after an operation that has ended. */
+function ahead({ ops }: WorkOrder, { seq }: Operation) {
+  if (!ops.some(({ st }) => OPERATION_STATES[st].open)) return '\n\n🎉 全部工序已完成，工单可成品入库'
+  const next = ops[seq]
+  return next ? `\n\n下一道：${next.name}` : ''
 }
 
 const opOf = ({ ops }: WorkOrder, id: number) => ops.find((op) => op.id === id)!

@@ -8,6 +8,7 @@ import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { DEPTS } from '../../org/people/departments'
 import { _indT } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -54,21 +55,22 @@ export function inOwnWords(words: readonly string[]) {
 }
 
 export const machineChoices = () =>
-  ownOr(
-    LINES.flatMap(({ machines }) => machines),
-    ['#01 胶印', '#02 烫金', '#03 模切', '#04 装订'],
-  )
+  isDemoCo()
+    ? inOwnWords(['#01 胶印', '#02 烫金', '#03 模切', '#04 装订'])
+    : namedOr(LINES.flatMap(({ machines }) => machines))
 
-export const teamChoices = () =>
-  ownOr(
-    LINES.map(({ team }) => team),
-    ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'],
-  )
+/** Work goes to the teams of the lines, or to a department. */
+export function teamChoices() {
+  if (isDemoCo()) return inOwnWords(['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'])
+  const teams = namedOr(LINES.map(({ team }) => team))
+  const known = new Set(teams.map(([team]) => team))
+  return [...teams, ...asOptions(DEPTS.map(({ n }) => n).filter((name) => !known.has(name)))]
+}
 
-/** A real company chooses among what its lines name, as soon as they name any. */
-function ownOr(named: string[], usual: string[]) {
-  const own = isDemoCo() ? [] : [...new Set(named)].filter((name) => name && name !== '—')
-  return own.length ? asOptions(own) : inOwnWords(usual)
+/** A real company chooses among what its lines name. */
+function namedOr(named: string[], none = '—') {
+  const own = [...new Set(named)].filter((name) => name && name !== none)
+  return asOptions(own.length ? own : [none])
 }
 
 /** A quantity above 0; `refusal` is what the user reads otherwise. */

@@ -15,6 +15,7 @@ import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, locked, notes, page } from '../../kit/page'
+import { loadDepts } from '../../org/people/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
 import { _indT } from '../../shell/industry-words'
@@ -34,7 +35,7 @@ const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
   if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
-  await ready([ORDERS, LINES])
+  await ready([ORDERS, LINES], loadDepts())
   const order = ORDERS.by('id').get(orderId)
   if (!order) return say('订单不存在')
   const { qty = 10_000, unit } = quantityOf(order.qty)
@@ -66,8 +67,9 @@ export async function vDispatch(orderId: string) {
 function vDispatchSave(dispatch: Dispatch) {
   return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
     ...thenList,
-    done: ({ no, prod, qty, machine, team }) =>
-      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${_indT('机台')}：${machine}\n班组：${team}\n\n下一步：生产领料`,
+    done: ({ no, prod, qty, machine, team, told }) =>
+      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${_indT('机台')}：${machine}\n班组：${team}` +
+      `${told ? '' : '\n⚠ 该班组没有可通知的人，请自行转达'}\n\n下一步：生产领料`,
   })
 }
 
@@ -84,8 +86,11 @@ export async function vPickNew(woNo: string) {
     qty: quantityField('领用数量', '请输入领用数量', { value: 1 }),
     by: handlerField('领料人'),
   })
-  const submit = () =>
-    material.submit(({ key }) => rest.submit((values) => pkSubmit(key, { no: woNo, ...values })))
+  async function submit() {
+    const chosen = await material.complete()
+    const values = chosen && (await rest.complete())
+    if (values) await pkSubmit(chosen.key, { no: woNo, ...values })
+  }
   const draw = (): void =>
     c(
       page(
@@ -156,7 +161,7 @@ export async function vFinishIn(woNo: string) {
   const receipt = form({
     qty: quantityField('入库数量', '请输入入库数量', { value: workOrder.done }),
     wh: firstOf('入库仓库', warehouseChoices(WAREHOUSES.filter(takesGoods))),
-    loc: field.text('库位 / 堆位', { value: 'C-01', max: 40 }),
+    loc: field.text('库位 / 堆位', { hint: 'C-01', note: '留空时与已有库存放在一起', max: 40 }),
     quality: field.select('质检结果', ['合格', '让步接收', '不合格'], { value: '合格', required: true }),
   })
   c(

@@ -1,8 +1,8 @@
 /** One work order followed through the records about it: its material and output, or where both came from. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { Batch } from '../../../api/production/orders/overviews'
-import { shortDate } from '../../../api/production/orders/rules'
+import { percentDone, shortDate } from '../../../api/production/orders/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -80,15 +80,21 @@ async function fullChain(no: string) {
     apiGet(`/sales/shipped?order=${encodeURIComponent(workOrder.order)}`),
     loadOrigin(no),
   )
-  const { st, due, cus = '—', rt = recipe ?? '—' } = workOrder
-  const found = { 领料: picks, 报工: reports, 半成品: outputs, 组装: assemblies, 发货: shipped }
+  const { st, due, done, ops, cus = '—', rt = recipe ?? '—' } = workOrder
+  const found = {
+    领料: picks,
+    报工: done ? [done] : reports,
+    半成品: outputs,
+    组装: assemblies,
+    发货: shipped,
+  }
   const marks = Object.entries(found).map(([name, records]) => `${name} ${records.length ? '✓' : '—'}`)
   return [
     rows([
       row({
         title: titleLine(workOrder),
         text: [
-          `数量 ${amount(workOrder)} ｜ 状态 ${st} ｜ 交期 ${shortDate(due) || '—'}`,
+          `数量 ${amount(workOrder)} ｜ 已完成 ${fmt(done)} ｜ 状态 ${st} ｜ 交期 ${shortDate(due) || '—'}`,
           `客户 ${cus} ｜ 工艺 ${rt}`,
         ],
       }),
@@ -97,8 +103,10 @@ async function fullChain(no: string) {
       `${pick.no} ｜ ${shortTime(pick.at)}`,
       ...pick.items.map((item) => `${item.name} ${tight(item)}${item.from ? `（${item.from}→线边仓）` : ''}`),
     ]),
-    card(
-      `② 工序报工（${reports.length}）`,
+    card(`② 工序报工（${reports.length}）`, [
+      ops.length
+        ? note(ops.map((op) => `${op.seq}.${op.name} ${fmt(op.done)}/${fmt(op.qty)}`).join(' → '))
+        : nothing,
       table(
         reports,
         [
@@ -109,7 +117,7 @@ async function fullChain(no: string) {
         ],
         { none: '暂无报工' },
       ),
-    ),
+    ]),
     section('③ 半成品产出', outputs, '暂无半成品产出', (output) => [
       `${output.no} ｜ ${output.name} +${amount(output)}`,
       `${output.date} ${output.by}${output.note && ` ｜ ${output.note}`}`,
@@ -163,7 +171,8 @@ export async function vQTrace(woNo?: string) {
         timeline([
           step(
             '① 销售订单',
-            order && `${order.id} · ${order.prod} · ${order.cus} · 交期 ${shortDate(order.del)}`,
+            order &&
+              `${order.id} · ${order.prod} · ${order.cus}${order.del && ` · 交期 ${shortDate(order.del)}`}`,
             '—',
             order?.st ?? '—',
           ),
@@ -175,7 +184,7 @@ export async function vQTrace(woNo?: string) {
           ),
           step(
             '③ 工序流转',
-            ops.map((op) => `${op.seq}.${op.name}(${op.st})`).join(' → '),
+            ops.map((op) => `${op.seq}.${op.name}(${op.st} ${percentDone(op)}%)`).join(' → '),
             '未设置',
             `共 ${ops.length} 道`,
           ),

@@ -59,10 +59,10 @@ function production(figures: DayFigures): Lines {
 
 function month(figures: DayFigures): Lines {
   if (!figures.prod) return ['🏭 产量：暂无数据']
-  const { monthGood: good, monthBad: bad } = figures.prod
+  const { monthGood: good, monthBad: bad, monthRate: rate } = figures.prod
   return [
     `🏭 本月累计${where(figures)}：完成 ${good} 件${rejects(bad)}`,
-    good + bad > 0 && `　　本月良品率 ${percent(good, good + bad, 1)}%`,
+    rate !== undefined && `　　本月良品率 ${rate}%`,
   ]
 }
 

@@ -1,5 +1,5 @@
 /** 50,000 closed shifts from the last twelve months, and 5,000 stock rows. */
-import { stEnergyAuto } from '../../../api/production/floor/rules'
+import { stEnergyAuto } from '../../../api/production/floor/energy'
 import { DAY, timeText } from '../../../api/times'
 import { newId } from '../../../server/base/ids'
 import type { Acting } from '../../../server/base/lists'

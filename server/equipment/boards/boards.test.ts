@@ -17,7 +17,11 @@ const get = async (path: string) => (await at.call(`GET ${path}`, { token })).da
 
 let shifts = 0
 function closeShift(day: string, hours: number, outQty: number, bad: number, kwh: number, begun = '08:00') {
-  const energy = { rows: [{ item: '电', spec: '', qty: kwh, unit: 'kWh', cost: 0 }], cost: 0, hours }
+  const energy = {
+    rows: [{ item: '电', spec: '', qty: kwh, unit: 'kWh', cost: kwh * 0.8 }],
+    cost: kwh * 0.8,
+    hours,
+  }
   const who = { code: 'RTS-RT-1-1', rt: 'RT-1', step: '裁切', worker: 'u1', by: '岚峪' }
   const shift = {
     ...who,
@@ -59,23 +63,28 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     oee: 59.4,
     bad: 50,
   })
-  await post('/oee/save', { machine: ' #2 ', plan_min: 480, down_min: 0, output: 1000, good: 1000 })
+  // The machine's workers have reported 1,000 of these 1,500 pieces themselves.
+  await post('/oee/save', { machine: ' #2 ', plan_min: 480, down_min: 0, output: 1500, good: 1500 })
   expect(await get('/oee/board?days=14')).toMatchObject({
-    total: { run_h: 14, plan_h: 16, qual: 97.5 },
+    total: { run_h: 14, plan_h: 16, qual: 96.7 },
     items: [
       { op_name: '裁切', rated: true },
       { op_name: '#2', oee: 100, rated: false },
     ],
-    trend: [{ d: dayText().slice(5), out: 2000 }],
+    trend: [{ d: dayText().slice(5), out: 1500 }],
     manual: [{ machine: '#2' }],
   })
 
   await post('/fac/energy', { price: 0.8 })
   await post('/energy/save', { area: '总表', kwh: 50, cost: 0, note: '' })
+  const total = async () => (await get('/energy/board?days=14')).total
+  expect(await total()).toMatchObject({ month_kwh: 100, month_cost: 80, mom: 0, kwh: 100 })
+  // The main meter has counted the shifts' 100 kWh too.
+  await post('/energy/save', { area: '总表', kwh: 100, cost: 0, note: '' })
   expect(await get('/energy/board?days=14')).toMatchObject({
     total: { month_kwh: 150, month_cost: 120, mom: 50, kwh: 150, per_pcs: 0.158, run_h: 7, output: 950 },
     by_op: [{ op: '裁切', kwh: 100, cost: 80 }],
-    manual: [{ date: dayText(), area: '总表', cost: 40 }],
+    manual: [{ date: dayText(), area: '总表', cost: 80 }, { cost: 40 }],
   })
 })
 

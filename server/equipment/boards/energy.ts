@@ -7,14 +7,14 @@ import {
 } from '../../../api/equipment/boards'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { dayText, monthBefore } from '../../../api/times'
+import { dayText, monthBefore, thisMonth } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
-import { countedHours, madeSince } from '../../production/output'
+import { countedHours, finishedSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
 
@@ -49,27 +49,48 @@ export const energyOfMonth: Teller<Figure> = {
   async tell(sql, session) {
     // A worker's own workbench shows no figures, and opens too often to reckon this one for nothing.
     if (session.role === 'staff') return undefined
-    const uses = await usesOfMonth({ sql, session })
-    const value = kwhOf(uses)
-    return value ? { label: '本月能耗', value, unit: 'kWh', note: `电费 ¥${costOf(uses)}` } : undefined
+    const { kwh, cost } = usedIn(await electricitySince({ sql, session }, `${thisMonth()}-01`))
+    return kwh ? { label: '本月能耗', value: kwh, unit: 'kWh', note: `电费 ¥${cost}` } : undefined
   },
 }
 
-type Use = { date: string; kwh: number; cost: number }
-const kwhOf = (uses: Use[]) =>
-  round(
-    sum(uses, ({ kwh }) => kwh),
-    1,
-  )
-const costOf = (uses: Use[]) => round(sum(uses, ({ cost }) => cost))
+interface Use {
+  date: string
+  kwh: number
+  cost: number
+}
 
-/** The board's month without its days and operations, which the workbench doesn't show. */
-async function usesOfMonth(reading: InCompany): Promise<Use[]> {
-  const date = `${dayText().slice(0, 7)}-01`
-  const [shifts] = await reading.sql<{ kwh: number }>`select coalesce(sum(kwh), 0) as kwh
-    from shifts where company = ${reading.session.company} and day >= ${date} and is_open = 0`
-  const kwh = shifts!.kwh + sum(await countedHours(reading, date), ({ kwh }) => kwh)
-  return [{ date, kwh, cost: kwh * (await kwhPriceOf(reading)) }, ...(await since(READINGS, reading, date))]
+/** What production has reported since that day, by operation and day, and what was read from meters. */
+async function electricitySince(reading: InCompany, from: string) {
+  const price = await kwhPriceOf(reading)
+  type Worked = Use & { op: string; demo: number; hours: number }
+  const ofShifts = await reading.sql<Worked>`
+    select day as date, step as op, max(demo) as demo, sum(kwh) as kwh, sum(kwh_cost) as cost, sum(hours) as hours
+    from shifts where company = ${reading.session.company} and day >= ${from} and is_open = 0 group by day, step`
+  const ofSegments = (await countedHours(reading, from)).map(({ day: date, ...run }): Worked => {
+    return { ...run, date, cost: run.kwh * price }
+  })
+  return { reported: [...ofShifts, ...ofSegments], metered: await since(READINGS, reading, from) }
+}
+type Electricity = Awaited<ReturnType<typeof electricitySince>>
+
+/**
+ * The electricity of the days that `counts` picks. A main meter has also counted what production reports, so of the two
+ * sums the larger holds.
+ */
+function usedIn({ reported, metered }: Electricity, counts: (date: string) => boolean = () => true) {
+  const [worked, read] = [reported, metered].map((uses) => totalOf(uses.filter(({ date }) => counts(date))))
+  return read!.kwh > worked!.kwh ? read! : worked!
+}
+
+function totalOf(uses: Use[]) {
+  return {
+    kwh: round(
+      sum(uses, ({ kwh }) => kwh),
+      1,
+    ),
+    cost: round(sum(uses, ({ cost }) => cost)),
+  }
 }
 
 async function boardOf(
@@ -81,33 +102,23 @@ async function boardOf(
   const lastMonth = monthBefore(month)
   const earliest = [from, `${lastMonth}-01`].sort()[0]!
 
-  const price = await kwhPriceOf(reading)
-  const ofShifts = await reading.sql<{ day: string; op: string; demo: number; kwh: number; hours: number }>`
-    select day, step as op, max(demo) as demo, sum(kwh) as kwh, sum(hours) as hours
-    from shifts where company = ${reading.session.company} and day >= ${earliest} and is_open = 0 group by day, step`
-  const ofSegments = await countedHours(reading, earliest)
-  const worked = [...ofShifts, ...ofSegments].map((row) => ({ ...row, date: row.day, cost: row.kwh * price }))
-  const readings = await since(READINGS, reading, earliest)
-  const all = [...worked, ...readings]
-
-  const isCovered = ({ date }: Use) => date >= from
-  const [covered, run] = [all.filter(isCovered), worked.filter(isCovered)]
-  const thisMonth = all.filter(({ date }) => date.startsWith(month))
+  const all = await electricitySince(reading, earliest)
+  const covered = usedIn(all, (date) => date >= from)
+  const ofMonth = usedIn(all, (date) => date.startsWith(month))
   // A month that has just begun is compared with as many days of the one before.
-  const before = costOf(
-    all.filter(({ date }) => date.startsWith(lastMonth) && date.slice(8) <= today.slice(8)),
-  )
-  const output = sum(await madeSince(reading, from), ({ good }) => good)
+  const before = usedIn(all, (date) => date.startsWith(lastMonth) && date.slice(8) <= today.slice(8)).cost
+  const run = all.reported.filter(({ date }) => date >= from)
+  const output = await finishedSince(reading, from)
   return {
     days,
-    price,
+    price: await kwhPriceOf(reading),
     total: {
-      month_kwh: kwhOf(thisMonth),
-      month_cost: costOf(thisMonth),
-      mom: before && round(((costOf(thisMonth) - before) / before) * 100, 1),
-      kwh: kwhOf(covered),
-      cost: costOf(covered),
-      per_pcs: output && round(kwhOf(covered) / output, 3),
+      month_kwh: ofMonth.kwh,
+      month_cost: ofMonth.cost,
+      mom: before && round(((ofMonth.cost - before) / before) * 100, 1),
+      kwh: covered.kwh,
+      cost: covered.cost,
+      per_pcs: output && round(covered.kwh / output, 3),
       run_h: round(
         sum(run, ({ hours }) => hours),
         1,
@@ -115,16 +126,13 @@ async function boardOf(
       output,
     },
     by_op: [...groupBy(run, ({ op }) => op)]
-      .map(([op, rows]) => ({
-        op,
-        kwh: kwhOf(rows),
-        cost: costOf(rows),
-        demo: rows[0]!.demo ? ['op'] : undefined,
-      }))
+      .map(([op, rows]) => ({ op, ...totalOf(rows), demo: rows[0]!.demo ? ['op'] : undefined }))
       .filter(({ kwh }) => kwh)
       .sort((a, b) => b.kwh - a.kwh),
-    trend: byDay(covered).map(({ d, ofDay }) => ({ d, kwh: kwhOf(ofDay) })),
-    manual: readings
+    trend: byDay([...run, ...all.metered.filter(({ date }) => date >= from)]).map(({ d, ofDay }) => {
+      return { d, kwh: usedIn(all, (date) => date === ofDay[0]!.date).kwh }
+    }),
+    manual: all.metered
       .slice(-20)
       .toReversed()
       .map(({ date, area, kwh, cost, demo }) => ({ date, area, kwh, cost, demo })),

@@ -7,7 +7,7 @@ import {
   type OeeFigures,
 } from '../../../api/equipment/boards'
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { exact, round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -46,10 +46,12 @@ export const oee: Endpoints<Pick<BoardsApi, 'GET /oee/board' | 'POST /oee/save'>
 
 async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof periodOf>): Promise<OeeBoard> {
   const entered = await since(MACHINE_DAYS, reading, from)
-  const work = [...(await reportedWork(reading, from)), ...entered.map(workOfMachine)]
+  const [reported, ofMachines] = [await reportedWork(reading, from), entered.map(workOfMachine)]
+  const work = [...reported, ...ofMachines]
+  const counted = [...reported, ...beyondReports(ofMachines, reported)]
   return {
     days,
-    total: figuresOf(work),
+    total: figuresOf(counted),
     items: [...groupBy(work, ({ op }) => op)].map(([op_name, ofOp]) => ({
       op_name,
       machine: [...new Set(ofOp.map(({ machine }) => machine))]
@@ -58,7 +60,7 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
       demo: ofOp.some(({ demo }) => demo) ? ['op_name', 'machine'] : undefined,
       ...figuresOf(ofOp),
     })),
-    trend: byDay(work.filter(({ output }) => output)).map(({ d, ofDay }) => {
+    trend: byDay(counted.filter(({ output }) => output)).map(({ d, ofDay }) => {
       const { output, qual } = figuresOf(ofDay)
       return { d, out: output, qual }
     }),
@@ -100,6 +102,24 @@ function figuresOf(work: Work[]): OeeFigures {
     bad: round(output - good, 6),
     rated: timed > 0 || !run,
   }
+}
+
+/**
+ * A downtime record names the machine's output of the day, which its workers have reported too. So only what goes beyond
+ * their reports adds to the plant's output. Reports that name no machine may be about any.
+ */
+function beyondReports(ofMachines: Work[], reported: Work[]) {
+  const left = reported.filter(({ output }) => output).map((work) => ({ ...work }))
+  return ofMachines.map((record) => {
+    let { output } = record
+    for (const report of left) {
+      if (report.date !== record.date || !['', '—', record.op].includes(report.machine)) continue
+      const twice = Math.min(output, report.output)
+      output = exact(output - twice)
+      report.output = exact(report.output - twice)
+    }
+    return { ...record, output, good: record.output && round((record.good * output) / record.output, 6) }
+  })
 }
 
 function workOfMachine({

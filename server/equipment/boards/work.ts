@@ -1,7 +1,7 @@
 /** What production has made and the hours that it ran, in the form in which the OEE board adds them up. */
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
-import { stepOfCode } from '../../../api/production/floor/rules'
+import { stepOfCode } from '../../../api/production/floor/step-codes'
 import { HOUR, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running'

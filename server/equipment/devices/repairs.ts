@@ -204,6 +204,9 @@ async function supervisors(reading: InCompany) {
   return people.length ? people.map(({ id }) => id) : (await ownerOf(reading)).id
 }
 
+/** The name of a device, or the code of one that the ledger lacks. */
+const nameOf = async (reading: InCompany, dev: string) => (await DEVICES.get(reading, dev))?.name ?? dev
+
 export const unassignedRepairs: Waiting<'repair'> = {
   type: 'repair',
   icon: '🛠',
@@ -213,7 +216,9 @@ export const unassignedRepairs: Waiting<'repair'> = {
   right: edit,
   async find(sql, session, most) {
     const waiting = await DEVFIXS.all({ sql, session }, { of: '待维修' })
-    const items = waiting.slice(0, most).map(({ id, dev, fault, level }) => ({ no: id, dev, fault, level }))
+    const items = []
+    for (const { id, dev, fault, level } of waiting.slice(0, most))
+      items.push({ no: id, dev: await nameOf({ sql, session }, dev), fault, level })
     return { count: waiting.length, items }
   },
 }
@@ -224,7 +229,9 @@ export const ownRepairs: Teller<Reminder> = {
     const assigned = await DEVFIXS.all({ sql, session }, { of: '维修中' })
     const own = assigned.filter(({ assigneeId }) => assigneeId === session.user)
     if (!own.length) return undefined
-    const lines = own.slice(0, 3).map(({ id, dev, fault }) => `${id} ${dev}：${fault}`)
+    const lines = []
+    for (const { id, dev, fault } of own.slice(0, 3))
+      lines.push(`${id} ${await nameOf({ sql, session }, dev)}：${fault}`)
     return { icon: '🧑‍🔧', title: `${own.length} 项维修任务待完成`, lines, view: 'dev' }
   },
 }

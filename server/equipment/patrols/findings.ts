@@ -46,11 +46,11 @@ export const findings: Endpoints<FindingsApi> = {
   },
 
   'POST /patrol/rectify/next': {
-    right: MANAGING,
+    right: 'member',
     body: RectifyStep,
     async run(change) {
-      checkManages(change.session)
-      const order = (await RECTIFY.get(change, change.body.no)) ?? refuse('整改单不存在')
+      const order = (await RECTIFY.seen(change, change.body.no)) ?? refuse('整改单不存在')
+      if (order.ownerId !== change.session.user) checkManages(change.session)
       if (order.st !== change.body.st) refuse(`该整改单状态已变为「${order.st}」`)
       const { st, step } = RECTIFICATION_STATES[order.st].next ?? refuse('该整改单已闭环')
       await RECTIFY.put(change, { ...order, st })
@@ -66,7 +66,10 @@ export async function raiseRectifications(
   { id, point, owner, ownerId, items, demo }: PatrolTask,
 ) {
   const numbers = []
-  for (const { n: item } of items.filter(({ r }) => r === '异常')) {
+  // What an earlier submission of the day has raised already is still being put right.
+  const open = (await RECTIFY.all(change, { of: '未完成' })).filter((each) => each.at === dayText())
+  const isRaised = (item: string) => open.some((each) => each.point === point && each.item === item)
+  for (const { n: item } of items.filter(({ n, r }) => r === '异常' && !isRaised(n))) {
     const no = `R-${await nextCount(change, 'rectifications', 1000)}`
     await RECTIFY.put(change, {
       no,
@@ -74,12 +77,14 @@ export async function raiseRectifications(
       item,
       level: '中',
       owner,
+      ownerId,
       at: dayText(),
       due: dayText(DAYS_TO_RECTIFY),
       st: '待整改',
       demo: demo === true || (demo && ['item']),
     })
-    numbers.push(`${no} ${item}`)
+    // The system's own check items are worded for printing; each device puts them its way on the screen.
+    numbers.push(demo ? no : `${no} ${item}`)
   }
   if (!numbers.length) return
   const { id: asked } = (await memberById(change, ownerId)) ?? (await ownerOf(change))

@@ -47,6 +47,15 @@ test('a submission logs its evidence, raises an order for each abnormal item and
     month: { count: 1, rate: 33, abnormal: 2, open: 2 },
   })
 
+  // Submitted again, it is the same patrol with the same findings.
+  await post('task/submit', { id }, staff)
+  expect((await at.call('GET /patrol/figures', { token: manager })).data).toMatchObject({
+    open: 2,
+    month: { count: 1, abnormal: 2 },
+  })
+  const noPicture = `data:image/jpeg;base64,${btoa('<script>')}`
+  expect((await post('task/photo', { id, data: noPicture }, staff)).status).toBe(400)
+
   // The log keeps a photo that is taken off the task afterwards.
   await post('task/photo/del', { id, url: task.photos[0] }, staff)
   const { lines } = (await at.call('GET /patrol/log', { token: manager })).data!
@@ -75,6 +84,26 @@ test('a worker does only what the plan allows now, and removes no file but a pho
   await post('point/users', { id: point, was: { users: [WORKER] }, now: { users: [ADMIN] } })
   expect(await today('锅炉房', staff)).toEqual([])
   expect((await post('task/submit', { id }, staff)).msg).toBe('您没有被授权执行该巡检任务')
+})
+
+test('who is named patrols and puts right what they found, even with a role that leaves patrols out', async () => {
+  await at.database.change(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 3, '出纳', '', '["fin.view"]')`
+    await sql`update members set role_id = 3 where company = ${OTHER_COMPANY} and user_id = ${WORKER}`
+  })
+  const { task: id } = await newPoint('危化品库', { ownerId: WORKER, users: [WORKER] })
+  const { task: other } = await newPoint('地下车库', { ownerId: MANAGER, users: [MANAGER] })
+  await post('task/answer', { id, item: 0, r: '异常' }, staff)
+  expect((await post('task/submit', { id }, staff)).ok).toBe(true)
+  expect((await post('task/submit', { id: other }, staff)).ok).toBe(false)
+  const [order] = (await rowsOf('rectifications')).filter(({ point }) => point === '危化品库')
+  const next = { no: order.no, st: order.st }
+  expect((await post('rectify/next', next, staff)).ok).toBe(true)
+  const [foreign] = (await rowsOf('rectifications')).filter(({ ownerId }) => ownerId !== WORKER)
+  expect((await post('rectify/next', { no: foreign.no, st: foreign.st }, staff)).ok).toBe(false)
+  await at.database.change(
+    ({ sql }) => sql`update members set role_id = null where company = ${OTHER_COMPANY}`,
+  )
 })
 
 test('tasks follow the plan until they are begun, and each day has its own', async () => {

@@ -55,6 +55,27 @@ export async function tellVerdict(change: Acting, order: InspectionOrder) {
 
 export type OrderColumns = Omit<InspectionOrder, 'demo'> & { demo: number }
 
-export function orderOf({ demo, ...order }: OrderColumns): InspectionOrder {
-  return { ...order, demo: demo ? ['mat_name'] : undefined }
+export function orderOf(row: OrderColumns): InspectionOrder {
+  const { id, qc_no, mat_name, sku, unit, result, source_type, source_no, idt, batch_no } = row
+  const { qty, ok_qty, ng_qty, defect_type, inspector, hat, note } = row
+  return {
+    id,
+    qc_no,
+    mat_name,
+    sku,
+    unit,
+    result,
+    source_type,
+    source_no,
+    idt,
+    batch_no,
+    qty,
+    ok_qty,
+    ng_qty,
+    defect_type,
+    inspector,
+    hat,
+    note,
+    demo: row.demo ? ['mat_name'] : undefined,
+  }
 }

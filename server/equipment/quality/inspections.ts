@@ -1,13 +1,17 @@
 /** Inspection orders: each waits until an inspector says how many pieces passed. */
-import { Findings, type InspectionsApi } from '../../../api/equipment/quality'
-import { rateOf, verdictOf } from '../../../api/equipment/quality/rules'
+import { Findings, type InspectionOrder, type InspectionsApi } from '../../../api/equipment/quality'
+import { batchOf, rateOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { sum } from '../../../api/money'
-import { thisMonth, timeText } from '../../../api/times'
+import { dayText, thisMonth, timeText } from '../../../api/times'
+import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
+import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
-import { audit } from '../../messaging/notices'
+import { audit, notify } from '../../messaging/notices'
+import { activeMembers, ownerOf } from '../../org/people'
+import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { type OrderColumns, orderOf, tellVerdict } from './door'
 
 export const inspections: Endpoints<InspectionsApi> = {
@@ -42,6 +46,18 @@ export const inspections: Endpoints<InspectionsApi> = {
     },
   },
 
+  'GET /qc/rejected': {
+    right: 'member',
+    async run({ sql, session: { company } }) {
+      const rows = await sql<OrderColumns>`select * from inspection_orders
+        where company = ${company} and result = '不合格' and source_type = 'finish' and hat >= ${dayText(-90)}
+        order by id desc`
+      return rows.map(orderOf).map(({ qc_no, mat_name, sku, source_no, batch_no, demo }) => {
+        return { qc_no, mat_name, sku, source_no, batch_no, demo }
+      })
+    },
+  },
+
   'POST /qc/insp/submit': {
     right: { module: 'qc', edit: true },
     body: Findings,
@@ -62,10 +78,24 @@ export const inspections: Endpoints<InspectionsApi> = {
           note = ${body.note.trim()}, inspector = ${session.name}, hat = ${timeText()}
         where company = ${session.company} and id = ${body.id} returning *`
       await tellVerdict(change, orderOf(judged!))
+      if (result === '不合格' && waiting.source_type === 'finish')
+        await tellOfRejected(change, orderOf(judged!))
       await audit(change, '提交检验结果', `${waiting.qc_no} ${result} 合格${ok} 不合格${ng}`)
       return { result }
     },
   },
+}
+
+/** The goods lie in the store already, so its keeper and the sales side have to know. */
+async function tellOfRejected(change: Acting, order: InspectionOrder) {
+  const { qc_no, mat_name, qty, unit } = order
+  const keeper = await keeperOf(change, await warehouseOf(change, GOODS_STORE))
+  const sellers = (await activeMembers(change)).filter(({ dept, pos }) =>
+    /销售|业务|市场/.test(`${dept} ${pos}`),
+  )
+  const people = [keeper, ...(sellers.length ? sellers : [await ownerOf(change)])].map(({ id }) => id)
+  const told = `${mat_name} ${batchOf(order)} ${qty}${unit}，检验单 ${qc_no}，请勿发货`
+  await notify(change, [...new Set(people)], '⛔ 成品检验不合格', told, '质检', qc_no)
 }
 
 /** An empty field counts as 0. */

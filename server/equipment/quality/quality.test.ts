@@ -56,6 +56,17 @@ test('the figures and the board add up orders and samplings of their period', as
   expect(groups[0]).toMatchObject({ type: 'qc', count: 1, items: [{ no: waiting.qc_no, qty: 70 }] })
 })
 
+test('of a finished batch that is rejected, the store and the sales side hear, and who ships it is warned', async () => {
+  const goods = { source_type: 'finish', source_no: 'WO-77', mat_name: '画册', qty: 30 } as const
+  const { id, qc_no } = await at.database.change(({ sql }) =>
+    raiseInspection({ sql, session: { company: OTHER_COMPANY } }, goods),
+  )
+  await submit(id, '0', '30')
+  expect((await at.call('GET /qc/rejected', { token })).data).toMatchObject([{ qc_no, source_no: 'WO-77' }])
+  const { list } = (await at.call('GET /notice/list', { token })).data!
+  expect(JSON.stringify(list[0])).toMatch(/成品检验不合格.*批次 WO-77/)
+})
+
 test('the rate of production comes from its reports', async () => {
   await at.database.change(async ({ sql }) => {
     for (const [id, status, bad] of [

@@ -6,9 +6,10 @@ import { round, sum } from '../../../api/money'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO_STATES } from '../../../api/sales/orders/states'
+import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { prices } from '../../production/orders/costs'
+import { materialPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { materialsByCode } from '../../warehouse/materials'
@@ -57,20 +58,22 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
   const orders = found.filter((order) => order !== undefined)
   if (!orders.length) return []
   const picks = groupBy(await PICKS.all(reading, { of: only }), ({ wo }) => wo)
-  const priceOf = await prices(reading)
+  const priceOf = await materialPrices(reading)
   const sold = new Map((await CHAIN_ORDERS.all(reading)).map(({ order_no, items }) => [order_no, items]))
   return orders.map((order) => {
     const items = picks.get(order.no)?.flatMap((pick) => pick.items) ?? []
     // An order for several products has no code of its own.
     const [product, another] = sold.get(order.order) ?? []
+    // The shop floor may count in 万, while the order and the bill go by the piece.
+    const each = (product && inUnit(1, order.unit, product.unit)) ?? 1
     const picked = groupBy(items, ({ sku, name }) => sku || name)
     return {
       wo_no: order.no,
       product_code: (!another && product?.product_code) || order.prod,
       product_name: order.prod,
       month: order.at.slice(0, 7),
-      qty: order.qty,
-      done: order.done,
+      qty: round(order.qty * each, 4),
+      done: round(order.done * each, 4),
       finished: !WORK_ORDER_STATES[order.st].open,
       mats: [...picked.values()].map((same) =>
         priced(

@@ -1,7 +1,9 @@
 /** The demonstration company's material requests and step dispatches, all on its first routing. */
 import { DEMO_PEOPLE } from '../../../api/demo'
 import type { PickRequest } from '../../../api/production/floor/picks'
-import { dispatchOf, stepCode, storeOf } from '../../../api/production/floor/rules'
+import { dispatchOf } from '../../../api/production/floor/dispatch-rules'
+import { stepCode } from '../../../api/production/floor/step-codes'
+import { storeOf } from '../../../api/production/floor/needs'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { dayText } from '../../../api/times'
 import { demoRoutings } from '../structure/demo-routings'

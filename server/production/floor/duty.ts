@@ -1,12 +1,9 @@
 /** Checking in at a step and out of it, and the two reports from there. Whoever holds the device names the worker. */
-import {
-  crewOf,
-  hoursBetween,
-  inCheckInOrder,
-  START_CHECKS,
-  stEnergyAuto,
-  stepCode,
-} from '../../../api/production/floor/rules'
+import { leftAfter } from '../../../api/production/floor/issued'
+import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
+import { neededOf } from '../../../api/production/floor/needs'
+import { stEnergyAuto } from '../../../api/production/floor/energy'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
@@ -83,6 +80,9 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const { name } =
         (await ONDUTY.get(change, dutyKey(code, worker))) ??
         refuse(`${(await workerOf(change, worker)).name} 当前不在岗`)
+      for (const shift of await openShifts(change, code))
+        if (shift.worker === worker && !shift.out)
+          await keepShift(change, { ...shift, st: '待上报', out: timeText() })
       await ondutyOut(change, code, { id: worker, name })
       return { name }
     },
@@ -100,7 +100,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       // The shift of somebody who has left the company meanwhile can still be closed.
       const worker = shift ? { id: shift.worker, name: shift.by } : await workerOf(change, body.worker)
 
-      const out = timeText()
+      const out = shift?.out ?? timeText()
       const hours = shift ? hoursBetween(shift.in, out) : 0
       const report = {
         out,
@@ -111,7 +111,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         energy: stEnergyAuto(step, hours, body.energy),
       }
       if (shift) await keepShift(change, { ...shift, ...report, st: '已下工' })
-      await ondutyOut(change, code, worker)
+      if (await ONDUTY.get(change, dutyKey(code, worker.id))) await ondutyOut(change, code, worker)
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
       await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
       return { ...report, in: shift?.in, demo: copiedFrom(routing, 'consume') }
@@ -126,13 +126,19 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
       if (!qty) refuse('请填写完成数量')
       const worker = await workerOf(change, change.body.worker)
-      const { ts } =
+      const duty =
         (await ONDUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const report = { qty, hours, by: worker, shiftDay: dayText(0, ts) }
+      const report = { qty, hours, by: worker, shiftDay: dayText(0, duty.ts) }
       const log = await logProcess(change, routing, step, report)
       const picks = await pickWithReport(change, log, inputs)
+      const needed = step.ins.map((input) => ({
+        ...input,
+        qty: neededOf(input, routing.base, { qty, hours }) ?? 0,
+      }))
+      const issued = leftAfter(duty.issued, needed, inputs)
+      await ONDUTY.put(change, { ...duty, issued })
       const ofStep = await countOnStepDispatches(change, log)
       const ofLine = await countOnLineDispatch(change, log)
       const taken = picks.filter((pick) => pick.qty).length
@@ -145,10 +151,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
 
 /** Ends duty at the steps that a routing has lost: no page is left from which anybody could report or check out. */
 export async function endDutyAt(change: Acting, rt: string, lost: RoutingStep[]) {
-  const out = timeText()
   for (const step of lost) {
     const code = stepCode(rt, step)
     for (const shift of await openShifts(change, code)) {
+      const out = shift.out ?? timeText()
       await keepShift(change, { ...shift, st: '已下工', out, hours: hoursBetween(shift.in, out) })
       await ondutyOut(change, code, { id: shift.worker, name: shift.by })
     }

@@ -158,6 +158,19 @@ test('duty ends at a step that its routing loses', async () => {
     expect(open.filter(({ code }: { code: string }) => code.includes('FZ35'))).toMatchObject([{ code: kept }])
 })
 
+test('the hours and the electricity of a shift end with its check-out, whenever the report comes', async () => {
+  const step = await newStep({ motor: { kw: 10, n: 1 } })
+  await checkIn(step.code, WORKER)
+  await post('/floor/check-out', step)
+  await inside(async (change) => {
+    const [shift] = await openShifts(change, step.code)
+    const [begun, out] = [80, 72].map((hours) => timeText(Date.now() - hours * 3_600_000))
+    await keepShift(change, { ...shift!, in: begun!, out })
+  })
+  const { data } = await post('/floor/end-report', { ...step, outQty: 1, bad: 0, energy: [] })
+  expect(data).toMatchObject({ hours: 8, energy: { rows: [{ qty: 68 }] } })
+})
+
 describe('material', () => {
   const issue = (no: string, token = at.manager) => post('/floor/pick/issue', { no }, token)
 
@@ -313,8 +326,10 @@ describe('step dispatches', () => {
     expect(await inside((change) => DISPATCH.get(change, no))).toMatchObject({ wage: 224, by: '陈国梁' })
     await post('/floor/dispatch/done', { no }, at.manager)
     expect((await logsOf(step.rt)).map(({ wage }) => wage)).toEqual([112, 112])
-    await post('/floor/dispatch/withdraw', { no }, at.manager)
-    expect((await dispatch(step)).data.no > no).toBe(true)
+    expect((await post('/floor/dispatch/withdraw', { no }, at.manager)).msg).toMatch('计入工资')
+    const second = (await dispatch(step)).data.no
+    await post('/floor/dispatch/withdraw', { no: second }, at.manager)
+    expect((await dispatch(step)).data.no > second).toBe(true)
   })
 
   test.each([
@@ -401,9 +416,10 @@ describe('field records', () => {
     await handle(await note({ kind: 'pick', qty: 26 }))
     const tooMuch = await note({ kind: 'out', qty: 26 })
     expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
-    expect((await handle(await note({ kind: 'out', qty: 1, unit: '盒' }))).msg).toBe(
+    expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toBe(
       '「垫片」的库存按「kg」计量，无法按「盒」登记',
     )
+    expect(await note({ kind: 'pick', mat_name: '没有的', qty: 1 })).toBe('库存里没有「没有的」')
     expect((await handle(tooMuch, 'reject')).ok).toBe(true)
     expect(await held('垫片')).toEqual([14])
   })

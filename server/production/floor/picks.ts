@@ -1,13 +1,14 @@
 /** Material for a step: asked for and issued whole, or taken from the stock with a quick report. */
 import type { Stamps } from '../../../api/lists'
 import { sum } from '../../../api/money'
+import { withIssued } from '../../../api/production/floor/issued'
 import {
   NewPickRequest,
   type PickLine,
   type PickRequest,
   type PicksApi,
 } from '../../../api/production/floor/picks'
-import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/rules'
+import { type NamedGoods, servingRow, storeOf } from '../../../api/production/floor/needs'
 import { PICK_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
@@ -23,6 +24,7 @@ import { audit, notify } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
+import { dutyKey, ONDUTY } from './records'
 import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
 
 const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
@@ -76,7 +78,7 @@ export const picks: Endpoints<PicksApi> = {
       const [stored] = await sql<Stored>`
         select data from pick_requests where company = ${session.company} and no = ${body.no}`
       const request = requestOf(stored ?? refuse('领料单不存在'))
-      const { no, rt, step, by, items } = request
+      const { no, code, rt, step, worker, by, items } = request
       if (!PICK_STATES[request.st].waiting) refuse(`领料单 ${no} 已发料，不能重复发料`)
 
       await bookStock(change, await linesToIssue(change, items))
@@ -84,6 +86,9 @@ export const picks: Endpoints<PicksApi> = {
       await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
+      // The worker's next report needn't take from the stock what they have been given here.
+      const duty = await ONDUTY.get(change, dutyKey(code, worker))
+      if (duty) await ONDUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       const voucher = await postIssue(change, { materials: items, summary: `领料 ${no} ${step}` })
       return { vno: voucher?.vno ?? '' }

@@ -1,7 +1,7 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
 import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
-import { isOpenFor } from '../../../api/production/floor/rules'
+import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { REPORT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
@@ -27,6 +27,8 @@ export const reportTables = [
   create index prod_reports_that_wait on prod_reports (company, id) where status = '待确认'`,
   // The id of the operation; 0 for a report on the work order as a whole.
   `alter table prod_reports add column op_id bigint not null default 0`,
+  // How many pieces it has finished, by the work order's progress at its confirmation.
+  `alter table prod_reports add column finished double precision not null default 0`,
 ]
 
 export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: number; demo: number }
@@ -82,7 +84,8 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run({ sql, session, query }) {
       const most = limitOf(query.limit, 200, 30)
-      if (query.pending && !mayUse(session, { role: 'manager' })) return { list: [] }
+      if (query.pending && !mayUse(session, { role: 'manager', module: 'mes', edit: true }))
+        return { list: [] }
       const rows = await (query.pending
         ? sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and status = '待确认' order by id limit ${most}`
@@ -94,7 +97,7 @@ export const reports: Endpoints<ReportsApi> = {
   },
 
   'POST /prodreport/confirm': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: Decision,
     async run(change) {
       const { sql, session, body } = change
@@ -103,9 +106,11 @@ export const reports: Endpoints<ReportsApi> = {
       if (!report) refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const status = body.action === 'pass' ? '已确认' : '已驳回'
-      await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const counts = body.action === 'pass' && report.good_qty > 0
-      if (counts && !(await countReport(change, report))) refuse('这道工序已不在工单中，只能驳回')
+      const finished = counts ? await countReport(change, report) : 0
+      if (finished === undefined) refuse('这道工序已不在工单中，只能驳回')
+      await sql`update prod_reports set status = ${status}, finished = ${finished}
+        where company = ${session.company} and id = ${body.id}`
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
       if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')
@@ -136,7 +141,7 @@ export function reportOf(row: ReportColumns): Report {
 
 /** Tells managers on the workbench, which is their way to the reports. */
 export const waitingReports: Teller<Reminder> = {
-  right: { role: 'manager' },
+  right: { role: 'manager', module: 'mes', edit: true },
   async tell(sql, { company }) {
     const [waiting] = await sql<{ count: number }>`
       select count(*) as count from prod_reports where company = ${company} and status = '待确认'`

@@ -16,19 +16,23 @@ export const shiftTables = [
   `create index shifts_by_day on shifts (company, day)`,
   `drop index shifts_by_day;
   create index shifts_by_day on shifts (company, day, is_open, step, demo, kwh, hours)`,
+  // What the electricity alone has cost, at the price of its step.
+  `alter table shifts add column kwh_cost double precision not null default 0;
+  drop index shifts_by_day;
+  create index shifts_by_day on shifts (company, day, is_open, step, demo, kwh, kwh_cost, hours)`,
 ]
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {
   const { id, code, step, worker, by, st, outQty = 0, hours = 0, energy, demo } = shift
-  const used = (item: string) => energy?.rows.find((row) => row.item === item)?.qty ?? 0
+  const used = (item: string) => energy?.rows.find((row) => row.item === item)
   await sql`insert into shifts
-      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, kwh, air, cost, data)
+      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, kwh, kwh_cost, air, cost, data)
     values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${SHIFT_STATES[st].open ?? false},
-      ${Boolean(energy)}, ${Boolean(demo)}, ${outQty}, ${hours}, ${used('电')}, ${used('风')}, ${energy?.cost ?? 0},
-      ${JSON.stringify(shift)})
+      ${Boolean(energy)}, ${Boolean(demo)}, ${outQty}, ${hours}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
+      ${used('风')?.qty ?? 0}, ${energy?.cost ?? 0}, ${JSON.stringify(shift)})
     on conflict (company, id) do update set
       is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, hours = excluded.hours,
-      kwh = excluded.kwh, air = excluded.air, cost = excluded.cost, data = excluded.data`
+      kwh = excluded.kwh, kwh_cost = excluded.kwh_cost, air = excluded.air, cost = excluded.cost, data = excluded.data`
 }
 
 /** The open shifts of one step, or of all, oldest first. */

@@ -1,7 +1,9 @@
 /** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
-import { dispatchedStep, dispatchOf, isOpenFor, stepCode } from '../../../api/production/floor/rules'
+import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
+import { isOpenFor } from '../../../api/production/floor/crews'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import {
   NewStepDispatch,
   type StepDispatch,
@@ -23,7 +25,7 @@ import { copiedFrom, floorNumber, isWorker, workerId, workersOf } from './steps'
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/save': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: NewStepDispatch,
     async run(change) {
       const { rt, qty, hours } = change.body
@@ -60,7 +62,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 
   'POST /floor/dispatch/done': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: ByNumber,
     async run(change) {
       const order = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
@@ -73,10 +75,11 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 
   'POST /floor/dispatch/withdraw': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: ByNumber,
     async run(change) {
-      const { no } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      const { no, st } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      if (!STEP_DISPATCH_STATES[st].open) refuse(`派工单 ${no} 已完工并计入工资，不能撤销`)
       await DISPATCH.remove(change, no)
       await audit(change, '撤销派工', no)
       return null

@@ -1,6 +1,6 @@
 /** The run state of each step of a line, and its downtime. */
 import { sum, toYuan } from '../../../api/money'
-import { stepCode } from '../../../api/production/floor/rules'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import { downMinutes, type RunState, stepKey, stepLabel } from '../../../api/production/materials/line-rules'
 import { NewDowntime, NewState, type RunningApi } from '../../../api/production/materials/lines'
 import type { Line, LineStep } from '../../../api/production/structure/lines'

@@ -1,11 +1,15 @@
 /** What work orders cost and earn. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
-import { sum } from '../../../api/money'
-import type { NamedGoods } from '../../../api/production/floor/rules'
+import { round, sum } from '../../../api/money'
+import type { NamedGoods } from '../../../api/production/floor/needs'
 import { marginOf, overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, Margin } from '../../../api/production/orders/costs'
+import { quantityOf } from '../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/legacy/rules'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
@@ -27,7 +31,7 @@ export const costs: Endpoints<CostsApi> = {
     async run(reading) {
       const { no, demo } = await workOrderOf(reading, reading.query.no)
       const picks = await PICKS.all(reading, { of: no })
-      const { cost, detail } = woMatCost(picks.toReversed(), await prices(reading))
+      const { cost, detail } = woMatCost(picks.toReversed(), await materialPrices(reading))
       return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })) }
     },
   },
@@ -38,8 +42,8 @@ export const costs: Endpoints<CostsApi> = {
       const all = await WORKORDERS.all(reading)
       const sharing = groupBy(all, ({ order }) => order)
       const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
-      const amounts = new Map((await ORDERS.all(reading)).map(({ id, amount = 0 }) => [id, amount]))
-      const priceOf = await prices(reading)
+      const sold = new Map((await ORDERS.all(reading)).map((order) => [order.id, order]))
+      const priceOf = await materialPrices(reading)
       let unpriced = false
       const rows = all.toReversed().map((workOrder): Margin => {
         const { no, prod, order, demo } = workOrder
@@ -48,8 +52,8 @@ export const costs: Endpoints<CostsApi> = {
         return {
           no,
           prod,
-          order: amounts.has(order) ? order : '',
-          revenue: (amounts.get(order) ?? 0) / sharing.get(order)!.length,
+          order: sold.has(order) ? order : '',
+          revenue: shareOf(workOrder, sharing.get(order)!, sold.get(order)),
           material: cost,
           operations: woOpCost(workOrder),
           demo: demo && ['prod'],
@@ -86,11 +90,21 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
+/** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
+function shareOf({ qty, unit }: WorkOrder, all: WorkOrder[], order?: SalesOrder) {
+  if (!order?.amount) return 0
+  const told = (each: Pick<WorkOrder, 'qty' | 'unit'>) => inUnit(each.qty, each.unit, unit) ?? each.qty
+  const ordered = quantityOf(order.qty)
+  const wanted = ordered.qty ? (inUnit(ordered.qty, ordered.unit, unit) ?? 0) : 0
+  // More may be made than was ordered, but no more is paid.
+  return round((order.amount * qty) / Math.max(wanted, sum(all, told)))
+}
+
 /**
  * Finds the price of picked goods: the lowest quote that still holds, or else the material master's. Goods whose code the
  * master lacks cost what the master knows of their name.
  */
-export async function prices(reading: InCompany) {
+export async function materialPrices(reading: InCompany) {
   if (reading.session.company === DEMO_COMPANY) return demoPrices(reading)
   const masters = await MATERIALS.all(reading)
   const known = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))

@@ -20,7 +20,7 @@ import { nextCount } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { countOutput } from '../output'
-import { started } from './progress'
+import { countReport, movedOn, started } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
@@ -102,12 +102,14 @@ export const operations: Endpoints<OperationsApi> = {
       const { qty } = change.body
       const { workOrder, op } = await runningOperationOf(change, change.body)
       if (qty <= 0) refuse('请输入有效数量')
-      const done = doneAfter(op, qty)
-      const good = exact(done - op.done)
-      await countOutput(change, { op: op.name, machine: op.machine, good, demo: Boolean(workOrder.demo) })
-      op.done = done
+      const { no, demo } = workOrder
+      const finished = await countReport(change, { wo_no: no, op_id: op.id, good_qty: qty })
+      const good = exact(doneAfter(op, qty) - op.done)
+      await countOutput(change, { op: op.name, machine: op.machine, good, finished, demo: Boolean(demo) })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
-      return save(change, workOrder)
+      const now = await workOrderOf(change, no)
+      if (doneAfter(op, qty) >= op.qty) await tellEnd(change, now, op)
+      return forCaller(change, now)
     },
   },
 
@@ -116,25 +118,12 @@ export const operations: Endpoints<OperationsApi> = {
     body: ByOperation,
     async run(change) {
       const { workOrder, op } = await runningOperationOf(change, change.body)
-      const { ops, qty } = workOrder
-      op.st = '已完成'
-      if (!ops.some(({ st }) => OPERATION_STATES[st].open)) {
-        workOrder.st = '已完工'
-        // An operation that nobody reported on tells nothing, so the plan stands in.
-        workOrder.done = Math.min(qty, ...ops.map(({ done }) => done)) || qty
-      }
-      const named = `${reference(workOrder, op)} ${op.name}`
-      const next = ops[op.seq]
-      await audit(change, '工序完工', named)
-      await notify(
-        change,
-        op.ownerId ?? [],
-        '✅ 工序完工',
-        next ? `${named}，下一道：${next.name}` : named,
-        '生产',
-        workOrder.no,
-      )
-      return save(change, workOrder)
+      const ops = workOrder.ops.map((each): Operation => (each === op ? { ...op, st: '已完成' } : each))
+      const now = movedOn(workOrder, ops)
+      const finished = exact(now.done - workOrder.done)
+      if (finished) await countOutput(change, { op: op.name, good: 0, finished, demo: Boolean(now.demo) })
+      await tellEnd(change, now, op)
+      return save(change, now)
     },
   },
 
@@ -165,6 +154,15 @@ async function runningOperationOf(change: Acting, named: ByOperation) {
   const found = await operationOf(change, named)
   if (!isRunning(found.op)) refuse(OPERATION_STATES[found.op.st].open ? '该工序尚未开工' : '该工序已完工')
   return found
+}
+
+/** Logs that an operation has ended, and tells whoever is responsible for it what comes next. */
+async function tellEnd(change: Acting, workOrder: WorkOrder, op: Operation) {
+  const named = `${reference(workOrder, op)} ${op.name}`
+  const next = workOrder.ops[op.seq]
+  const told = next ? `${named}，下一道：${next.name}` : named
+  await audit(change, '工序完工', named)
+  await notify(change, op.ownerId ?? [], '✅ 工序完工', told, '生产', workOrder.no)
 }
 
 const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道`

@@ -1,7 +1,8 @@
 /** How the rest of production moves a work order on, within an action of its own. */
+import { exact } from '../../../api/money'
 import { doneAfter } from '../../../api/production/orders/rules'
-import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
+import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
+import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { timeText } from '../../../api/times'
 import type { Acting, InCompany } from '../../base/lists'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
@@ -17,7 +18,13 @@ export async function bookPick(
   by = change.session.name,
 ) {
   const workOrder = await workOrderOf(change, no)
-  await WORKORDERS.put(change, { ...started(workOrder), matDone: true })
+  const { matDone, inDone, done, qty } = workOrder
+  // Whoever picks for the first time after the operations were finished still has pieces to report.
+  const resumes = !matDone && !inDone && done < qty
+  await WORKORDERS.put(change, {
+    ...(resumes ? { ...workOrder, st: '生产中' } : started(workOrder)),
+    matDone: true,
+  })
   return PICKS.put(change, {
     no: await PICKS.newKey(change, (count) => `PL-${1101 + count}`),
     wo: no,
@@ -29,7 +36,7 @@ export async function bookPick(
   })
 }
 
-export interface ConfirmedReport {
+export interface WorkReport {
   wo_no: string
   /** 0 for a report on the work order as a whole. */
   op_id: number
@@ -37,28 +44,45 @@ export interface ConfirmedReport {
 }
 
 /**
- * Counts a confirmed report's good pieces on its operation. What has passed the last operation is done for the work
- * order too. A report counts on the work order itself when it names no operation, or the work order has none. Answers
- * whether anything was there to count it on.
+ * Counts a report's good pieces on its operation, or on the work order as a whole. Every screen that reports on a work
+ * order comes here, so that all of them show one progress. Answers how many pieces it has finished, and nothing when
+ * the operation is gone.
  */
-export async function countReport(change: InCompany, { wo_no, op_id, good_qty }: ConfirmedReport) {
+export async function countReport(change: InCompany, { wo_no, op_id, good_qty }: WorkReport) {
   const workOrder = await WORKORDERS.get(change, wo_no)
-  if (!workOrder || !(good_qty > 0)) return false
-  const { ops } = workOrder
-  const op = ops.find(({ id }) => id === op_id)
-  if (!op && op_id) return false
-
-  if (op) op.done = doneAfter(op, good_qty)
-  const done = !op ? doneAfter(workOrder, good_qty) : op === ops.at(-1) ? Math.min(op.done, workOrder.qty) : 0
-  await WORKORDERS.put(change, withDone(started(workOrder), Math.max(done, workOrder.done)))
-  return true
+  const op = workOrder?.ops.find(({ id }) => id === op_id)
+  if (!workOrder || (op_id && !op)) return undefined
+  const now = await WORKORDERS.put(change, started(reported(workOrder, op, good_qty)))
+  return exact(now.done - workOrder.done)
 }
+
+function reported(workOrder: WorkOrder, op: Operation | undefined, good: number) {
+  const done = op || workOrder.inDone ? workOrder.done : doneAfter(workOrder, good)
+  const ops = workOrder.ops.map((each): Operation => {
+    if (op && each !== op) return each
+    // A report on the whole order speaks of all its operations: what left production has passed each of them.
+    const passed = op ? doneAfter(each, good) : Math.max(each.done, Math.min(done, each.qty))
+    return { ...each, done: passed, st: passed >= each.qty ? '已完成' : each.st }
+  })
+  return movedOn(workOrder, ops, done)
+}
+
+/**
+ * The work order after its operations have moved on. What has passed the last one is done, and the order is finished
+ * once it has reached its plan or its last open operation has ended. Once its goods were received, it stays as it is.
+ */
+export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
+  const { qty, inDone, st } = before
+  if (inDone) return { ...before, ops }
+  const done = Math.max(reported, Math.min(ops.at(-1)?.done ?? 0, qty))
+  const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
+  // An operation that nobody reported on tells nothing, so the plan stands in.
+  if (hasEnded) return { ...before, ops, done: done || qty, st: '已完工' }
+  return { ...before, ops, done, st: done >= qty ? '已完工' : st }
+}
+
+const isOpen = ({ st }: Operation) => Boolean(OPERATION_STATES[st].open)
 
 export function started<Row extends WorkOrder>(workOrder: Row): Row {
   return WORK_ORDER_STATES[workOrder.st].begun ? workOrder : { ...workOrder, st: '生产中' }
-}
-
-/** A work order that has reached its plan is finished. */
-export function withDone<Row extends WorkOrder>(workOrder: Row, done: number): Row {
-  return { ...workOrder, done, st: done >= workOrder.qty ? '已完工' : workOrder.st }
 }

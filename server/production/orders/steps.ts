@@ -1,14 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
-import { userOf } from '../../../api/production/floor/rules'
-import {
-  doneAfter,
-  goodsName,
-  shortDate,
-  takesGoods,
-  unitPrice,
-  wholeDate,
-} from '../../../api/production/orders/rules'
+import { userOf } from '../../../api/production/floor/crews'
+import { goodsName, shortDate, takesGoods, unitPrice, wholeDate } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   NewPick,
@@ -32,7 +25,7 @@ import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/st
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
 import { LINES } from '../structure/records'
-import { bookPick, withDone } from './progress'
+import { bookPick, countReport } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
 export const goodsCodeTables = [
@@ -76,9 +69,10 @@ export const steps: Endpoints<StepsApi> = {
       const { no, prod, due } = workOrder
       await orderDispatched(change, order, unit)
       await audit(change, '派工', `${no} ${order.id}`)
-      const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')} · 交期 ${shortDate(due)}`
-      await notify(change, await membersOfTeam(change, team), '🏭 新工单派工', told, '生产', no)
-      return forCaller(change, workOrder)
+      const people = await membersOfTeam(change, team)
+      const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')}${due && ` · 交期 ${shortDate(due)}`}`
+      await notify(change, people, '🏭 新工单派工', told, '生产', no)
+      return { ...forCaller(change, workOrder), told: people.length }
     },
   },
 
@@ -115,8 +109,6 @@ export const steps: Endpoints<StepsApi> = {
         order,
         summary: `领料 ${pick.no} ${no} ${name}`,
       })
-      // A pick by hand also takes up a finished work order again.
-      await WORKORDERS.put(change, { ...(await workOrderOf(change, no)), st: '生产中' })
       await audit(change, '生产领料', `${no} ${name} ${qty}`)
       return { left: booked!.row!.qty }
     },
@@ -132,15 +124,10 @@ export const steps: Endpoints<StepsApi> = {
       if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}`)
-      const done = doneAfter(workOrder, qty)
       const { machine, demo } = workOrder
-      await countOutput(change, {
-        op: WHOLE_ORDER,
-        machine,
-        good: exact(done - workOrder.done),
-        demo: Boolean(demo),
-      })
-      return forCaller(change, await WORKORDERS.put(change, withDone(workOrder, done)))
+      const finished = (await countReport(change, { wo_no: no, op_id: 0, good_qty: qty })) ?? 0
+      await countOutput(change, { op: WHOLE_ORDER, machine, good: finished, finished, demo: Boolean(demo) })
+      return forCaller(change, await workOrderOf(change, no))
     },
   },
 
@@ -158,11 +145,8 @@ export const steps: Endpoints<StepsApi> = {
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
 
       const { unit } = workOrder
-      const [sku, mat, loc] = [
-        await goodsCode(change, workOrder),
-        goodsName(workOrder),
-        change.body.loc.trim() || 'C-01',
-      ]
+      const [sku, mat] = [await goodsCode(change, workOrder), goodsName(workOrder)]
+      const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const fresh = { name: mat, unit, cat: '成品', min: Math.ceil(exact(qty * 0.2)), demo: workOrder.demo }
       await bookStock(change, [{ sku, wh, qty, unit, loc, fresh }], {

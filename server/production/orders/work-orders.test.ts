@@ -124,7 +124,7 @@ test.each<[string, number | undefined, number, number[], number]>([
   ['an early operation', 0, 60, [60, 0], 0],
   ['the last operation, which has moved up and has a namesake', 2, 60, [0, 60], 60],
   ['an operation that was removed', 1, 60, [0, 0], 0],
-  ['no operation', undefined, 140, [0, 0], 100],
+  ['no operation', undefined, 140, [100, 100], 100],
 ])('a confirmed report on %s', async (_, reported, good_qty, ops, done) => {
   const no = await dispatch({ id: 'A-0003' }, 100)
   const ids = await addOperations(no, 100, '包装', '烫金', '包装')
@@ -135,8 +135,8 @@ test.each<[string, number | undefined, number, number[], number]>([
 })
 
 test('prices, rates and margins stay with those who may see them', async () => {
-  const order = { id: 'A-0004', amount: 96_000 }
-  const [no] = [await dispatch(order, 10), await dispatch(order, 10), await dispatch(order, 10)]
+  const order = { id: 'A-0004', amount: 96_000, qty: '30 副' }
+  const [no] = [await dispatch(order, 10), await dispatch(order, 4), await dispatch(order, 16)]
   const [id] = await addOperations(no, 10, '印刷')
   await pick(no, 2)
   const hours = {
@@ -151,6 +151,8 @@ test('prices, rates and margins stay with those who may see them', async () => {
   expect(margins.rows).toContainEqual(
     expect.objectContaining({ no, revenue: 32_000, material: 160, operations: 1300 }),
   )
+  const earned = margins.rows.filter((each: { order: string }) => each.order === order.id)
+  expect(earned.map(({ revenue }: { revenue: number }) => revenue)).toEqual([51_200, 12_800, 32_000])
   // The top of the list comes with the figures of the whole.
   expect(await get('/prod/wo/margins?newest=1')).toEqual({ ...margins, rows: [margins.rows[0]], more: true })
   expect((await get('/prod/wo/overruns'))[0]).toMatchObject({ no, percent: 30, extra: 300 })

@@ -1,7 +1,7 @@
 /** The demonstration plant's workshops and lines, and what two of them are making. */
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { demoEmployees } from '../../../api/org/demo-employees'
-import { stepsNamed } from '../../../api/production/floor/rules'
+import { stepsNamed } from '../../../api/production/floor/step-codes'
 import type { Line, LineDispatch, LineStep, Workshop } from '../../../api/production/structure/lines'
 import type { Worker } from '../../../api/production/floor/steps'
 import { dayText } from '../../../api/times'

@@ -1,5 +1,5 @@
 /** Ties the lines' steps to those of the routings, from which they have their materials and wages. */
-import { stepCode, stepsNamed } from '../../../api/production/floor/rules'
+import { stepCode, stepsNamed } from '../../../api/production/floor/step-codes'
 import type { LineStep } from '../../../api/production/structure/lines'
 import type { Routing } from '../../../api/production/structure/routings'
 import type { InCompany } from '../../base/lists'

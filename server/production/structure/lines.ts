@@ -1,7 +1,7 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
-import { userOf } from '../../../api/production/floor/rules'
+import { userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import {
@@ -27,13 +27,15 @@ import { LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
+/** Who leads a line, and what it is rated at, is no worker's own matter. */
+const managing = { role: 'manager' } as const
 
 /** Nothing measures a line's load. Only the demonstration makes one up when a line starts. */
 const madeUp = ({ session }: InCompany, util: number) => (session.company === DEMO_COMPANY ? util : 0)
 
 export const lines: Endpoints<LinesApi> = {
   'POST /line/new': {
-    right,
+    right: managing,
     body: NewLine,
     async run(change) {
       const { name, type, machines, team, cap } = change.body
@@ -58,7 +60,7 @@ export const lines: Endpoints<LinesApi> = {
   },
 
   'POST /line/edit': {
-    right,
+    right: managing,
     body: Editing(ById.properties, Machinery),
     async run(change) {
       const { id } = change.body

@@ -3,7 +3,13 @@ import type { Stamps } from '../../../api/lists'
 import { toCents } from '../../../api/money'
 import type { Worker } from '../../../api/production/floor/steps'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { goodOutput, rtWage, stepUnit, workedWage } from '../../../api/production/structure/routing-rules'
+import {
+  goodOutput,
+  isLastStep,
+  rtWage,
+  stepUnit,
+  workedWage,
+} from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
@@ -46,6 +52,8 @@ export interface ProcessReport {
   wo?: string
   /** The hours really worked. Without them, time pay goes by the step's standard hours. */
   hours?: number
+  /** The pieces that it has finished, where a work order tells. Otherwise the routing's last step finishes them. */
+  finished?: number
   /** The day on which the worker's shift began. A night shift's pieces count on that day. */
   shiftDay?: string
 }
@@ -55,7 +63,7 @@ export async function logProcess(
   change: Reporter,
   routing: Routing & Partial<Stamps>,
   step: RoutingStep,
-  { qty, by, wo, hours, shiftDay }: ProcessReport,
+  { qty, by, wo, hours, finished = isLastStep(routing, step) ? qty : 0, shiftDay }: ProcessReport,
   stamps: { date?: string; demo?: true } = {},
 ): Promise<ProcessLog> {
   if (!(qty > 0)) refuse('请填写完成数量')
@@ -81,7 +89,7 @@ export async function logProcess(
   })
   await addToTotals(change, log)
   const day = shiftDay ?? log.date
-  const made = { day, op: log.step, worker: by.id, good: qty, demo: Boolean(log.demo) }
+  const made = { day, op: log.step, worker: by.id, good: qty, finished, demo: Boolean(log.demo) }
   await countOutput(change, { ...made, forPay: true })
   return log
 }

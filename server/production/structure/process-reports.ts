@@ -1,13 +1,15 @@
 /** Reporting a routing's step, and what all reports add up to. */
 import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
-import { rowsOf } from '../../../api/production/floor/rules'
+import { rowsOf } from '../../../api/production/floor/needs'
 import {
   type Consumed,
   type ProcessLogsApi,
   type ProcessSummary,
   StepReport,
 } from '../../../api/production/structure/process-logs'
+import { OPERATION_STATES } from '../../../api/production/states'
+import { isLastStep } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
@@ -18,22 +20,23 @@ import { audit } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
 import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
-import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
+import { countReport } from '../orders/progress'
+import { unfinishedWorkOrders, workOrderOf, WORKORDERS } from '../orders/records'
 import { logProcess, PROC_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
   // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.
   'POST /proc/report': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: StepReport,
     async run(change) {
       const { rt, qty, wo } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
-      if (wo && !(await WORKORDERS.get(change, wo))) refuse('工单不存在')
+      const finished = wo ? await countOnWorkOrder(change, wo, { routing, step, qty }) : undefined
       const by = await workerMeant(change, change.body.by)
-      const log = await logProcess(change, routing, step, { qty, wo, by })
+      const log = await logProcess(change, routing, step, { qty, wo, by, finished })
       await countOnStepDispatches(change, log)
       await countOnLineDispatch(change, log)
       const consumed = await consume(change, routing, step, qty)
@@ -56,6 +59,22 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       return [...latest, ...older].map(({ no, prod, st, demo }) => ({ no, prod, st, demo: demo && ['prod'] }))
     },
   },
+}
+
+/**
+ * Counts a step's pieces on the work order's operation of that name, and answers how many they have finished. Where the
+ * order has none of that name, only the routing's last step moves it on.
+ */
+async function countOnWorkOrder(
+  change: Acting,
+  wo: string,
+  { routing, step, qty }: { routing: Routing; step: RoutingStep; qty: number },
+) {
+  const { ops } = await workOrderOf(change, wo)
+  const named = ops.filter(({ name }) => name === step.name)
+  const op = named.find(({ st }) => OPERATION_STATES[st].open) ?? named[0]
+  if (!op && !isLastStep(routing, step)) return 0
+  return countReport(change, { wo_no: wo, op_id: op?.id ?? 0, good_qty: qty })
 }
 
 /** Takes a step's consumables off the line-side store. They have been used up already, so a short row ends at 0. */

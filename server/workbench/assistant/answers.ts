@@ -11,7 +11,7 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { type Day, daysOf, hasCome } from '../../hr/days'
-import { groupsOf } from '../../hr/groups'
+import { dutiesAt } from '../../hr/hours'
 import { LEAVES } from '../../hr/request-records'
 import { workingInScope } from '../../hr/staff'
 import { attendanceNow } from '../../hr/statistics'
@@ -45,7 +45,7 @@ export const answers: Endpoints<AnswersApi> = {
       }
       if (mayUse(session, { module: 'mes' })) {
         const counts = await whoCounts(reading, scope)
-        figures.prod = await production(reading, counts)
+        figures.prod = await production(reading, scope, counts)
         figures.ops = await fieldWork(reading, counts)
       }
       return figures
@@ -94,8 +94,8 @@ const isLate = ({ came_st, vouched_in }: Day) => ['迟到', '旷工'].includes(c
 
 async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
   const emp = (await ownRecord(reading))?.no ?? ''
-  const hours = (await groupsOf(reading))(emp)
-  const { day } = shiftAt(hours)
+  const { group: hours, shift } = (await dutiesAt(reading))(emp)
+  const { day } = shift
   const [own] = await daysOf(reading, emp, day, day)
   if (!own || !hasCome(own)) return { came: 0, total: 1, late: 0 }
   const punch = { came: 1, total: 1, late: Number(isLate(own)), firstIn: own.came }
@@ -120,10 +120,19 @@ async function whoCounts(reading: Acting, scope: DayFigures['scope']): Promise<C
   return (worker) => ids.has(worker)
 }
 
-const total = (made: Made[], field: 'reports' | 'good' | 'bad') => sum(made, (each) => each[field])
+const total = (made: Made[], field: 'reports' | 'good' | 'bad' | 'finished') =>
+  sum(made, (each) => each[field])
 
-/** A report that waits is among the day's reports, but its pieces count only once it is confirmed. */
-async function production(reading: Acting, counts: Counts): Promise<DayFigures['prod']> {
+/**
+ * A report that waits is among the day's reports, but its pieces count only once it is confirmed. People and departments
+ * are told what they made at their operations; the company, what left production.
+ */
+async function production(
+  reading: Acting,
+  scope: DayFigures['scope'],
+  counts: Counts,
+): Promise<DayFigures['prod']> {
+  const pieces = scope === 'company' ? 'finished' : 'good'
   const [today, yesterday] = [dayText(), dayText(-1)]
   const first = `${today.slice(0, 7)}-01`
   const made = (await madeSince(reading, today === first ? yesterday : first)).filter(({ worker }) =>
@@ -134,18 +143,24 @@ async function production(reading: Acting, counts: Counts): Promise<DayFigures['
   const waiting = unconfirmed.map(({ user_id }) => workerId(user_id)).filter(counts)
   const on = (wanted: string) => made.filter(({ day }) => day === wanted)
   const [now, month] = [on(today), made.filter(({ day }) => day >= first)]
-  const [good, bad] = [total(now, 'good'), total(now, 'bad')]
   return {
     cnt: total(now, 'reports') + waiting.length,
-    good,
-    bad,
-    rate: good + bad ? round((good / (good + bad)) * 100, 1) : undefined,
+    good: total(now, pieces),
+    bad: total(now, 'bad'),
+    rate: qualityOf(now),
     people: new Set([...now.map(({ worker }) => worker).filter(Boolean), ...waiting]).size,
-    prevGood: total(on(yesterday), 'good'),
+    prevGood: total(on(yesterday), pieces),
     pending: waiting.length,
-    monthGood: total(month, 'good'),
+    monthGood: total(month, pieces),
     monthBad: total(month, 'bad'),
+    monthRate: qualityOf(month),
   }
+}
+
+/** The percentage of good pieces, over all operations. */
+function qualityOf(made: Made[]) {
+  const [good, bad] = [total(made, 'good'), total(made, 'bad')]
+  return good + bad ? round((good / (good + bad)) * 100, 1) : undefined
 }
 
 /** Two workers of one name are two rows. */

@@ -60,8 +60,8 @@ test("each role hears of its own, its department's or the company's day, with th
       [1, '', 400, 0, 0, '已确认'],
     ] as const)
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine,
-          good_qty, bad_qty, remark, wd, hm, status, demo)
-        values (${OTHER_COMPANY}, ${newId()}, ${user}, '同名', 'WO-1', 1, '印刷', ${machine}, ${good}, ${bad}, '',
+          good_qty, bad_qty, finished, remark, wd, hm, status, demo)
+        values (${OTHER_COMPANY}, ${newId()}, ${user}, '同名', 'WO-1', 1, '印刷', ${machine}, ${good}, ${bad}, ${good}, '',
           ${dayText(day)}, '08:00', ${status}, 0)`
   })
   await at.call('POST /att/punch', { token: staff, body: { out: false, coord: '' } })
@@ -92,7 +92,7 @@ test("each role hears of its own, its department's or the company's day, with th
   expect(await ranking('worker', staff)).toMatchObject({ status: 403 })
 })
 
-test('the assistant, the cockpit and the boards count the same pieces, in whichever way they were reported', async () => {
+test('the assistant, the cockpit and the boards name one output, and quality counts every operation', async () => {
   const figures = async () => {
     const get = async <Key extends keyof Api>(key: Key) =>
       (await at.call(key, { token: admin })).data as DataOf<Key>
@@ -126,10 +126,10 @@ test('the assistant, the cockpit and the boards count the same pieces, in whiche
       st: '已下工',
       outQty: 100,
     })
-    await countOutput(by(1), { op: '装订', good: 7 })
+    await countOutput(by(1), { op: '装订', good: 7, finished: 7 })
   })
   const after = [...(await figures()), await ownPieces(staff)]
-  expect(after.map((pieces, i) => pieces - before[i]!)).toEqual([157, 157, 157, 157, 157, 100])
+  expect(after.map((pieces, i) => pieces - before[i]!)).toEqual([7, 7, 7, 157, 157, 100])
   expect(new Set(after.slice(0, 3)).size).toBe(1)
 })
 

@@ -2,7 +2,7 @@
 import { isStopped } from '../../../api/equipment/devices/rules'
 import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
-import { CONTRACT_STATES } from '../../../api/sales/customers/states'
+import { isRunning } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
@@ -20,7 +20,7 @@ import { departmentsOf } from '../../org/departments'
 import { employeesOf } from '../../org/employees'
 import { activeMembers, usersSeenSince } from '../../org/people'
 import { workOrderCounts } from '../../production/orders/records'
-import { madeToday } from '../../production/output'
+import { finishedToday } from '../../production/output'
 import { LINES } from '../../production/structure/records'
 import { contractsEndingSoon } from '../../sales/customers/contracts'
 import { CUSTOMERS } from '../../sales/customers/parties'
@@ -61,7 +61,7 @@ async function contracts(at: Acting) {
   const all = await CONTRACTS.all(at)
   return {
     amount: sum(all, ({ amount }) => amount),
-    running: all.filter(({ st }) => CONTRACT_STATES[st].running).length,
+    running: all.filter(isRunning).length,
     due: (await contractsEndingSoon(at)).map(named),
   }
 }
@@ -73,7 +73,7 @@ async function customers(at: Acting) {
 
 async function work(at: Acting) {
   const { total, 生产中: running, 已完工: finished } = await workOrderCounts(at)
-  return { total, running, finished, output: await madeToday(at) }
+  return { total, running, finished, output: await finishedToday(at) }
 }
 
 async function lines(at: Acting) {

@@ -5,6 +5,7 @@ import type { Shift } from '../../../../api/production/floor/shifts'
 import { fmt, kpi, kpis } from '../../../kit/figures'
 import { card, empty, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { shortTime } from '../../../kit/texts'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -44,7 +45,7 @@ export async function vEnergyBoard() {
             ['时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
             ['电', ({ kwh }) => `${fmt(kwh)} kWh`, 'n'],
             ['风', ({ air }) => `${fmt(air)} m³`, 'n'],
-            ['成本', ({ cost }) => yuanWithCents(cost), 'n'],
+            ['成本', ({ cost }) => yuanWithCents(cost), 'sum'],
           ]),
         ),
         card(
@@ -70,7 +71,7 @@ function shiftCard({ step, by, in: from, out, energy }: Shift) {
   return card(
     html`${step} · ${by}`,
     stack(
-      html`<p class="note">${clockOf(from)} → ${clockOf(out!)} · 在岗 ${energy!.hours} h</p>`,
+      html`<p class="note">${shortTime(from)} → ${clockOf(out!, from)} · 在岗 ${energy!.hours} h</p>`,
       table(energy!.rows, [
         ['项目', ({ item }) => item],
         ['设备', ({ spec }) => spec],

@@ -52,7 +52,7 @@ export async function vShiftLedger() {
             ['单号', ({ no }) => no],
             ['工序', ({ step }) => step],
             ['领料人', ({ by }) => by],
-            ['物料', ({ items }) => listed(items)],
+            ['物料', ({ items }) => listed(items), 'name'],
             ['状态', pickTag],
           ]),
         ),
@@ -72,7 +72,7 @@ function shiftRow(shift: Shift) {
     edge: colour,
     text: [
       `${code} · 第 ${seq} 道 · ${shift.in.slice(0, 10)}`,
-      `上工 ${clockOf(shift.in)} → ${out ? `下工 ${clockOf(out)}` : '在岗中'}`,
+      `上工 ${clockOf(shift.in, shift.in)} → ${out ? `下工 ${clockOf(out, shift.in)}` : '在岗中'}`,
       outQty && `产出 ${fmt(outQty)}${bad ? `（不良 ${bad}）` : ''}`,
       consume.length && `消耗 ${listed(consume)}`,
       energy && `能耗 ${listed(energy.rows)} · ¥${energy.cost}（${energy.hours}h）`,

@@ -1,13 +1,14 @@
 /** Shifts that have been open for so long that their report was probably forgotten. */
 import { html } from 'lit-html'
-import { hoursBetween } from '../../../../api/production/floor/rules'
+import { hoursBetween } from '../../../../api/production/floor/crews'
 import type { Shift } from '../../../../api/production/floor/shifts'
 import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
+import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { backTo, c } from '../../../shell/routing'
+import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { clockOf, inOwnWords } from '../pieces'
 
@@ -17,7 +18,7 @@ export async function vStepOvertime() {
   state.v = 'stepovertime'
   const [{ list, now }] = await ready([], inOwnWords(apiGet('/floor/shifts/open')))
   const open = list
-    .map((shift) => ({ ...shift, hours: hoursBetween(shift.in, now) }))
+    .map((shift) => ({ ...shift, hours: hoursBetween(shift.in, shift.out ?? now) }))
     .sort((a, b) => b.hours - a.hours)
   const from = (least: number) => open.filter(({ hours }) => hours >= least).length
   c(
@@ -42,7 +43,7 @@ export async function vStepOvertime() {
   )
 }
 
-function shiftRow({ step, by, mode, code, in: since, hours }: Shift & { hours: number }) {
+function shiftRow({ step, by, mode, code, worker, in: since, out, hours }: Shift & { hours: number }) {
   const [level, colour] =
     hours >= TOO_LONG
       ? (['严重超时', 'red'] as const)
@@ -52,10 +53,11 @@ function shiftRow({ step, by, mode, code, in: since, hours }: Shift & { hours: n
   return row({
     title: `${step} · ${by}${mode === '兼管' ? ' [兼管]' : ''}`,
     text: [
-      `${code} · 上工 ${clockOf(since)}`,
-      ...(hours >= LONG ? ['⚠ 是否忘记下工？请核实后补下工上报'] : []),
+      `${code} · 上工 ${clockOf(since)}${out ? ` → 下工 ${clockOf(out)}` : ''}`,
+      ...(out ? ['⚠ 已下班，还没有下工上报'] : hours >= LONG ? ['⚠ 是否忘记下工？请核实后补下工上报'] : []),
     ],
     end: html`${toned(`${hours}h`, colour)} ${tag(level, colour)}`,
     edge: colour,
+    open: may('mes.edit') ? () => show('vStepEndReport', code, worker) : undefined,
   })
 }

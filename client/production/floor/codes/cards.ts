@@ -1,5 +1,5 @@
 /** The printed forms of step codes: an A4 card for one step, and one sheet with all steps of a routing. */
-import { stepCode } from '../../../../api/production/floor/rules'
+import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { drawQr, qrModules, SANS } from '../../../kit/qr'
 import { capacityOf, rateOf, stepTitle } from '../pieces'

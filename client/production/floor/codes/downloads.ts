@@ -1,6 +1,6 @@
 /** Step codes as files, and the panel at the foot of the screen that offers the last file again. */
 import { html, nothing } from 'lit-html'
-import { stepCode } from '../../../../api/production/floor/rules'
+import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { actions, button } from '../../../kit/buttons'
 import { $ } from '../../../kit/dom'

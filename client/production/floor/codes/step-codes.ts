@@ -1,6 +1,6 @@
 /** The QR code of one step, and those of a whole routing. */
 import { html } from 'lit-html'
-import { stepCode } from '../../../../api/production/floor/rules'
+import { stepCode } from '../../../../api/production/floor/step-codes'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
 import { button } from '../../../kit/buttons'
 import { callout, card, page } from '../../../kit/page'

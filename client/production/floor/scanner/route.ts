@@ -1,4 +1,4 @@
-import { parseStepCode } from '../../../../api/production/floor/rules'
+import { parseStepCode } from '../../../../api/production/floor/step-codes'
 import { toast } from '../../../kit/toast'
 import { loadLists } from '../../../shell/mirrors'
 import { here, show } from '../../../shell/routing'

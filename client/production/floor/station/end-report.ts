@@ -1,6 +1,7 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
 import { html, nothing } from 'lit-html'
-import { hoursBetween, stEnergyAuto } from '../../../../api/production/floor/rules'
+import { hoursBetween } from '../../../../api/production/floor/crews'
+import { stEnergyAuto } from '../../../../api/production/floor/energy'
 import type { EndedShift, EnergyRow, Shift } from '../../../../api/production/floor/shifts'
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
 import { button } from '../../../kit/buttons'
@@ -40,7 +41,8 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
   const { routing, step, code } = station
   const name = shift?.by ?? WORKERS.find(({ id }) => id === worker)?.name ?? '—'
   const kind = stepOutKind(step)
-  const hours = shift ? hoursBetween(shift.in, now) : 0
+  const out = shift?.out ?? now
+  const hours = shift ? hoursBetween(shift.in, out) : 0
   const computed = stEnergyAuto(step, hours)?.rows ?? []
   const output = form({
     outQty: field.number(`产出数量 ${stepUnit(routing, step)}`, { hint: '0' }),
@@ -89,7 +91,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
       ['设备参数', ({ spec }) => wrapping(spec)],
       ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`],
       ['单价', ({ price }) => price && `¥${price}`, 'n'],
-      ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'n'],
+      ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'sum'],
     ])
 
   function draw() {
@@ -98,7 +100,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
       page(
         { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
         callout(
-          `· 上工时间 ${shift ? clockOf(shift.in) : '—'} ｜ 下工时间 ${clockOf(now)}\n· 工序性质 ${NATURES[kind]}`,
+          `· 上工时间 ${shift ? clockOf(shift.in, out) : '—'} ｜ 下工时间 ${clockOf(out, shift?.in)}\n· 工序性质 ${NATURES[kind]}`,
         ),
         shift ? nothing : callout(`${name} 在本工序没有未下工的记录，这里填写的内容不会记入台账`, 'amber'),
         kind === 'none'
@@ -130,7 +132,7 @@ function receipt({ routing, step }: Station, name: string, ended: EndedShift) {
     html`<b>下工完成</b>`,
     '\n',
     html`<b>${step.name}</b>`,
-    ` · ${name}\n上工 ${ended.in ? clockOf(ended.in) : '—'} → 下工 ${clockOf(ended.out)}\n`,
+    ` · ${name}\n上工 ${ended.in ? clockOf(ended.in, ended.out) : '—'} → 下工 ${clockOf(ended.out, ended.in)}\n`,
     outQty === undefined
       ? '纯消耗工序，无产出'
       : ['产出 ', html`<b>${fmt(outQty) + stepUnit(routing, step)}</b>`, bad ? `（不良 ${bad}）` : ''],

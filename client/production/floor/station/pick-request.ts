@@ -1,6 +1,6 @@
 /** A worker asks the store for a step's materials. */
 import { html } from 'lit-html'
-import { storeName, storeOf } from '../../../../api/production/floor/rules'
+import { storeName, storeOf } from '../../../../api/production/floor/needs'
 import { form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'

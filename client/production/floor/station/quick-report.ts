@@ -1,7 +1,8 @@
 /** The quick report on a step's page: a quantity and hours, with the materials that they have used up. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../../api/money'
-import { neededOf, storeName, storeOf } from '../../../../api/production/floor/rules'
+import { exact, round } from '../../../../api/money'
+import { coveredBy } from '../../../../api/production/floor/issued'
+import { neededOf, storeName, storeOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
@@ -16,40 +17,57 @@ import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { stack } from '../../structure/pieces'
 import { quantity, stockCell, wrapping } from '../pieces'
-import type { Station } from '../records'
+import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 
-/** `changed` draws the page again. */
-export function quickReport(station: Station, changed: () => void) {
-  const { routing, step } = station
+/** What was typed for a step and not sent yet. It outlasts the way to the check-in and back. */
+const typed: { code?: string; qty?: number; hours?: number } = {}
+onReload(() => delete typed.code)
+
+/** `changed` draws the page again; `lookAgain` reads who is on duty first, and what they have been given. */
+export function quickReport(station: Station, changed: () => void, lookAgain: () => Promise<void>) {
+  const { routing, step, code } = station
+  const before = typed.code === code ? typed : {}
   const work = form(
     {
-      qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0' }),
-      hours: field.number('实际工时 h', { hint: '0', min: 0 }),
+      qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0', value: before.qty }),
+      hours: field.number('实际工时 h', { hint: '0', min: 0, value: before.hours }),
       worker: workerField('报工人'),
     },
-    ({ worker }) => {
+    ({ worker, qty, hours }) => {
       atDevice.worker = worker
+      Object.assign(typed, { code, qty, hours })
       changed()
     },
   )
   const needed = (input: StepInput) => neededOf(input, routing.base, work.draft)
+  /** How much of each input the worker has been issued since the check-in. It isn't taken from the stock again. */
+  function issued() {
+    const duty = onDutyList(code).find(({ worker }) => worker === work.draft.worker)
+    const wanted = step.ins.map((input) => ({ ...input, qty: needed(input) ?? input.qty }))
+    return new Map(coveredBy(duty?.issued, wanted).map((qty, at) => [step.ins[at]!, qty]))
+  }
   const picked = quantities(
     step.ins,
     ({ name }) => `${name} 实领`,
-    (input) => needed(input) ?? input.qty,
+    (input) => exact((needed(input) ?? input.qty) - issued().get(input)!),
   )
 
   const scSubmit = () =>
-    work.submit(({ qty = 0, hours = 0, worker }) => {
+    work.submit(async ({ qty = 0, hours = 0, worker }) => {
       if (qty <= 0) return toast('请填写完成数量', false)
+      const shown = String(picked.values())
+      await lookAgain()
+      if (shown !== String(picked.values())) return toast('仓库刚发了料，实领已更新，请核对后再提交', false)
       const inputs = picked.read()
       if (!inputs) return undefined
       return saved(apiPost('/floor/quick-report', { ...sentFrom(station, inputs), worker, qty, hours }), {
         async next(reported) {
+          delete typed.code
           await show('vRoutingDetail', routing.code)
           void say(receipt(step, inIndustryWords(reported)))
         },
@@ -75,8 +93,16 @@ export function quickReport(station: Station, changed: () => void) {
     const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
     return table(step.ins, [
       ['类型', ({ kind }) => kindTag(kind)],
-      ['物料', ({ name }) => wrapping(name)],
-      ['应领', (input) => needed(input) ?? standard(input), 'n'],
+      ['物料', ({ name }) => wrapping(name), 'name'],
+      [
+        '应领',
+        (input) => {
+          const given = issued().get(input)
+          const need = needed(input) ?? standard(input)
+          return given ? html`${need} <small class="note">（已发料 ${given}）</small>` : need
+        },
+        'n',
+      ],
       ['实领', picked.field],
       ['库存', (input) => stockCell(stockOf({ ...input, qty: needed(input) ?? input.qty })), 'n'],
       ['来源', (input) => storeName(storeOf(input))],

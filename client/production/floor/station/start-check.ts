@@ -1,6 +1,6 @@
 /** The check before a check-in. The work place must be in order; missing material only warns. */
 import { html, nothing } from 'lit-html'
-import { crewOf, START_CHECKS, stepMaxW } from '../../../../api/production/floor/rules'
+import { crewOf, START_CHECKS, stepMaxW } from '../../../../api/production/floor/crews'
 import type { DutyMode } from '../../../../api/production/floor/shifts'
 import type { StepInput } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'

@@ -1,6 +1,7 @@
 /** What the pages of one step share: the step, the device, the worker at it, and quantities typed into a table. */
 import { html } from 'lit-html'
-import { inCheckInOrder, storeOf } from '../../../../api/production/floor/rules'
+import { inCheckInOrder } from '../../../../api/production/floor/crews'
+import { storeOf } from '../../../../api/production/floor/needs'
 import type { StepInput } from '../../../../api/production/structure/routings'
 import { typed } from '../../../kit/drawing'
 import { field } from '../../../kit/form'

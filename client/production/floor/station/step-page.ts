@@ -1,7 +1,7 @@
 /** Where a scanned step code leads: who is on duty, the ways to material and reports, and the quick report. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
-import { crewOf } from '../../../../api/production/floor/rules'
+import { crewOf } from '../../../../api/production/floor/crews'
 import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
@@ -41,7 +41,7 @@ async function unfinishedDispatches(): Promise<Reply<StepDispatch[]>> {
 
 function drawStep(station: Station, orders: StepDispatch[]) {
   const { routing, step, code } = station
-  const report = quickReport(station, draw)
+  const report = quickReport(station, draw, lookAgain)
 
   /** Others check in and out from their own devices. What has been typed here stays. */
   async function lookAgain() {

@@ -102,12 +102,10 @@ function orderFields() {
 }
 
 async function plCalc() {
-  // Each form tells of a field that holds no number.
-  let checked = 0
-  for (const [at, each] of [pressSheet, ...orders].entries())
-    if (checked === at) await each.submit(() => checked++)
-  if (checked <= orders.length) return
-  const { w = 0, h = 0, add = 0 } = pressSheet.draft
+  const press = await pressSheet.complete()
+  if (!press) return
+  for (const order of orders) if (!(await order.complete())) return
+  const { w = 0, h = 0, add = 0 } = press
   result = gangUp({ w, h, add }, enteredOrders())
   draw()
 }
@@ -116,7 +114,7 @@ function resultOf({ items, sheet_w, sheet_h, add, total, single, save }: GangRes
   return stack(
     table(items, [
       ['订单', ({ name }) => name],
-      ['成品', ({ w, h }) => `${w}×${h}`],
+      ['成品', ({ w, h }) => `${w}×${h}`, 'name'],
       ['数量', ({ qty }) => qty, 'n'],
       ['N拼', ({ nup }) => toned(nup, 'blue'), 'n'],
       ['用纸', ({ sheets }) => sheets, 'n'],

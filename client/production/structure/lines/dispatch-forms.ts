@@ -140,7 +140,9 @@ export async function vDpReport(no: string) {
     if (!by) return
     await saved(apiPost('/line/dispatch/report', { no, ...values, by }), {
       done: ({ log }) =>
-        log ? `报工 ${name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）` : '报工已记录',
+        log
+          ? `报工 ${name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）`
+          : '报工已记录。该工序已从工艺中删除，不计工资',
       next: back,
     })
   })

@@ -8,28 +8,32 @@ import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { DEPTS, loadDepts } from '../../../org/people/departments'
+import { isDemoCo } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']
 const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班', '包装班']
+/** Only the demonstration has teams of the system's own. */
+const teams = () => (isDemoCo() ? TEAMS.map((team) => _indT(team)) : ['—', ...DEPTS.map(({ n }) => n)])
 
 export async function vLineNew() {
   state.v = 'line'
-  await ready([], loadWorkers())
+  await ready([], loadWorkers(), loadDepts())
   const line = form({
     name: field.text('产线名称', { hint: _indT('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
     type: firstOf(
       '产线类型',
       TYPES.map((type) => _indT(type)),
     ),
-    machines: field.text(_indT('配置机台（逗号分隔）'), { value: _indT('#01 胶印,#02 胶印') }),
+    machines: field.text(_indT('配置机台（逗号分隔）'), {
+      value: isDemoCo() ? _indT('#01 胶印,#02 胶印') : '',
+      hint: _indT('#01 胶印,#02 胶印'),
+    }),
     leader: leaderField(),
-    team: firstOf(
-      '班组',
-      TEAMS.map((team) => _indT(team)),
-    ),
+    team: firstOf('班组', teams()),
     cap: field.number('日产能', { value: 10, required: '请输入日产能' }),
   })
   const vLineSave = line.view('保存产线', ({ leader, machines, ...values }) =>

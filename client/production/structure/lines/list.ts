@@ -23,7 +23,7 @@ import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone, heading, stack } from '../pieces'
+import { gone, heading, PLANNING, stack } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 export async function vLines() {
@@ -61,7 +61,7 @@ export async function vLines() {
       rows(LINES, lineRow, '还没有生产线'),
       actions(
         ifMay(
-          'mes.edit',
+          PLANNING,
           button('＋ 新增产线', () => show('vLineNew'), 'main'),
         ),
         button('📅 排程甘特图', () => show('vGantt')),
@@ -136,7 +136,10 @@ export async function vLineDetail(id: string) {
               button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
               button('📋 分配工单', () => lineAssign(line), 'main'),
             ),
-            button('✏ 编辑产线', () => show('vLineEdit', id)),
+            ifMay(
+              PLANNING,
+              button('✏ 编辑产线', () => show('vLineEdit', id)),
+            ),
           ),
         ),
       ),
@@ -147,7 +150,7 @@ export async function vLineDetail(id: string) {
 function operations(ops: Operation[]) {
   return table(ops, [
     ['序', ({ seq }) => seq],
-    ['工序', ({ name }) => name],
+    ['工序', ({ name }) => name, 'name'],
     [_indT('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
     ['进度', ({ done, qty }) => `${round((done / Math.max(qty, 1)) * 100, 0)}%`, 'n'],

@@ -52,9 +52,10 @@ export async function vStepCfg(id: string) {
 
   async function stepSave() {
     const steps: StepSpeed[] = []
-    for (const [at, row] of rows.entries()) {
-      await row.submit(({ speed = 0, ...texts }) => steps.push({ id: row.id, speed, ...texts }))
-      if (!steps[at]) return
+    for (const row of rows) {
+      const entered = await row.complete()
+      if (!entered) return
+      steps.push({ ...entered, id: row.id, speed: entered.speed ?? 0 })
     }
     await saved(apiPost('/line/steps', { id, ...editor.edit({ steps: stored }, { steps }) }), {
       done: ({ steps, capacity }) => `已保存：${steps} 道工序，8 小时产能 ${fmt(capacity)}`,

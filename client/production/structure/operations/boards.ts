@@ -20,6 +20,7 @@ import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
 import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
 
 interface Kind {
@@ -79,8 +80,8 @@ export const vDieCutTrack = () => opBoardOpen('diecut', DIE)
 
 function opBoardOpen(key: string, kind: Kind) {
   state.v = key
-  const { op, title, sub } = kind
-  const word = _indT(op)
+  const { title, sub } = kind
+  const [op, word] = [operationOf(kind), _indT(kind.op)]
   return service({
     frame: (content) => page({ back: ['返回工作台', () => doNav('wk')], title, sub }, content),
     load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
@@ -97,6 +98,9 @@ function opBoardOpen(key: string, kind: Kind) {
     ],
   })
 }
+
+/** The demonstration's operations keep their printing names; a real company's bear those of its industry. */
+const operationOf = ({ op }: Kind) => (isDemoCo() ? op : _indT(op))
 
 function figures({ cnt, good, bad }: OperationBoard['today']) {
   const all = good + bad
@@ -146,7 +150,7 @@ function opBoardReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload:
         if (good + bad <= 0) return toast('请填写完成数量', false)
         return settings.submit((told) => {
           const remark = dotted(...told, typed).slice(0, 200)
-          const body = { wo_no, op_seq, op_name: kind.op, good_qty: good, bad_qty: bad, remark }
+          const body = { wo_no, op_seq, op_name: operationOf(kind), good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
             done: `${_indT(kind.op)}报工已提交，待确认`,
             failed: '提交失败',

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { round, yuan } from '../../../../api/money'
-import { stepCode } from '../../../../api/production/floor/rules'
+import { stepCode } from '../../../../api/production/floor/step-codes'
 import { rtWage, STANDARD_UNITS, stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { stepEnergy } from '../../../../api/warehouse/material-rules'

@@ -113,13 +113,11 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
         button('删除', remove, 'small danger'),
       ),
     isTouched: () => isTouched(step),
-    async checked() {
-      let draft: StepDraft | undefined
-      await step.submit((values) => {
-        const { outKind = 'none', mode = '计件', speedUnit = '张/小时', energyType = '' } = values
-        draft = { ...values, outKind, mode, speedUnit, energyType }
-      })
-      return draft
+    async checked(): Promise<StepDraft | undefined> {
+      const values = await step.complete()
+      if (!values) return undefined
+      const { outKind = 'none', mode = '计件', speedUnit = '张/小时', energyType = '' } = values
+      return { ...values, outKind, mode, speedUnit, energyType }
     },
   }
 }

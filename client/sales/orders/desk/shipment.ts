@@ -1,4 +1,5 @@
 /** A shipment out of a finished-goods warehouse. */
+import { nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import { SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { type Draft, field, form } from '../../../kit/form'
@@ -17,12 +18,18 @@ import {
   whStock,
   WSTOCK,
 } from '../../../warehouse/stock/records'
+import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { customerField, offerOrdersOf, savedAfterAsking, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
 export async function vShipNew() {
   state.v = 'cus'
-  const [customers, firstOrders] = await ready([WSTOCK, WAREHOUSES], loadCustomerNames(), loadOrdersOf())
+  const [customers, firstOrders, rejected] = await ready(
+    [WSTOCK, WAREHOUSES],
+    loadCustomerNames(),
+    loadOrdersOf(),
+    loadRejected(),
+  )
   let orders = firstOrders
   const heldIn = (wh = '') => whStock(wh).filter(({ qty }) => qty > 0)
   /** What the lists of orders and of locations were last filled for. */
@@ -85,6 +92,12 @@ export async function vShipNew() {
     else if (whId !== before.whId) entry.set({ loc: heldIn(whId)[0]?.loc })
   }
 
+  function rejectionHint(goods?: string) {
+    const sku = stockByKey(goods)?.sku
+    const told = rejectionNote(rejected.filter((each) => sku && each.sku === sku))
+    return told ? callout(told, 'red') : nothing
+  }
+
   const view = entry.view(
     '确认发货并出库',
     ({ goods, order = '', loc = '', amount = 0, ...values }) => {
@@ -95,7 +108,7 @@ export async function vShipNew() {
         next: () => show('vSales'),
       })
     },
-    { live: stockHint },
+    { live: (draft) => [stockHint(draft), rejectionHint(draft.goods)] },
   )
   c(
     page(

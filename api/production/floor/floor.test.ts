@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import type { StepInput } from '../structure/routings'
-import { hoursBetween, neededOf, parseStepCode, stEnergyAuto, stepMaxW } from './rules'
+import { hoursBetween, stepMaxW } from './crews'
+import { neededOf } from './needs'
+import { parseStepCode } from './step-codes'
+import { stEnergyAuto } from './energy'
 
 test.each([
   ['RTS-RT-CL28-4', { rt: 'RT-CL28', id: 4 }],

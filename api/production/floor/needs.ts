@@ -1,0 +1,34 @@
+/** What a step needs of its materials, and which row of the stock serves it. */
+import { round } from '../../money'
+import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
+import type { StockRow } from '../../warehouse/stock'
+import type { StepInput } from '../structure/routings'
+
+/** An input is semi-finished goods from the line-side store, or comes from the raw-material store. */
+export const storeOf = ({ kind }: Pick<StepInput, 'kind'>) => (kind === '半成品' ? LINE_STORE : RAW_STORE)
+export const storeName = (wh: string) => (wh === LINE_STORE ? '线边仓' : '原料仓')
+
+/** Goods as a record names them. Without a code, they were typed before the stock knew them. */
+export interface NamedGoods {
+  sku?: string
+  name: string
+}
+
+/** The rows of some goods: by their code, or by a name that only one code has. */
+export function rowsOf<Row extends StockRow>(stock: readonly Row[], { sku, name }: NamedGoods) {
+  if (sku) return stock.filter((row) => row.sku === sku)
+  const named = stock.filter((row) => row.name === name)
+  return named.every((row) => row.sku === named[0]!.sku) ? named : []
+}
+
+/** The row that serves a material: the one in that warehouse, or else the first in any. */
+export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: NamedGoods, wh: string) {
+  const rows = rowsOf(stock, goods)
+  return rows.find((row) => row.wh === wh) ?? rows[0]
+}
+
+/** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
+export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
+  const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base
+  return batches && batches > 0 ? round(input.qty * batches) : undefined
+}

@@ -1,0 +1,123 @@
+import { expect, test } from 'vitest'
+import { thisMonth } from '../../api/times'
+import { shareTestApp } from '../testing/app'
+import { openCompany } from '../testing/company'
+import { MATERIALS } from '../warehouse/materials'
+import { bookStock } from '../warehouse/stock'
+import { ONDUTY } from './floor/records'
+import { ROUTINGS } from './structure/records'
+
+const at = await shareTestApp()
+
+/** A company that has sold 200,000 books, dispatched in 万件, and makes each in two steps. */
+async function openPlant(company: number) {
+  const plant = await openCompany(at, company)
+  const { inside, post } = plant
+  await inside(async (change) => {
+    const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
+    await MATERIALS.put(change, { ...material, sku: 'M-1', name: '胶', unit: 'kg', price: 8 })
+    await bookStock(change, [{ sku: 'M-1', wh: 'WH-01', qty: 500, fresh: { name: '胶', unit: 'kg' } }])
+  })
+  const work = {
+    outName: '',
+    outSku: '',
+    outQty: 0,
+    outUnit: '',
+    yield: 100,
+    mode: '计件',
+    stdH: 0,
+    speed: 0,
+  }
+  const place = { outKind: 'none', speedUnit: '件/小时', workMode: '人工', maxWorkers: 3 }
+  const ins = [{ sku: 'M-1', kind: '原料', name: '胶', qty: 10, unit: 'kg', basis: 'batch' }]
+  const steps = [
+    { name: '裁切', rate: 0.5, ins, ...work, ...place },
+    { name: '装订', rate: 2, ins, ...work, ...place },
+  ]
+  const { code: rt } = await post('/route/save', { prod: '画册', base: 10, unit: '万件', steps })
+  const line = { product_code: '', product_name: '画册', unit: '本', qty: 200_000, price: 0.3 }
+  const order = { customer_id: 0, customer_name: '书店', order_date: '', deliver_date: '', items: [line] }
+  const { order_no } = await post('/so/save', order)
+  const plan = { order: order_no, machine: '', team: '', plan: '', due: '' }
+  return { ...plant, rt, order_no, plan }
+}
+
+test('one order, reported from four screens: each piece counts once, is paid once, and is shown alike', async () => {
+  const { inside, post, get, rt, order_no, plan } = await openPlant(7101)
+  await expect(post('/prod/wo/save', { ...plan, qty: 20, unit: 'kg' })).rejects.toThrow('无法换算成「kg」')
+  const { no, price } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  expect(price).toBe(3000)
+  const owner = { machine: '', owner: '李小满', ownerId: 3, qty: 20 }
+  for (const name of ['裁切', '装订']) await post('/prod/op/add', { no, name, ...owner })
+  const order = () => get(`/prod/wo?no=${no}`)
+  const [cutting, binding] = (await order()).ops
+
+  // Somebody turns the steps round while the work is under way.
+  const steps = async () => (await inside((change) => ROUTINGS.get(change, rt)))!.steps
+  const first = await steps()
+  const turned = { code: rt, was: { steps: first }, now: { steps: first.toReversed() } }
+  await post('/route/save', turned, 'manager')
+  const [last] = await steps()
+  const atBinding = { rt, step: last!.id, wo: no }
+  await post('/route/save', { code: rt, was: { steps: await steps() }, now: { steps: first } }, 'manager')
+
+  await post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 15, by: '' })
+  await post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 5, by: '' })
+  await post('/prod/op/start', { no, id: cutting.id })
+  await post('/prod/op/report', { no, id: cutting.id, qty: 20 })
+  expect(await order()).toMatchObject({ done: 0, ops: [{ st: '已完成' }, { done: 0 }] })
+  expect((await get('/floor/tasks', 'staff')).map(({ step }: { step: string }) => step)).toEqual(['装订'])
+
+  const report = { wo_no: no, op_id: binding.id, op_seq: 2, op_name: '', good_qty: 8, bad_qty: 0, remark: '' }
+  await post('/prodreport/save', report, 'staff')
+  const [waiting] = (await get('/prodreport/list?pending=1', 'manager')).list
+  await post('/prodreport/confirm', { id: waiting.id, action: 'pass' }, 'manager')
+  const by = { id: 'u2', name: '' }
+  const { log } = await post('/proc/report', { ...atBinding, qty: 7, by }, 'manager')
+  expect(log.wage).toBe(14)
+  await post('/prod/wo/report', { no, qty: 5 })
+
+  const finished = {
+    st: '已完工',
+    done: 20,
+    ops: [
+      { done: 20, st: '已完成' },
+      { done: 20, st: '已完成' },
+    ],
+  }
+  expect(await order()).toMatchObject(finished)
+  expect([
+    (await get('/cockpit')).work.output,
+    (await get('/prod/wo/counts')).output,
+    (await get('/ai/dash')).prod.good,
+    (await get('/energy/board')).total.output,
+  ]).toEqual([20, 20, 20, 20])
+  expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(160)
+  expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, revenue: 60_000, material: 160 })
+
+  await post('/prod/wo/receive', { no, qty: 20, wh: 'WH-02', loc: '', quality: '合格' })
+  // What comes late leaves a received order as it is.
+  await post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 1, by: '' })
+  await post('/proc/report', { ...atBinding, qty: 1, by }, 'manager')
+  expect(await order()).toMatchObject(finished)
+
+  const sold = (await get('/so/list')).list.find((each: { order_no: string }) => each.order_no === order_no)
+  expect(await post('/so/deliver', { order_id: sold.id })).toEqual({ amount: 60_000 })
+  expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toBe(20)
+})
+
+test('what the store has issued to a worker is taken from the stock once', async () => {
+  const { inside, post, rt } = await openPlant(7102)
+  const station = { code: `RTS-${rt}-2`, worker: 'u3' }
+  const taking = (qty: number) => [{ sku: 'M-1', name: '胶', unit: 'kg', qty }]
+  await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
+  const { no } = await post('/floor/pick/request', { ...station, inputs: taking(30) }, 'staff')
+  await post('/floor/pick/issue', { no })
+  const issued = async () => Object.values((await inside((change) => ONDUTY.all(change)))[0]!.issued!)
+  expect(await issued()).toEqual([30])
+  // 20 need 20 kg, and then 15 need 15, of which 10 were issued.
+  await post('/floor/quick-report', { ...station, qty: 20, hours: 0, inputs: taking(0) }, 'staff')
+  expect(await issued()).toEqual([10])
+  await post('/floor/quick-report', { ...station, qty: 15, hours: 0, inputs: taking(5) }, 'staff')
+  expect(await issued()).toEqual([0])
+})
