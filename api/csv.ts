@@ -19,9 +19,9 @@ export function csvText(
   return rows.map((cells) => cells.map(field).join(',')).join(lineEnd)
 }
 
-/** A spreadsheet program would run a text that looks like a formula. Numbers, phone numbers and "-" are none. */
+/** A spreadsheet program would run a text that looks like a formula. Numbers, phone numbers, "-" and "@提醒" are none. */
 function harmless(text: string) {
-  return /^[=+\-@\t\r]/.test(text) && !/^[+-]?[\d., -]*%?$/.test(text) ? `'${text}` : text
+  return /^[=+\-@\t\r]/.test(text) && !/^([+-]?[\d., -]*%?|@\p{Script=Han}+)$/u.test(text) ? `'${text}` : text
 }
 
 /**

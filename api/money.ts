@@ -27,8 +27,11 @@ export const toYuan = (cents: number) => cents / 100
 
 const grouped = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
 
-/** 2774 → "¥2,774". A unit price keeps up to three decimals. */
-export const yuan = (amount: number) => `¥${grouped.format(round(amount, 3))}`
+/** 2774 → "¥2,774", and -16 → "-¥16". A unit price keeps up to three decimals. */
+export function yuan(amount: number) {
+  const shown = round(amount, 3)
+  return `${shown < 0 ? '-' : ''}¥${grouped.format(Math.abs(shown))}`
+}
 
 /** The same, rounded to cents. */
 export const roundedYuan = (amount: number) => yuan(round(amount))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Holder, mayUse, type Right, ROLE_PERMS } from './rights'
+import { type Holder, mayUse, type Right, ROLE_PERMS, whatItTakes } from './rights'
 
 const person = (role: Holder['role'], more: Partial<Holder> = {}): Holder => ({
   role,
@@ -41,4 +41,15 @@ test.each<[Right, (keyof typeof PEOPLE)[]]>([
 ])('%o', (right, allowed) => {
   const may = Object.entries(PEOPLE).filter(([, holder]) => mayUse(holder, right))
   expect(may.map(([name]) => name)).toEqual(allowed)
+})
+
+test.each<[Right, string]>([
+  [
+    { module: ['hr', 'device'], edit: true },
+    '「智能人事」的编辑权限或「设备」的编辑权限，由主管理员在「角色与权限」',
+  ],
+  // A role of the company's own can't make up for the account's level.
+  [{ role: 'manager', module: 'wms' }, '「中层」及以上的账号，由管理层在「人员账户管理」'],
+])('who lacks %o reads who gives it, and where', (right, told) => {
+  expect(whatItTakes(PEOPLE.storekeeper, right)).toContain(told)
 })

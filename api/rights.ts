@@ -31,7 +31,9 @@ export interface Holder {
 const all = Object.keys(MODULES) as Module[]
 export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
   admin: ['*'],
-  manager: all.filter((module) => module !== 'company').map((module): Permission => `${module}.edit`),
+  manager: all
+    .filter((module) => module !== 'company' && module !== 'park')
+    .map((module): Permission => `${module}.edit`),
   staff: ['notice.view', 'chat.edit', 'appr.edit', 'inspect.edit', 'device.view', 'mes.edit', 'wms.view'],
 }
 
@@ -52,6 +54,20 @@ function hasRole({ role }: Holder, right: Right) {
 
 export function needsPrices(right: Right) {
   return typeof right === 'string' ? right === 'prices' : right.prices === true
+}
+
+/** What a refusal says to who lacks this right: what it takes, and who gives it where. */
+export function whatItTakes(holder: Holder, right: Right) {
+  if (right === 'owner') return '没有权限：只有主管理员可以这样做'
+  if (typeof right !== 'string' && !hasRole(holder, right)) {
+    const level = right.role === 'admin' ? '「管理层」' : '「中层」及以上'
+    return `没有权限：需要${level}的账号，由管理层在「人员账户管理」中设置`
+  }
+  const needed = permissionsFor(right).map((permission) => {
+    const [module, kind] = permission.split('.')
+    return `「${MODULES[module as Module]}」的${kind === 'edit' ? '编辑' : '查看'}权限`
+  })
+  return `没有权限：需要${needed.join('或')}，由主管理员在「角色与权限」中分配`
 }
 
 /** Any one of these will do. A right that asks for no module has none. */

@@ -18,6 +18,8 @@ export const Id = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER, t
 export const Flag = Type.Union([Type.Literal(1), Type.Literal(0)])
 export type Flag = Static<typeof Flag>
 export const Mobile = Type.String({ pattern: '^1\\d{10}$', title: '手机号' })
+/** A number, sent as such or as the text that was typed, which may be empty. */
+export const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 30 })], { title })
 /** An amount or a quantity of either sign. */
 export const Signed = (title: string) => Type.Number({ minimum: -1e9, maximum: 1e9, title })
 

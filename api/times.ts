@@ -42,6 +42,15 @@ export function monthBefore(month: string, months = 1) {
   return new Date(Date.UTC(year!, number! - 1 - months)).toISOString().slice(0, 7)
 }
 
+/** How many months `to` lies after `from`; NaN where one is no month. */
+export function monthsBetween(from: string, to: string) {
+  const [months, later] = [from, to].map((month) => {
+    const [year, number] = month.split('-').map(Number)
+    return year! * 12 + number!
+  })
+  return later! - months!
+}
+
 /** Every day of a month; none for a text that is no month. */
 export function daysOfMonth(month: string) {
   return Array.from({ length: 31 }, (_, at) => `${month}-${String(at + 1).padStart(2, '0')}`).filter(isDay)

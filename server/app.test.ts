@@ -15,6 +15,11 @@ test.each([
   ['POST /hr/emp/bulk', { items: [employee, { ...employee, dept: 7 }] }, '第 2 条的部门格式不正确'],
   ['POST /hr/emp/bulk', { items: [{ no: 'E1', dept: '', pos: '' }] }, '请填写第 1 条的姓名'],
   ['POST /invite/accept', { inviteId: 'x', password: '12345' }, '密码至少 6 位'],
+  [
+    'POST /company/invite/approve',
+    { id: 1, action: 'approve', name: '周一', phone: '138', deptName: '', pos: '', role: 'staff' },
+    '手机号格式不正确',
+  ],
   ['POST /files', { data: 'data:text/html,<script>' }, '文件格式不正确'],
   [
     'POST /wms/doc/book',
@@ -43,6 +48,15 @@ test('requests that are none get a clear answer too', async () => {
     '内容过大，无法保存',
   ])
   expect(await send('/api/hr/emp/sell', '{}')).toEqual([404, '该功能暂未开放'])
+})
+
+test('a full disk is named to the operator and to the user', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  vi.spyOn(at.database, 'remember').mockRejectedValueOnce(full)
+  expect(await at.call('GET /notice/list', { token })).toMatchObject({ status: 507, ok: false })
+  expect(String(log.mock.calls[0])).toContain('磁盘已满')
+  log.mockRestore()
 })
 
 test('a fault inside tells the user nothing of itself, and the log everything', async () => {

@@ -52,6 +52,10 @@ export function buildApp(
     if (error.statusCode === 413) return reply.code(413).send({ ok: false, msg: '内容过大，无法保存' })
     if (error.statusCode && error.statusCode < 500)
       return reply.code(error.statusCode).send({ ok: false, msg: '请求格式有误' })
+    if (DISK_FULL.includes(error.code ?? '')) {
+      console.error('❌ 磁盘已满，数据无法保存：请清理或扩大数据库所在的磁盘', error.code)
+      return reply.code(507).send({ ok: false, msg: '服务器磁盘已满，没有保存，请联系运维人员' })
+    }
     if (isBadValue(error)) {
       // The value may also come from a mistake in the endpoint. The error's text isn't logged, as it quotes the value.
       console.warn(request.method, request.routeOptions.url, 'bad value', error.code ?? error.name)
@@ -72,6 +76,9 @@ export function buildApp(
   return app
 }
 
+/** As SQLite, PostgreSQL and the file system call it. */
+const DISK_FULL = ['SQLITE_FULL', '53100', 'ENOSPC']
+
 type Failure = Error & { code?: string; statusCode?: number; validation?: Invalid[] }
 
 interface Invalid {
@@ -83,8 +90,10 @@ interface Invalid {
 
 /** Names the field by its title, and says what is wrong with it. */
 function invalidText(all: Invalid[]) {
-  // A union gives one error for each alternative, and a last one for the field as a whole.
-  const { keyword, instancePath, parentSchema, params } = all.at(-1)!
+  // A union gives one error for each alternative, and a last one for the field as a whole. Where the whole body is a
+  // union, that one names no field, and the first alternative's does.
+  const last = all.at(-1)!
+  const { keyword, instancePath, parentSchema, params } = last.instancePath ? last : all[0]!
   const missing = params.missingProperty as string | undefined
   const [, row] = /\/(\d+)/.exec(instancePath) ?? []
   const title = missing ? (parentSchema?.properties?.[missing]?.title ?? missing) : parentSchema?.title

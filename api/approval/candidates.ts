@@ -1,6 +1,6 @@
 /** Whom an approver may name as the people of the following node. */
 import { isBelow, type Placed } from '../org/departments'
-import type { FlowNode, NextScope } from './flows'
+import type { FlowNode, NextScope } from './model'
 import type { Who } from '../org/who'
 
 export interface Candidate extends Who {

@@ -1,5 +1,6 @@
 /** Expense claims: their limits, and the chain of people who approve them. */
-import { type FlowNode, isPayout, nodeOf } from './flows'
+import type { FlowNode } from './model'
+import { isPayout, nodeOf } from './flows'
 import type { Who } from '../org/who'
 
 type Values = Record<string, string>
@@ -22,6 +23,12 @@ export function needTopApproval(vals: Values) {
 
 export function claimAmount(vals: Values) {
   return Number(vals['报销金额'] || vals['金额'] || vals['无票金额']) || 0
+}
+
+/** A claim that names an amount claims more than nothing. */
+export function claimFault(vals: Values) {
+  const amount = Number(vals['报销金额'] ?? vals['金额'] ?? vals['无票金额'])
+  return amount <= 0 ? '报销金额要大于 0' : undefined
 }
 
 export function reimbTip(vals: Values) {
@@ -52,7 +59,8 @@ export function claimNodes(supervisor: Who, director: Who, accountant: Who, boss
  * conditions of their own. A claim without an invoice always goes to the general manager. Other nodes run as drawn.
  */
 export function reimbNodes(vals: Values, drawn: readonly FlowNode[], owner: Who): FlowNode[] {
-  const amount = claimAmount(vals)
+  // Where no amount is told, nobody is left out for its smallness.
+  const amount = claimAmount(vals) || Infinity
   const noInv = vals['无票报销'] === '是'
   const nodes = drawn.length ? drawn : claimNodes(owner, owner, owner, owner)
   const isPlain = (node: FlowNode) => !node.conds?.length && !node.lanes?.length

@@ -1,35 +1,71 @@
 import { expect, test } from 'vitest'
 import { claimNodes, needTopApproval, reimbNodes } from './claims'
-import { cmpVal, type Condition, evalConds, type Operator } from './conditions'
+import type { Condition, FormField, Operator } from './model'
+import { evalConds } from './conditions'
 import { nodeOf } from './flows'
 
-test.each<[string | undefined, Operator, string | number, boolean]>([
-  ['3', '>', 3, false],
-  ['3.5', '>', 3, true],
-  ['3.0', '=', 3, true],
-  ['2,500', '>', 2000, false],
-  ['—', '>', 0, false],
-  ['—', '≠', 0, true],
-  ['—', '=', '—', true],
-  ['', '<', 1, true],
-  [undefined, '=', 0, false],
-  [undefined, '≠', 0, true],
-  [' 0x10 ', '=', 16, true],
-  ['b', '>', 'a', false],
-  ['纸张、油墨', '包含', '油墨', true],
-  ['纸张、油墨', '属于', '油墨，版材', true],
-  ['纸张', '不属于', '油墨/纸张', false],
-])('%s %s %s is %s', (actual, op, target, holds) => {
-  expect(cmpVal(actual, op, target)).toBe(holds)
+const CHOICES = '公章/合同章/人事章'
+const FIELDS: FormField[] = [
+  { l: '金额', t: '金额' },
+  { l: '事由', t: '单行文本' },
+  { l: '印章', t: '多选', opt: CHOICES },
+  { l: '类别', t: '下拉', opt: CHOICES },
+  { l: '日期', t: '日期' },
+  { l: '关联客户', t: '客户' },
+  { l: '合同', t: '附件' },
+]
+const filer = { by: '李小满', dept: '后道车间', pos: '装订工' }
+
+test.each<[string, string | undefined, Operator, string | number, boolean | undefined]>([
+  ['金额', '3', '>', 3, false],
+  ['金额', '3.5', '>', 3, true],
+  ['金额', '3.0', '=', 3, true],
+  ['金额', '3', '属于', '2、3.00', true],
+  ['金额', '¥38,098', '>', 2000, true],
+  ['金额', '一千', '>', 2000, undefined],
+  ['金额', '—', '>', 0, undefined],
+  ['金额', '—', '≠', 0, undefined],
+  ['金额', '', '<', 1, undefined],
+  ['金额', undefined, '=', 0, undefined],
+  ['合同', '—', '=', '—', true],
+  ['合同', '甲方.pdf', '≠', '—', true],
+  ['合同', '甲方.pdf、附件.doc', '=', '附件.doc', true],
+  ['事由', ' 出差 ', '=', '出差 ', true],
+  ['事由', 'b', '>', 'a', undefined],
+  ['事由', '纸张、油墨', '包含', '油墨', true],
+  ['事由', '纸张、油墨', '=', '油墨', false],
+  ['事由', '纸张、油墨', '属于', '油墨，版材', true],
+  ['事由', '纸张', '不属于', '油墨/纸张', false],
+  ['印章', '公章、合同章', '=', '公章', true],
+  ['印章', '公章、合同章', '≠', '公章', false],
+  ['印章', '合同章', '=', '公章', false],
+  ['印章', '公章、合同章', '属于', '人事章、公章', true],
+  ['印章', '合同章', '不属于', '人事章、公章', true],
+  // The condition, or the document, goes by an option's former name.
+  ['类别', '公章', '=', '法人章', undefined],
+  ['类别', '法人章', '≠', '公章', undefined],
+  ['类别', '公章', '≠', '公章', false],
+  ['日期', '2026-03-05', '=', '2026-03-05', true],
+  ['关联客户', '顺达纸业（张 13800000000）', '=', '顺达纸业', true],
+  ['关联客户', '顺达纸业（集团）（张 138）', '=', '顺达纸业', false],
+  ['发起人部门', undefined, '=', '后道车间', true],
+  ['发起人职务', undefined, '包含', '装订', true],
+])('%s: %s %s %s is %s', (field, value, op, val, holds) => {
+  const vals: Record<string, string> = value === undefined ? {} : { [field]: value }
+  expect(evalConds({ ...filer, vals, form: FIELDS }, [{ field, op, val }])).toBe(holds)
 })
 
 test('conditions are joined by their logic, and those without a field are ignored', () => {
-  const doc = { by: '李小满', dept: '后道车间', pos: '装订工', vals: { 天数: '2' } }
+  const doc = { ...filer, vals: { 天数: '2', 金额: '—' } }
   const conds: Condition[] = [
     { field: '发起人部门', op: '=', val: '后道车间' },
     { field: '天数', op: '>', val: 3 },
+    { field: '金额', op: '>', val: 3 },
   ]
+  const [own, long, dear] = conds.map((each) => [each])
   expect([evalConds(doc, conds), evalConds(doc, conds, 'or')]).toEqual([false, true])
+  expect(evalConds(doc, [...own!, ...dear!])).toBe(undefined)
+  expect(evalConds(doc, [...long!, ...dear!], 'or')).toBe(undefined)
   expect(evalConds(doc, [{ field: '', op: '=', val: 1 }], 'or')).toBe(true)
 })
 
@@ -49,7 +85,8 @@ test.each([
   [{ 报销金额: '10000' }, '主管审核 厂长审核 会计审核 财务打款'],
   [{ 报销金额: '10001' }, '主管审核 厂长审核 会计审核 总经理审批 财务打款'],
   [{ 报销金额: '300', 无票报销: '是' }, '主管审核 会计审核 总经理特批 财务打款'],
-  [{ 报销金额: '—', 无票金额: '900', 无票报销: '是' }, '主管审核 会计审核 总经理特批 财务打款'],
+  [{ 报销金额: '—', 无票金额: '900', 无票报销: '是' }, '主管审核 厂长审核 会计审核 总经理特批 财务打款'],
+  [{ 总额: '300' }, '主管审核 厂长审核 会计审核 总经理审批 财务打款'],
 ])('the chain of the claim %o', (vals, names) => {
   expect(chain(vals as Record<string, string>)).toBe(names)
 })

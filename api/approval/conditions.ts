@@ -1,31 +1,15 @@
 /** Whether a document meets the conditions of a node. */
-import type { FlowNode } from './flows'
+import { numberWithUnit, typedNumber } from '../numbers'
 import type { Who } from '../org/who'
-import { type Field, type Template, templateOf } from './templates'
-
-export const OPERATORS = ['>', '<', '=', '>=', '<=', '≠', '包含', '属于', '不属于'] as const
-export type Operator = (typeof OPERATORS)[number]
-export type Logic = 'and' | 'or'
-
-export interface Condition {
-  /** A field's label, or 提交人 (发起人), 提交部门 (发起人部门) or 发起人职务. */
-  field: string
-  op: Operator
-  val: number | string
-  /** The people and the departments whom the value names. They stay meant, whatever they are called later. */
-  people?: Who[]
-  depts?: Named[]
-}
-
-/** A department as a record keeps it. */
-interface Named {
-  id: number
-  name: string
-}
+import type { Condition, Field, FieldType, FlowNode, FormField, Logic, Operator, Template } from './model'
+import { choicesOf, EMPTY, isChoice, templateOf } from './templates'
 
 export const namesFiler = ({ field }: Pick<Condition, 'field'>) => field === '提交人' || field === '发起人'
 export const namesFilersDept = ({ field }: Pick<Condition, 'field'>) =>
   field === '提交部门' || field === '发起人部门'
+/** Tells something about the filer, which is known of every document. */
+export const isOfFiler = (condition: Pick<Condition, 'field'>) =>
+  namesFiler(condition) || namesFilersDept(condition) || condition.field === '发起人职务'
 export const needsFigure = ({ op }: Condition) => ['>', '<', '>=', '<='].includes(op)
 
 /** The conditions by which a node is entered, and those by which it jumps. */
@@ -33,6 +17,9 @@ export const conditionsOf = ({ conds = [], bconds = [], branch }: FlowNode) => [
   ...conds,
   ...(branch ? bconds : []),
 ]
+
+export const formOf = (fields: readonly Field[]): FormField[] =>
+  fields.map(({ l, t, opt }) => ({ l, t, opt }))
 
 /** What conditions can ask of a document. */
 export interface Facts {
@@ -44,50 +31,107 @@ export interface Facts {
   vals: Record<string, string>
   /** Whom the values of fields for people and departments mean, by label. */
   means?: Record<string, Who>
-}
-
-/** A list without any condition is met. */
-export function evalConds(doc: Facts, conds: readonly Condition[] = [], logic: Logic = 'and') {
-  const given = conds.filter(({ field }) => field)
-  const holds = (each: Condition) => cmpVal(valueFor(each, doc), each.op, each.val)
-  return !given.length || (logic === 'or' ? given.some(holds) : given.every(holds))
+  /** The fields of its form. A request that no template describes has none. */
+  form?: FormField[]
 }
 
 /**
- * The document's value. Of a person or a department it is the name by which the condition knows them; one that has only
- * taken one of its names is nobody.
+ * Whether the document meets these conditions, as it does where there are none. Undefined where it doesn't tell, because
+ * a value was left empty or isn't one that can be compared: then the conditions must not pass anybody by.
  */
-function valueFor(condition: Condition, doc: Facts) {
-  const { field, people = [], depts = [] } = condition
-  const text = condValue(doc, field)
-  const meant: Partial<Who> | undefined = namesFiler(condition)
-    ? { id: doc.byId }
-    : namesFilersDept(condition)
-      ? { id: doc.deptId }
-      : doc.means?.[field]
-  const known: Who[] = [...people, ...depts]
-  if (!known.length || !(meant?.id || meant?.emp)) return text
-  const isMeant = ({ id, emp }: Who) => (id ? id === meant.id : emp !== undefined && emp === meant.emp)
-  return known.find(isMeant)?.name ?? (known.some(({ name }) => name === text) ? '' : text)
+export function evalConds(doc: Facts, conds: readonly Condition[] = [], logic: Logic = 'and') {
+  const results = conds.filter(({ field }) => field).map((each) => holds(each, doc))
+  // One that fails settles an "and", and one that holds an "or".
+  const settling = logic === 'or' && results.length > 0
+  if (results.includes(settling)) return settling
+  return results.includes(undefined) ? undefined : !settling
 }
 
-export function condValue({ by, dept, pos, vals }: Facts, field: string) {
+function holds(condition: Condition, doc: Facts): boolean | undefined {
+  const { field, op } = condition
+  const [text, wanted] = [condValue(doc, field)?.trim() || EMPTY, String(condition.val).trim()]
+  if (text === EMPTY && wanted !== EMPTY && !isOfFiler(condition)) return undefined
+  if (needsFigure(condition)) return compared(figureIn(text), op, figureIn(wanted))
+
+  const own = doc.form?.find(({ l }) => l === field)
+  const name = nameFor(condition, doc, text)
+  const values = name === undefined ? [] : namesIn(name, condition, own?.t)
+  const isMet =
+    op === '包含'
+      ? values.some((value) => value.includes(wanted))
+      : values.some((value) => namedBy(condition, own).some((each) => isSame(value, each)))
+  // An option that the form doesn't offer may be another one's former name.
+  if (!isMet && own && isChoice(own) && wanted !== EMPTY && text !== EMPTY) {
+    const options = choicesOf(own)
+    if (missingOption(condition, own) !== undefined || values.some((value) => !options.includes(value)))
+      return undefined
+  }
+  return op === '≠' || op === '不属于' ? !isMet : isMet
+}
+
+function condValue({ by, dept, pos, vals }: Facts, field: string) {
   if (namesFiler({ field })) return by
   if (namesFilersDept({ field })) return dept
   if (field === '发起人职务') return pos
   return Object.hasOwn(vals, field) ? vals[field] : undefined
 }
 
-/** Two numbers are compared as numbers. Texts are only ever equal or not, so "2,500" is not above 2000. */
-export function cmpVal(actual: string | number | undefined, op: Operator, target: string | number): boolean {
-  const [text, wanted] = [String(actual ?? ''), String(target)]
-  if (op === '包含') return text.includes(wanted)
-  // One choice of a multiple choice among the listed values is enough.
-  if (op === '属于') return partsOf(text).some((part) => partsOf(wanted).includes(part))
-  if (op === '不属于') return !cmpVal(actual, '属于', target)
-  const [a, b] = [Number(actual), Number(target)]
-  if (Number.isNaN(a) || Number.isNaN(b)) return op === '=' ? text === wanted : op === '≠' && text !== wanted
-  return { '>': a > b, '<': a < b, '=': a === b, '>=': a >= b, '<=': a <= b, '≠': a !== b }[op]
+/**
+ * Of a person or a department, the name by which the condition knows them. One that has only taken one of its names is
+ * nobody, and so has none.
+ */
+function nameFor(condition: Condition, doc: Facts, text: string) {
+  const { people = [], depts = [] } = condition
+  const meant: Partial<Who> | undefined = namesFiler(condition)
+    ? { id: doc.byId }
+    : namesFilersDept(condition)
+      ? { id: doc.deptId }
+      : doc.means?.[condition.field]
+  const known: Who[] = [...people, ...depts]
+  if (!known.length || !(meant?.id || meant?.emp)) return text
+  const isMeant = ({ id, emp }: Who) => (id ? id === meant.id : emp !== undefined && emp === meant.emp)
+  return known.find(isMeant)?.name ?? (known.some(({ name }) => name === text) ? undefined : text)
+}
+
+/** The contact that stands behind a customer's or a supplier's name. */
+const CONTACT = /（(?:[^（）]|（[^（）]*）)*）$/
+
+/** The texts by which a condition may name a value. Of several that were chosen, each counts. */
+function namesIn(text: string, condition: Condition, type: FieldType = '单行文本') {
+  if (type === '多选' || type === '图片' || type === '附件') return text.split('、')
+  if (type === '客户' || type === '供应商') return [text, text.replace(CONTACT, '')]
+  if (type === '订单') return [text, text.split(' · ')[0]!]
+  // Who lists several things in a text means each of them.
+  const isList = condition.op.endsWith('属于') && type.endsWith('文本') && !isOfFiler(condition)
+  return isList ? [text, ...partsOf(text)] : [text]
+}
+
+/** The values that a condition names: one, or for "属于" any number. */
+export function namedBy({ op, val }: Condition, field?: FormField) {
+  const text = String(val).trim()
+  const isOne = !op.endsWith('属于') || (field && isChoice(field) && choicesOf(field).includes(text))
+  return isOne ? [text] : partsOf(text)
+}
+
+/** The first value that the condition names and the field doesn't offer. */
+export function missingOption(condition: Condition, field: FormField) {
+  const options = choicesOf(field)
+  const isOffered = (text: string) =>
+    condition.op === '包含' ? options.some((option) => option.includes(text)) : options.includes(text)
+  return namedBy(condition, field).find((text) => !isOffered(text))
+}
+
+/** The figure in a value such as "38098", "¥38,098" or "12 人"; NaN where it isn't clear. */
+const figureIn = (text: string) => (Number.isNaN(Number(text)) ? numberWithUnit(text) : Number(text))
+
+function compared(a: number, op: Operator, b: number) {
+  if (Number.isNaN(a) || Number.isNaN(b)) return undefined
+  return { '>': a > b, '<': a < b, '>=': a >= b }[op as string] ?? a <= b
+}
+
+/** Two numbers are the same however they are written. */
+function isSame(text: string, other: string) {
+  return text === other || (text !== '' && other !== '' && typedNumber(text) === typedNumber(other))
 }
 
 /** The single values of a multiple choice, or of a condition's list. */
@@ -99,12 +143,17 @@ export const partsOf = (text: string) =>
 
 /** What somebody typed as a condition's value: a number where it reads as one. */
 export function typedValue(text: string) {
-  return text.trim() && Number.isFinite(Number(text)) ? Number(text) : text
+  return text.trim() && Number.isFinite(Number(text)) ? Number(text) : text.trim()
 }
+
+/** As people write them. */
+const SIGNS: Partial<Record<Operator, string>> = { '>=': '≥', '<=': '≤' }
 
 /** "请假天数 > 3 且 提交部门 = 生产部" */
 export function condsText(conds: readonly Condition[] = [], logic: Logic = 'and') {
-  return conds.map(({ field, op, val }) => `${field} ${op} ${val}`).join(logic === 'or' ? ' 或 ' : ' 且 ')
+  return conds
+    .map(({ field, op, val }) => `${field} ${SIGNS[op] ?? op} ${val}`)
+    .join(logic === 'or' ? ' 或 ' : ' 且 ')
 }
 
 /** The fields that the conditions of a flow may name. */

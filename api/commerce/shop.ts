@@ -64,6 +64,8 @@ export interface ShopsApi {
   'POST /shop/save': { body: Saving<ById, ShopFields>; data: { id: number; slug: string } }
   'GET /shop/sites': { data: { list: ListedShop[] } }
   'POST /shop/site/create': { body: Static<typeof NewShop>; data: { id: number; slug: string } }
+  /** The back office then works on this shop. */
+  'POST /shop/site/current': { body: ById; data: null }
   'POST /shop/site/del': { body: ById; data: null }
   'POST /shop/sync': { body: Static<typeof Sync>; data: { result: Synced[] } }
   'POST /shop/upload': { body: Static<typeof Picture>; data: { url: string } }

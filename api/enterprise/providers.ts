@@ -35,7 +35,11 @@ export const Application = Type.Object({
 })
 export type Application = Static<typeof Application>
 
-export const ProviderLogin = Type.Object({ account: Filled('账号'), password: Filled('密码', 200) })
+export const ProviderLogin = Type.Object({
+  account: Filled('账号'),
+  password: Filled('密码', 200),
+  device_id: Type.Optional(Type.String({ maxLength: 100 })),
+})
 
 export interface Identity {
   agent: boolean

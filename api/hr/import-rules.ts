@@ -3,7 +3,7 @@ import { cellsOf } from '../csv'
 import { nameFault } from '../names'
 import { typedNumber } from '../numbers'
 import type { Employee } from '../org/people'
-import { dayText } from '../times'
+import { dayText, isDay } from '../times'
 
 export const FIRST_SALARY = 6000
 export const digitsOf = (phone = '') => phone.replace(/\D/g, '')
@@ -32,12 +32,14 @@ export function parseImport(
       pos: pos || found?.p[0] || '员工',
       join: join ? wholeDate(join) : dayText(),
       salary: salary || FIRST_SALARY,
-      err: rowFault(name, ph, known) || salaryFault(salary),
+      err: rowFault(name, ph, known) || dayFault(join) || salaryFault(salary),
       deptWarn: dept !== '' && !found,
     }
   })
 }
 export type ImportRow = ReturnType<typeof parseImport>[number]
+
+const dayFault = (join: string) => (join && !isDay(wholeDate(join)) ? '入职日期请填 2026-03-05 的样子' : '')
 
 function salaryFault(salary: number) {
   return Number.isNaN(salary) ? '工资请填数字' : salary < 0 ? '工资不能为负数' : ''

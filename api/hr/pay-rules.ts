@@ -24,6 +24,9 @@ export type FigureKey = keyof typeof FIGURES
 export type Figures = Record<FigureKey, number>
 export const FIGURE_KEYS = Object.keys(FIGURES) as FigureKey[]
 
+export const haveSameFigures = (one: Figures, other: Figures) =>
+  FIGURE_KEYS.every((key) => one[key] === other[key])
+
 const yuan = (amount: number) => round(amount, 0)
 const grouping = new Intl.NumberFormat('zh-CN')
 export const money = (amount: number) => `¥${grouping.format(amount)}`
@@ -65,8 +68,13 @@ const wageTypeOf = (pos: string) =>
 export interface Work {
   days: number
   otH: number
+  /** The hours of leave without pay. */
   leaveH: number
   qty: number
+  /** The days of leave, with and without pay, where they aren't among `days`. */
+  off?: number
+  /** What the reports on piece work add up to. Without it, every piece earns the same. */
+  wages?: number
 }
 
 export interface AutoPay extends Work {
@@ -75,26 +83,50 @@ export interface AutoPay extends Work {
   detail: string
 }
 
-export function autoPayFor(pos: string, salary: number, { days, otH, leaveH, qty }: Work): AutoPay {
+export function autoPayFor(pos: string, salary: number, work: Work): AutoPay {
+  const { days, otH, leaveH, qty, off = 0, wages } = work
   if (wageTypeOf(pos) === '计件') {
-    const detail = `完成 ${grouping.format(qty)} 件 × ¥${PIECE_RATE}/件`
-    return { wt: '计件', amount: yuan(qty * PIECE_RATE), detail, days: 0, otH: 0, leaveH: 0, qty }
+    const pieces = `完成 ${grouping.format(qty)} 件`
+    const detail =
+      wages === undefined ? `${pieces} × ¥${PIECE_RATE}/件` : `${pieces}，报工工资合计 ${money(wages)}`
+    const amount = wages ?? yuan(qty * PIECE_RATE)
+    return { wt: '计件', amount, detail, days: 0, otH: 0, leaveH: 0, qty }
   }
   const dayPay = salary / STANDARD_DAYS
-  const amount = yuan(dayPay * days + overtimePay(salary, otH) - yuan((dayPay / 8) * leaveH))
-  const detail = `出勤 ${days} 天 × 日薪 ${money(yuan(dayPay))} + 加班 ${otH}h + 请假扣 ${leaveH}h`
+  const amount = yuan(dayPay * (days + off) + overtimePay(salary, otH) - leaveCut(salary, leaveH))
+  const attended = off ? `出勤 ${days} 天和请假 ${off} 天` : `出勤 ${days} 天`
+  const detail = `${attended} × 日薪 ${money(yuan(dayPay))} + 加班 ${otH}h + 请假扣 ${leaveH}h`
   return { wt: '计时', amount, detail, days, otH, leaveH, qty: 0 }
 }
 
+const leaveCut = (salary: number, hours: number) => yuan((salary / STANDARD_DAYS / 8) * hours)
+
+/** `otH` are the hours that the overtime pay is for, and `unpaid` is the part of `deduct` for leave without pay. */
+export type Reckoned = Figures & { otH?: number; unpaid?: number }
+
 /** A slip's figures after the automatic calculation. Time pay never falls below the salary and its 10 %. */
-export function calculated({ bonus, deduct }: Figures, salary: number, { wt, amount }: AutoPay): Figures {
+export function calculated({ bonus, deduct, unpaid = 0 }: Reckoned, salary: number, auto: AutoPay): Reckoned {
+  const { wt, amount, otH, leaveH } = auto
+  if (wt === '计件') {
+    const earned = { base: amount, ot: 0, perf: 0, bonus: 0, deduct: 0, otH: 0, unpaid: 0 }
+    return { ...earned, ...withheld(amount, amount) }
+  }
+  const [base, ot, perf] = [yuan(salary), overtimePay(salary, otH), yuan(salary * 0.1)]
+  const cut = leaveCut(salary, leaveH)
+  const gross = base + ot + perf + bonus
+  // What somebody typed among the other deductions stays.
+  const others = round(deduct - unpaid + cut)
+  return { base, ot, perf, bonus, deduct: others, otH, unpaid: cut, ...withheld(gross - cut, gross) }
+}
+
+/** In the demonstration company, overtime is whatever the automatic amount has above the floor. */
+export function calculatedForDemo(slip: Figures, salary: number, auto: AutoPay): Figures {
+  if (auto.wt === '计件') return calculated(slip, salary, auto)
+  const { bonus, deduct } = slip
   const [base, perf] = [yuan(salary), yuan(salary * 0.1)]
-  const earned =
-    wt === '计件'
-      ? { base: amount, ot: 0, perf: 0, bonus: 0, deduct: 0 }
-      : { base, ot: Math.max(0, amount - base - perf), perf, bonus, deduct }
-  const gross = earned.base + earned.ot + earned.perf + earned.bonus
-  return { ...earned, ...withheld(gross, gross) }
+  const ot = Math.max(0, auto.amount - base - perf)
+  const gross = base + ot + perf + bonus
+  return { base, ot, perf, bonus, deduct, ...withheld(gross, gross) }
 }
 
 const BRACKETS = [
@@ -114,12 +146,19 @@ function cumTax(income: number) {
 }
 
 /**
- * What is withheld in the year's month of this number. `earlier` are the person's paid slips of the year; each month
- * without one is taken to have been like this one, and to lie before them.
+ * What is withheld in the year's month of this number. `earlier` are the person's paid slips of the year, and `first`
+ * is the first month in which they worked here. Each month since then without a slip is taken to have been like this
+ * one, and to lie before the others.
  */
-export function taxByCumulative(slip: Figures, month: number, earlier: readonly Figures[] = []) {
-  const taxable = (each: Figures) => payCalc(each).gross - each.ins - each.fund - TAX_FREE
-  const assumed = taxable(slip) * (month - 1 - earlier.length)
+export function taxByCumulative(
+  slip: Reckoned,
+  month: number,
+  earlier: readonly Reckoned[] = [],
+  first = 1,
+) {
+  const taxable = (each: Reckoned) =>
+    payCalc(each).gross - Math.min(each.unpaid ?? 0, each.deduct) - each.ins - each.fund - TAX_FREE
+  const assumed = taxable(slip) * Math.max(0, month - first - earlier.length)
   const due = cumTax(assumed + sum(earlier, taxable) + taxable(slip))
   return yuan(Math.max(0, due - cumTax(assumed) - sum(earlier, ({ tax }) => tax)))
 }

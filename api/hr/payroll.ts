@@ -1,17 +1,17 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
 import { type Editing, Filled, OneOf, Text } from '../schemas'
-import type { AutoPay, FigureKey, Figures } from './pay-rules'
+import type { AutoPay, FigureKey, Figures, Reckoned } from './pay-rules'
 
 declare module '../lists' {
   interface Lists {
     /** Without `deptId`, of all departments. */
-    salaryCalcs: Calculation & { deptId?: number; emps: string[] }
+    salaryCalcs: Calculation & { deptId?: number; figures: Record<string, Figures> }
     payLog: PayChange
   }
 }
 
-export interface Payslip extends Figures {
+export interface Payslip extends Reckoned {
   /** The employee number. */
   no: string
   name: string
@@ -22,6 +22,8 @@ export interface Payslip extends Figures {
   paidAt: string
   confirmAt: string
   note: string
+  /** The account to which it was booked as it was paid. */
+  subject?: string
   /** Grows with each change; 0 while the slip holds its first figures. */
   rev: number
 }
@@ -40,8 +42,11 @@ export interface PaySheet {
   month: string
   /** The months that can be chosen, newest first. */
   months: string[]
-  /** `payable` tells that a passed calculation covers the slip. */
-  slips: (Payslip & { payable: boolean })[]
+  /**
+   * `payable` tells that the slip stands as a passed calculation has it, and `changed` that it no longer does. The
+   * caller doesn't pay or change one that is `own`.
+   */
+  slips: (Payslip & { payable: boolean; changed: boolean; own: boolean })[]
   /** Newest first, each with how far its document has come and why it was rejected. */
   calcs: (Calculation & { cur: number; nodes: number; op: string })[]
   hasFlow: boolean
@@ -114,7 +119,8 @@ export interface PayrollApi {
   'GET /hr/pay/mine': { data: MyPay }
   /** Adds the flow of salary calculations where it is missing. */
   'POST /hr/pay/flow': { data: null }
-  'POST /hr/pay/auto': { body: Static<typeof OfDept>; data: Counted }
+  /** `idle` are the piece workers without reports, whose slips stay as they are. */
+  'POST /hr/pay/auto': { body: Static<typeof OfDept>; data: Counted & { idle: string[] } }
   'POST /hr/pay/submit': {
     body: Static<typeof Submission>
     data: Counted & { no: string; dept: string; gross: number; cut: number; net: number; chain: string[] }

@@ -9,7 +9,7 @@ declare module '../lists' {
     overtime: Overtime
     transfers: Transfer
     leaveQuota: Totals & { id: 'quota' }
-    otExchanges: { id: number; emp: string; days: number; at: string }
+    otExchanges: OvertimeExchange
     archives: LentFile
   }
 }
@@ -39,6 +39,15 @@ export interface Leave extends Request {
 export interface Overtime extends Request {
   date: string
   hours: number
+}
+
+/** Days off for hours of overtime. `hours` tells of which months they were. */
+interface OvertimeExchange {
+  id: number
+  emp: string
+  days: number
+  at: string
+  hours?: Record<string, number>
 }
 
 /** A move from one post to another. */

@@ -4,6 +4,8 @@
  * same when that page connects again.
  */
 
+import type { ById } from '../schemas'
+
 export type CallMode = 'audio' | 'video'
 
 export interface Description {
@@ -69,6 +71,28 @@ export interface IceServer {
   urls: string
   username?: string
   credential?: string
+}
+
+/** A call with a colleague that has ended, as one of the two sees it. */
+export interface CallRecord {
+  id: number
+  /** The colleague's user id, and their name today. */
+  peer: number
+  name: string
+  mode: CallMode
+  /** Seconds of talk. */
+  dur: number
+  /** When it ended: YYYY-MM-DD HH:MM. */
+  at: string
+  /** It was never answered. */
+  missed: boolean
+}
+
+export interface CallHistoryApi {
+  /** The newest hundred. */
+  'GET /call/records': { data: CallRecord[] }
+  /** Deletes the caller's own record; the colleague keeps theirs. */
+  'POST /call/records/del': { body: ById; data: null }
 }
 
 export interface CallsApi {

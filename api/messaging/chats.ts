@@ -106,6 +106,8 @@ export interface ChatsApi {
       joined?: number[]
     }
   }
+  /** `?q=`: the newest messages that hold the text, or a file of that name, in all chats of the caller. */
+  'GET /corp/search': { data: (CorpMessage & { ckey: string })[] }
   'POST /corp/msg': { body: NewMessage; data: { id: number; at: number } }
   /** Takes the caller's own message back. */
   'POST /corp/recall': { body: OneMessage; data: null }

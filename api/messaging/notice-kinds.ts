@@ -17,6 +17,7 @@ export type NoticeKind =
   | '工资'
   | 'assess'
   | '账号'
+  | '手机号'
   | '实名认证'
   | '企业认证'
   | '服务商'
@@ -44,6 +45,8 @@ export type NoticeKind =
   | '报价'
   | '财务'
   | '质检'
+  | '网店'
+  | '询价'
   // Equipment and the park.
   | '设备'
   | '报修'

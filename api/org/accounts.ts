@@ -47,6 +47,13 @@ export type AccountStatus = Static<typeof AccountStatus>
 export const AccountRole = Type.Object({ id: Type.Integer(), r: RoleText })
 export type AccountRole = Static<typeof AccountRole>
 
+export const AccountEnd = Type.Object({
+  id: Type.Integer(),
+  /** The person also leaves the company. */
+  leaves: Type.Optional(Type.Boolean()),
+})
+export type AccountEnd = Static<typeof AccountEnd>
+
 /** What someone without an account sends from the sign-in card. */
 export const Application = Type.Object({
   company: Type.Integer(),
@@ -79,7 +86,7 @@ export interface AccountsApi {
   'POST /account/status': { body: AccountStatus; data: null }
   'POST /account/role': { body: AccountRole; data: null }
   'POST /account/reset': { body: ById; data: InitialPassword }
-  'POST /account/delete': { body: ById; data: null }
+  'POST /account/delete': { body: AccountEnd; data: null }
   'POST /account/apply': { open: true; body: Application; data: null }
   'POST /account/approve': { body: ById; data: null }
   'POST /account/reject': { body: ById; data: null }

@@ -1,5 +1,6 @@
 /** The rules of employee records that both sides apply. */
 import type { ContractState } from '../hr/choices'
+import { dayText, daysBetween } from '../times'
 import type { EmployeeState } from './people'
 
 /** Whose records somebody may see in full. */
@@ -48,6 +49,22 @@ const CONTRACTS = {
 export const contractOf = (cst = ''): Contract =>
   Object.hasOwn(CONTRACTS, cst) ? CONTRACTS[cst as ContractState] : { colour: 'red' }
 
-/** A labour contract without a state is in force. Where the record names no contract at all, none is claimed. */
-export const contractState = ({ cst, cno, cs, ce }: Partial<Record<'cst' | 'cno' | 'cs' | 'ce', string>>) =>
-  cst || (cno || cs || ce ? '生效' : '未登记')
+const ENDS_SOON = 30
+
+/**
+ * A labour contract ends with its date, whatever state was entered. Without a state it is in force, and where the
+ * record names no contract at all, none is claimed.
+ */
+export function contractState({
+  cst = '',
+  cno,
+  cs,
+  ce = '',
+}: Partial<Record<'cst' | 'cno' | 'cs' | 'ce', string>>) {
+  const daysLeft = daysBetween(dayText(), ce)
+  if (daysLeft < 0) return '已过期'
+  if (daysLeft <= ENDS_SOON) return '30天内到期'
+  const { ended, endsSoon } = contractOf(cst)
+  const isRenewed = daysLeft > ENDS_SOON && (ended || endsSoon)
+  return (!isRenewed && cst) || (cno || cs || ce ? '生效' : '未登记')
+}

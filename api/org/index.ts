@@ -1,7 +1,16 @@
 import type { AccountsApi } from './accounts'
 import type { BackupsApi } from './backups'
+import type { LeavingApi } from './leaving'
 import type { DepartmentsApi, EmployeesApi, InvitationsApi, MembersApi } from './people'
 import type { RolesApi } from './roles'
 
 export interface OrgApi
-  extends AccountsApi, BackupsApi, DepartmentsApi, EmployeesApi, InvitationsApi, MembersApi, RolesApi {}
+  extends
+    AccountsApi,
+    BackupsApi,
+    DepartmentsApi,
+    EmployeesApi,
+    InvitationsApi,
+    LeavingApi,
+    MembersApi,
+    RolesApi {}

@@ -37,7 +37,10 @@ export const Employee = Type.Object({
   /** The department's name today. Of a new record it finds or makes the department. */
   dept: Type.String({ maxLength: 50, title: '部门' }),
 })
-export type Employee = Static<typeof Employee>
+export type Employee = Static<typeof Employee> & {
+  /** The day on which who has left did so. Older records lack it. */
+  left?: string
+}
 export type EmployeeState = NonNullable<Employee['st']>
 
 /** A new record by all its fields, or an edit of the one with that number. */

@@ -1,6 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Module, Permission } from '../modules'
 import type { ById, Saving } from '../schemas'
+import type { ServerRole } from '../shell/session'
 
 export interface CompanyRole {
   id: number
@@ -17,6 +18,8 @@ export interface RoleMember {
   dept: string
   account: string
   phone: string
+  /** The level of the member's account. */
+  role: ServerRole
   /** 0 while the member has no role of the company's own. */
   roleId: number
   isOwner: boolean

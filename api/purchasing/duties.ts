@@ -3,6 +3,9 @@
 /** Buyers and storekeepers keep suppliers and orders, and take goods in. */
 export const BUYING = { module: ['erp', 'wms'], edit: true, prices: true } as const
 
+/** A supervisor of purchasing or of the warehouse decides on orders above the limit. */
+export const APPROVING = { ...BUYING, role: 'manager' } as const
+
 /** A buyer or the finance office brings the invoice and asks for a payment. */
 export const REQUESTING = { module: ['erp', 'fin'], edit: true, prices: true } as const
 

@@ -21,6 +21,8 @@ export interface User {
   role: ServerRole
   account: string
   phone: string
+  /** A number that a colleague has entered. It signs the user in only once they have confirmed it. */
+  newPhone?: string
   dept: string
   pos: string
   /** The password is an initial one, which the person is still to replace. */

@@ -23,6 +23,10 @@ export type NewPassword = Static<typeof NewPassword>
 export const NewPhone = Type.Object({ oldCode: code, newPhone: phone, newCode: code })
 export type NewPhone = Static<typeof NewPhone>
 
+/** Whether the number that a colleague has entered is the user's own. */
+export const PhoneAnswer = Type.Object({ phone, mine: Type.Boolean() })
+export type PhoneAnswer = Static<typeof PhoneAnswer>
+
 /** The device that asks to be signed in, as its session will be listed. */
 export const WaitingDevice = Type.Partial(Device)
 export type WaitingDevice = Static<typeof WaitingDevice>
@@ -52,6 +56,7 @@ export interface WaysInApi {
   'POST /auth/sendcode': { open: true; body: Phone; data: null; beside: { msg: string } }
   'POST /auth/resetpwd': { open: true; body: NewPassword; data: null }
   'POST /auth/changephone': { body: NewPhone; data: { phone: string } }
+  'POST /auth/newphone': { body: PhoneAnswer; data: null }
 
   'POST /qrlogin/new': { open: true; body: WaitingDevice; data: { ticket: string } }
   /** `?t=` names the ticket. The picture holds what the phone confirms it by, not the ticket itself. */
@@ -69,6 +74,8 @@ export interface WaysInApi {
     data: Session & {
       /** No service provider brought the company. */
       inPool: boolean
+      /** The phone had an account already, which keeps its password. */
+      known: boolean
       agentName: string
     }
   }

@@ -24,21 +24,16 @@ test('the demonstration spreads its rows over the stack positions', () => {
   expect([positions.filter(({ occ }) => occ).length, positions.filter(({ full }) => full).length]).toEqual([
     18, 10,
   ])
-  expect(positions[1]).toMatchObject({ code: 'A2', qty: 625, full: true, row: { sku: 'P-020' } })
-  expect(positions[5]).toMatchObject({ code: 'A6', qty: 3, full: true, row: { sku: 'P-012' } })
-  expect(stacksSpread(...held('WH-04')).filter(({ full }) => full)).toMatchObject([{ code: 'W7', qty: 0 }])
+  expect(positions[1]).toMatchObject({ code: 'A2', full: true, held: [{ qty: 625, row: { sku: 'P-020' } }] })
+  expect(positions[5]).toMatchObject({ code: 'A6', full: true, held: [{ qty: 3, row: { sku: 'P-012' } }] })
+  expect(stacksSpread(...held('WH-04')).filter(({ full }) => full)).toMatchObject([{ code: 'W7', held: [] }])
 })
 
 test('a real stack map shows only what lies at a position', () => {
-  const taken = stacksByLocation(...held('WH-01')).filter(({ occ }) => occ)
-  expect(taken.map(({ code, qty }) => `${code} ${qty}`)).toEqual([
-    'A1 86',
-    'A2 320',
-    'A3 420',
-    'A5 38',
-    'A6 26',
-    'A8 5000',
-  ])
+  const [warehouse, rows] = held('WH-01')
+  const taken = stacksByLocation(warehouse, [...rows, { ...rows[0]!, loc: 'a01', qty: 4 }])
+  const shown = taken.flatMap(({ code, held }) => held.map(({ qty }) => `${code} ${qty}`))
+  expect(shown).toEqual(['A1 86', 'A1 4', 'A2 320', 'A3 420', 'A5 38', 'A6 26', 'A8 5000'])
 })
 
 test('turnover counts a code once, however many warehouses hold it', () => {

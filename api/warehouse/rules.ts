@@ -1,4 +1,5 @@
 /** What follows from stock rows: occupancy, stack maps, replenishment and turnover. */
+import { groupBy } from '../groups'
 import { exact, round, sum } from '../money'
 import type { Moved, StockRow, Warehouse } from './stock'
 
@@ -6,6 +7,9 @@ import type { Moved, StockRow, Warehouse } from './stock'
 export const RAW_STORE = 'WH-01'
 export const GOODS_STORE = 'WH-02'
 export const LINE_STORE = 'WH-05'
+
+/** The location of goods for which nobody has named one. */
+export const UNPLACED = '待分配'
 
 type Level = Pick<StockRow, 'qty' | 'min'>
 
@@ -27,20 +31,27 @@ export interface StackPosition {
   code: string
   occ: boolean
   full: boolean
-  /** What lies there. */
-  row?: StockRow
-  qty: number
+  held: { row: StockRow; qty: number }[]
 }
 
 type Stacked = Pick<Warehouse, 'id' | 'stack' | 'stacks'>
 
-/** The positions by the rows' own locations: a row at "A-05" or "A5" occupies A5. Nobody records when one is full. */
+/** "A-05", "a05" and "A5" are one place. */
+export const placeOf = (loc: string) =>
+  loc
+    .trim()
+    .toUpperCase()
+    .replace(/^([A-Z])-?0*/, '$1')
+
+/** The positions by the rows' own locations. Nobody records when one is full. */
 export function stacksByLocation(warehouse: Stacked, rows: readonly StockRow[]): StackPosition[] {
-  const held = rows.filter(({ qty }) => qty > 0).toReversed()
-  const byCode = new Map(held.map((row) => [row.loc.toUpperCase().replace(/^([A-Z])-?0*/, '$1'), row]))
+  const there = groupBy(
+    rows.filter(({ qty }) => qty > 0),
+    ({ loc }) => placeOf(loc),
+  )
   return stackCodes(warehouse).map((code) => {
-    const row = byCode.get(code)
-    return { code, occ: row !== undefined, full: false, row, qty: row?.qty ?? 0 }
+    const held = (there.get(code) ?? []).map((row) => ({ row, qty: row.qty }))
+    return { code, occ: held.length > 0, full: false, held }
   })
 }
 
@@ -54,11 +65,11 @@ export function stacksSpread(warehouse: Stacked, rows: readonly StockRow[]): Sta
     const share = row ? row.qty / warehouse.stacks : 0
     const cap = row ? Math.max(Math.ceil(exact(share * 2)), 10) : 50
     const qty = occ && row ? Math.max(round(share * 3, 0), 1) : 0
-    return { code, occ, full: (occ && seed % 7 === 0) || qty > cap, row, qty }
+    return { code, occ, full: (occ && seed % 7 === 0) || qty > cap, held: occ && row ? [{ row, qty }] : [] }
   })
 }
 
-function stackCodes({ stack, stacks }: Stacked) {
+export function stackCodes({ stack, stacks }: Stacked) {
   const letter = /([A-Z])\d+\s*-\s*[A-Z]\d+/.exec(stack)?.[1] ?? 'X'
   return Array.from({ length: stacks }, (_, at) => `${letter}${at + 1}`)
 }

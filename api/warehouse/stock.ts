@@ -33,6 +33,7 @@ export const NewWarehouse = Type.Object({
   area: Figure('面积'),
   stack: Text('堆位'),
   stacks: Type.Integer({ minimum: 0, maximum: 2000, title: '堆位数量' }),
+  /** 0 where nobody has stated it. */
   cap: Figure('容量'),
 })
 export type NewWarehouse = Static<typeof NewWarehouse>
@@ -75,8 +76,9 @@ export const Booking = Type.Object({
   sku: Filled('物料'),
   qty: Positive('数量'),
   wh: Filled('仓库'),
-  loc: Filled('库位', 40),
-  /** The location that a transfer leaves. */
+  /** Where the whole row lies from now on. Empty, it stays where it is. */
+  loc: Text('库位', 40),
+  /** The location that a transfer leaves, as its user saw it. */
   from: Type.Optional(Text('从库位', 40)),
   rel: Text('关联', 200),
   /** The supplier that delivers the goods. */

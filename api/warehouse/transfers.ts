@@ -19,6 +19,7 @@ export interface StockTransfer {
   fromWh: string
   fromLoc: string
   toWh: string
+  /** `UNPLACED` where nobody named one: the goods then join what lies there already. */
   toLoc: string
   date: string
   by: string

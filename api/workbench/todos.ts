@@ -19,6 +19,10 @@ export interface TodoItems {
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { dept: string; item: string; oldV: number; newV: number; by: string }
+  /** Orders in the company's web shops that nobody has accepted. */
+  shop: { no: string; customer: string; items: string; time: string }
+  /** What customers have asked for on the company's public page, not yet quoted. */
+  inquiry: { customer: string; product: string; qty: string; time: string }
 }
 
 /** The order of the board's groups. */
@@ -33,6 +37,8 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'rectify',
   'join',
   'booking',
+  'shop',
+  'inquiry',
   'expense',
   'budget',
 ]

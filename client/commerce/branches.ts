@@ -85,7 +85,7 @@ function orderForm() {
     store_id: field.select('门店', () => storeChoices('不指定门店'), { value: 0, none: false }),
     customer: field.text('客户名称', { required: '请填写客户', max: 100 }),
     phone: field.text('电话', { as: 'tel', max: 30 }),
-    product: field.text('产品', { required: '请填写产品', hint: '名片/单页/画册/海报/条幅…', max: 100 }),
+    product: field.text('产品', { required: '请填写产品', hint: '客户要的东西', max: 100 }),
     spec: field.text('规格要求', { max: 500 }),
     qty: field.number('数量', { min: 0 }),
     price: field.number('单价', { min: 0 }),

@@ -44,13 +44,18 @@ export async function deleteAfter(question: string, request: () => Promise<Reply
 }
 
 /** Asks until the answer is a number from 0 on; an empty one is 0. Null when the user cancels. */
-export async function askNumber(question: string, preset: string | number = ''): Promise<number | null> {
+export async function askNumber(
+  question: string,
+  preset: string | number = '',
+  faultOf: (value: number) => string = (value) => (value >= 0 && value <= 1e9 ? '' : '请填写不小于 0 的数字'),
+): Promise<number | null> {
   const answer = await askText(question, String(preset))
   if (answer === null) return null
   const value = typedNumber(answer)
-  if (value >= 0 && value <= 1e9) return value
-  await say('请填写不小于 0 的数字')
-  return askNumber(question, answer)
+  const fault = faultOf(value)
+  if (!fault) return value
+  await say(fault)
+  return askNumber(question, answer, faultOf)
 }
 
 /** Asks until the answer is a day or empty. Null when the user cancels. */

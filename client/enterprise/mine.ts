@@ -19,6 +19,7 @@ import { openAdmin, openPage } from '../shell/pages'
 import { c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile, roleLabel } from '../shell/session'
 import { vSwitchCompany } from '../shell/company-switch'
+import { phoneToConfirm } from '../shell/ways-in/new-phone'
 import { BRAND, state } from '../shell/state'
 import { copyright, OPERATOR, running } from './operator'
 import './enterprise.css'
@@ -45,6 +46,7 @@ function draw() {
   c(
     html`<main class="page mine">
       <div id="meHead">${meHeadHtml()}</div>
+      ${phoneToConfirm(vMine)}
       <div class="groups">
         ${(isShop ? shopGroups() : groups()).map(([title, ...rows]) => group(title, rows))}
       </div>

@@ -1,3 +1,4 @@
+import type { Hooks } from '../shell/hooks'
 import { costingScreens } from './costing/screens'
 import { expenseScreens } from './expenses/screens'
 
@@ -8,4 +9,8 @@ export const screens = {
   vFinInvoices: () => import('./ledger/invoices'),
   ...costingScreens,
   ...expenseScreens,
+}
+
+export const hooks: Hooks = {
+  bars: [async () => (await import('./costing/first-set-up')).offerSetUp()],
 }

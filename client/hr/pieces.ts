@@ -2,10 +2,12 @@
 import { type Status, stateOf } from '../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
+import type { Cell } from '../../api/csv'
 import type { FieldPunch } from '../../api/hr/punch-requests'
-import { contractOf, inScope, type Scope } from '../../api/org/employee-rules'
+import { contractOf, contractState, inScope, type Scope } from '../../api/org/employee-rules'
 import { button } from '../kit/buttons'
 import { tag } from '../kit/figures'
+import { saveCsv } from '../kit/files'
 import { field } from '../kit/form'
 import { callout, type View } from '../kit/page'
 import { activeEmps, type Employee, EMPLOYEES, empsReload, syncEmployees } from '../org/people/employees'
@@ -55,7 +57,10 @@ export function figure(label: View, value: View, ...below: View[]) {
 
 export const stateTag = (st: Status | FieldPunch['st']) =>
   tag(st, st === '待确认' || stateOf(st).waits ? 'amber' : stateOf(st).passed ? 'green' : 'red')
-export const cstTag = (cst?: string) => (cst ? tag(cst, contractOf(cst).colour) : tag('未登记'))
+export function cstTag(employee: Employee) {
+  const state = contractState(employee)
+  return state === '未登记' ? tag(state) : tag(state, contractOf(state).colour)
+}
 
 export function waitingTag(rows: readonly { st: string }[], st = '待审批', words = '单待审批') {
   const count = rows.filter((row) => row.st === st).length
@@ -74,6 +79,10 @@ export function verdictButtons({ st }: { st: Status }, decide: (ok: boolean) => 
 /** How a decision on a request is told. Its flow may have a further level. */
 export const outcome = (what: string, st: Status) =>
   `${what} ${stateOf(st).waits ? '本级已通过，等待下一级审批' : st}`
+
+/** The form of all of this subsystem's files but the pay sheet. */
+export const saveTable = (name: string, lines: Cell[][]) =>
+  saveCsv(name, lines, { quotes: 'needed', lineEnd: '\n' })
 
 export const scopeNotice = (text: (dept: string) => string) =>
   myScope().all ? nothing : callout(`🔒 数据权限：${text(myEmp().dept ?? '')}`, 'amber')

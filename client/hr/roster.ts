@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { CREW_OF_DEPT, ROSTER_CLASS } from '../../api/hr/choices'
 import type { Shift } from '../../api/hr/roster'
-import { dayText } from '../../api/times'
+import { dayText, isWorkDay } from '../../api/times'
 import { button } from '../kit/buttons'
 import { today } from '../kit/dates'
 import { ask, sheet } from '../kit/dialogs'
@@ -15,7 +15,7 @@ import { activeEmps } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
 import { _LY_IND } from '../shell/industry-words'
 import { may } from '../shell/may'
-import { inIndustryWords } from '../shell/mirrors'
+import { inIndustryWords, mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
 import { apiGet, apiPost } from '../shell/rest'
 import { backTo, c, redraw } from '../shell/routing'
@@ -30,6 +30,8 @@ const ROSTER_BZ = () =>
 
 let filter: { date?: string; bz?: string } = {}
 onReload(() => (filter = {}))
+
+const ATTGROUPS = mirror('attGroups')
 
 async function loadRoster(): Promise<Shift[]> {
   const [shifts] = await ready([], apiGet('/hr/shifts'), loadEmployees())
@@ -83,12 +85,18 @@ export async function vRosterHome() {
   draw()
 }
 
-function vRosterNew() {
+async function vRosterNew() {
+  await ready([ATTGROUPS])
   const nameOf = namesOfEmployees()
   const entry = form({
     date: field.date('日期', { value: dayText(), required: '请填日期' }),
     bz: field.select('班组', ROSTER_BZ(), { value: ROSTER_BZ()[0], required: true }),
     cls: field.select('班次', ROSTER_CLASS, { value: '早班', required: true }),
+    group: field.select(
+      '上下班时间',
+      ATTGROUPS.map((group) => [group.id, `${group.name} ${group.in}-${group.out}`] as const),
+      { none: '按本人考勤组' },
+    ),
     who: field.text('人员姓名', {
       hint: '如 王建国',
       required: '请填人员',
@@ -128,7 +136,7 @@ export async function vMyRoster() {
         '',
         figure(
           `今日排班 · ${today()}`,
-          toned(now?.cls ?? '今日无排班', rosterCol(now?.cls)),
+          toned(now?.cls ?? (isWorkDay(dayText()) ? '正常班' : '今日无排班'), rosterCol(now?.cls)),
           now ? note(`班组：${now.bz}`) : nothing,
         ),
       ),

@@ -1,6 +1,7 @@
 /** The user's shift of today, for the screens that show it beside other things. */
 import { html } from 'lit-html'
 import type { Shift } from '../../api/hr/roster'
+import { dayText, isWorkDay } from '../../api/times'
 import type { Colour } from '../kit/colours'
 import { today } from '../kit/dates'
 import { inIndustryWords } from '../shell/mirrors'
@@ -26,7 +27,9 @@ export function shiftCard() {
   const [cls, crew] = shift
     ? [shift.cls, `班组：${shift.bz}`]
     : shift === null
-      ? ['无排班', '今天休息']
+      ? isWorkDay(dayText())
+        ? ['正常班', '未排班，按考勤组上班']
+        : ['无排班', '今天休息']
       : ['—', '\u00a0']
   return html`<button class="shift ${rosterCol(cls)}" @click=${() => show('vMyRoster')}>
     <span><small>📅 今日排班 · ${today()}</small><b>${cls}</b><small>${crew}</small></span>

@@ -53,6 +53,11 @@ export function actions(...buttons: View[]): TemplateResult {
   return html`<div class="actions">${buttons}</div>`
 }
 
+/** A list's buttons and ways to other screens above it: small, in one line, so that its first records are in sight. */
+export function ways(...buttons: View[]): TemplateResult {
+  return html`<div class="chips ways">${buttons}</div>`
+}
+
 /** The last part of a page: its buttons stay in sight at the bottom while the page scrolls. */
 export function actionBar(...buttons: View[]): TemplateResult {
   return html`<div class="actions bar-below">${buttons}</div>`

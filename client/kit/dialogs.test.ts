@@ -53,7 +53,7 @@ test('a tap inside a dialog closes nothing, a firm one stays, and the page gets 
 
 test('a new confirmation replaces the one that is open; only its own action runs', async () => {
   const [first, second] = [vi.fn(), vi.fn()]
-  myConfirm('删除甲', '', '', first)
+  myConfirm('删除甲', '', '删除', first)
   myConfirm('删除乙', '', '删除', second)
   expect(document.querySelectorAll('#cfOv')).toHaveLength(1)
   await button('删除').click()

@@ -178,8 +178,12 @@ export function askWhich<Key>(
   })
 }
 
-/** A question about something that can't be taken back; `then` runs after the user confirms. */
-export function myConfirm(title: View, msg: View, okText = '', then?: () => unknown) {
+/**
+ * A question about something that can't be taken back; `then` runs after the user confirms. Without them, the text only
+ * informs and waits to be read.
+ */
+export function myConfirm(title: View, msg: View, ...action: [] | [yes: string, then: () => unknown]) {
+  const [yes, then] = action
   const confirm = (box: Layer) => {
     box.close()
     then?.()
@@ -190,8 +194,12 @@ export function myConfirm(title: View, msg: View, okText = '', then?: () => unkn
         <h2>${title}</h2>
         <div class="lines">${msg}</div>
         <div class="actions">
-          <button type="button" class="btn" @click=${box.close}>取消</button>
-          <button class="btn danger" @click=${() => confirm(box)}>${okText || '确认'}</button>
+          ${
+            yes
+              ? html`<button type="button" class="btn" @click=${box.close}>取消</button>
+                  <button class="btn danger" @click=${() => confirm(box)}>${yes}</button>`
+              : html`<button class="btn main" autofocus @click=${box.close}>知道了</button>`
+          }
         </div>
       </div>`,
     { id: 'cfOv', as: 'box' },

@@ -3,7 +3,7 @@ import { pause } from './pause'
 import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
-import { actionBar, actions, button, link, toolbar } from './buttons'
+import { actionBar, actions, button, link, toolbar, ways } from './buttons'
 import { chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
 import { barRow, columns, kpi, kpis, progress, shares, tag } from './figures'
@@ -269,6 +269,11 @@ function draw() {
         ${locked('成本数据仅管理层可见', '需要查看请联系管理员')}
       </div>`,
       fold('流转记录', notes('打印后贴到每台设备/工位', '员工用手机扫一下就能报工'), true),
+      ways(
+        button('＋ 新增原料', () => {}, 'main'),
+        button('类别管理', () => {}),
+        button('价格走势', () => {}),
+      ),
       toolbar(
         actions(
           button('取消', () => {}),

@@ -19,11 +19,9 @@ interface Options<Record> {
   open?: (record: Record) => unknown
   /** A last line under the records, one cell a column. */
   total?: readonly View[]
-  /** A real matrix, which is read across and down: it keeps its columns on a phone too. */
-  flat?: boolean
 }
 
-/** So many columns fit beside each other on a phone. */
+/** So many columns fit beside each other on a phone, unless their cells are long: then one says what it is. */
 const NARROW = 4
 
 /**
@@ -33,40 +31,44 @@ const NARROW = 4
 export function table<Record>(
   records: readonly Record[],
   given: readonly (Column<Record> | false)[],
-  { none = '暂无数据', open, total, flat = false }: Options<Record> = {},
+  { none = '暂无数据', open, total }: Options<Record> = {},
 ): TemplateResult {
   const columns = given.filter((column) => column !== false)
-  const stacks = !flat && columns.length > NARROW
-  const named = columns.findIndex(([, , is]) => is === 'name')
-  const name = Math.max(0, named)
-  const cells = columns.map(([heading, cell, is = ''], column) => {
-    const look = `${is === 'sum' ? 'n sum' : is} ${column === name ? 'name' : ''}`.trim()
-    return { cell, look, head: stacks && typeof heading === 'string' ? heading : nothing }
-  })
+  const stacks = columns.length > NARROW || columns.some(([, , is]) => is && is !== 'n')
+  const name = Math.max(
+    0,
+    columns.findIndex(([, , is]) => is === 'name'),
+  )
+  const looks = columns.map(([, , is = '']) => (is === 'sum' ? 'n sum' : is === 'name' ? '' : is))
+  const heads = columns.map(([heading]) => (stacks && typeof heading === 'string' ? heading : nothing))
+  const cell = (view: View, column: number, isName: boolean, opens = false) =>
+    html`<td
+      role="cell"
+      class="${looks[column]} ${isName ? 'name' : ''} ${view === BLANK || view === '' ? 'blank' : ''}"
+      data-head=${heads[column]}
+    >
+      ${opens ? html`<button type="button" class="opens">${view}</button>` : view}
+    </td>`
   const line = (record: Record, at: number) =>
     html`<tr role="row" class=${open ? 'taps' : ''} @click=${open && tapped(() => open(record))}>
-      ${cells.map(({ cell, look, head }, column) => {
-        const view = shown(cell(record, at))
-        return html`<td role="cell" class=${look} data-head=${head}>
-          ${open && column === name ? html`<button type="button" class="opens">${view}</button>` : view}
-        </td>`
+      ${columns.map(([, view], column) => {
+        const isName = column === name
+        return cell(shown(view(record, at)), column, isName, isName && open !== undefined)
       })}
     </tr>`
   const noLine = html`<tr role="row">
     <td role="cell" class="none" colspan=${columns.length}>${none}</td>
   </tr>`
-  const totalled = (cell: View, at: number) =>
-    html`<td role="cell" class=${cells[at]?.look ?? ''} data-head=${cells[at]?.head ?? nothing}>
-      ${typeof cell === 'number' ? fmt(cell) : cell}
-    </td>`
+  // What a total is called stands in its first cell, whichever column names the records.
+  const called = total?.findIndex((view) => view !== '')
   // A screen reader would take a table whose lines are laid out as rows for a heap of texts, so the roles are said.
-  return html`<div class="scroll ${stacks ? 'stacks' : ''} ${flat ? 'matrix' : ''}" tabindex="0">
+  return html`<div class="scroll ${stacks ? 'stacks' : ''}" tabindex="0">
     <table role="table">
       <thead role="rowgroup">
         <tr role="row">
           ${columns.map(([heading], at) =>
             heading
-              ? html`<th role="columnheader" class=${cells[at]!.look}>${heading}</th>`
+              ? html`<th role="columnheader" class=${looks[at]}>${heading}</th>`
               : html`<td role="cell"></td>`,
           )}
         </tr>
@@ -82,7 +84,7 @@ export function table<Record>(
         total && records.length
           ? html`<tfoot role="rowgroup">
               <tr role="row">
-                ${total.map(totalled)}
+                ${total.map((view, at) => cell(typeof view === 'number' ? fmt(view) : view, at, at === called))}
               </tr>
             </tfoot>`
           : nothing
@@ -91,7 +93,10 @@ export function table<Record>(
   </div>`
 }
 
-function shown(cell: View) {
-  if (typeof cell === 'number') return fmt(cell)
-  return cell === undefined || cell === null || cell === '' ? '—' : cell
+/** Stands where a record has nothing to say. */
+const BLANK = '—'
+
+function shown(view: View) {
+  if (typeof view === 'number') return fmt(view)
+  return view === undefined || view === null || view === '' ? BLANK : view
 }

@@ -11,20 +11,22 @@ import { toast } from '../kit/toast'
 import { loadVisApprove, visApproveHTML } from '../park/access/host'
 import { device } from '../shell/storage/device'
 import { buildNav } from '../shell/frame/frame'
-import { c, here, screenNow, show } from '../shell/routing'
+import { c, here, newest, screenNow, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { avatar } from './avatar'
 import { dayText } from './bubbles'
 import { type Chat, CHATS, chatPersistInit, followChats, markRead, openChat, saveChats } from './chats'
-import { ask, clearChat, isOffline, takeMessages } from './exchange'
+import { ask, clearChat, findEverywhere, isOffline, takeMessages } from './exchange'
 import { idbLoadAll } from './messages'
 import { sysNoticeHTML } from './notice-lists'
 import { loadSysNotices } from './notices'
-import { findMessages, marked } from './search'
+import { findMessages, type Hit, marked } from './search'
 import './chat-list.css'
 import './new-message.css'
 
 let query = ''
+/** What the back end has found for the query: nothing until it has answered, and `null` when it couldn't. */
+let elsewhere: Hit[] | null | undefined
 
 export async function vChatList() {
   state.v = 'chatlist'
@@ -69,6 +71,7 @@ function ways() {
       { icon: '🔴', label: '发起直播', open: () => show('vLive') },
       { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats') },
       { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
+      { icon: '🏛', label: '会议中心', open: () => show('vMeet') },
     ])}
   </section>`
 }
@@ -187,9 +190,16 @@ async function doDelChat(chat: Chat, box: Layer) {
 
 async function doSearch(text: string) {
   query = text
+  elsewhere = undefined
   draw()
-  if (!text.trim()) return
+  const wanted = text.trim()
+  if (!wanted) return
   await here(idbLoadAll(CHATS.map(({ id }) => id)))
+  draw()
+  if (!CHATS.some(({ ckey }) => ckey)) return
+  const found = await newest('messages', findEverywhere(wanted))
+  if (query !== text) return
+  elsewhere = found ?? null
   draw()
 }
 
@@ -197,13 +207,18 @@ async function doSearch(text: string) {
 const MOST = 100
 
 function found(query: string) {
-  const { chats, files, messages } = findMessages(query)
+  const { chats, files, messages } = findMessages(query, elsewhere ?? [])
+  const onlyHere = elsewhere === null ? callout('网络错误，只搜索了本机保存的消息', 'amber') : nothing
   if (!chats.length && !files.length && !messages.length)
-    return empty(`没有找到「${query}」相关内容`, html`<p>可搜索会话名、消息内容、文件名</p>`, '🔍')
+    return [
+      onlyHere,
+      empty(`没有找到「${query}」相关内容`, html`<p>可搜索会话名、消息内容、文件名</p>`, '🔍'),
+    ]
   const part = (title: string, hits: View[], all: number) =>
     hits.length ? card(html`${title}${tag(all)}`, html`<div class="rows">${hits}</div>`) : nothing
   const open = (chat: Chat) => () => openChat(chat.id)
   return [
+    onlyHere,
     part(
       '会话',
       chats.slice(0, MOST).map((chat) =>

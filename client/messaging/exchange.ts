@@ -288,6 +288,15 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
   }
 }
 
+/** The back end's messages that hold the text, in the chats that this device lists. */
+export async function findEverywhere(query: string) {
+  const reply = await inTime((signal) => apiGet(`/corp/search?q=${encodeURIComponent(query)}`, signal))
+  return reply.data?.flatMap(({ ckey, ...given }) => {
+    const chat = CHATS.find((each) => each.ckey === ckey)
+    return chat && !chat.deleted?.includes(given.id) ? [{ chat, message: messageOf(given, chat) }] : []
+  })
+}
+
 /** Empties a chat for the user; false when it couldn't be, which is told. */
 export async function clearChat(chat: Chat) {
   const { id, ckey } = chat

@@ -37,6 +37,7 @@ export const KINDS = {
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
   账号: { open: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine') },
+  手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { open: () => show('vCompanyVerify') },
   服务商: { open: () => show('vAgent') },
@@ -64,6 +65,8 @@ export const KINDS = {
   报价: { open: () => show('vQuotation') },
   财务: { needs: 'erp', open: () => show('vInvoices') },
   质检: { needs: 'qc', open: () => show('vQCInsp') },
+  网店: { sign: '🏪', needs: 'shop', open: () => show('vShop', 'orders') },
+  询价: { sign: '🌐', needs: 'crm', open: () => show('vPortal') },
 
   设备: { needs: 'device', open: (id) => (id ? show('vEquipDetail', id) : show('vDevices')) },
   报修: { needs: 'device', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },

@@ -4,13 +4,16 @@ import type { View } from '../kit/page'
 import { type Chat, CHATS } from './chats'
 import { type Message, MSGS } from './messages'
 
-interface Hit {
+export interface Hit {
   chat: Chat
   message: Message
 }
 
-/** The newest first. A file found by its name is listed among the files and among the messages. */
-export function findMessages(query: string) {
+/**
+ * What this device has, and what the back end has `elsewhere`, newest first. A file found by its name is listed among the files
+ * and among the messages.
+ */
+export function findMessages(query: string, elsewhere: readonly Hit[] = []) {
   const wanted = query.toLowerCase()
   const holds = (text: string) => text.toLowerCase().includes(wanted)
   const messages: Hit[] = []
@@ -18,6 +21,9 @@ export function findMessages(query: string) {
     for (const message of MSGS[chat.id] ?? [])
       if (holds(message.t || message.file?.name || '')) messages.push({ chat, message })
   }
+  for (const hit of elsewhere)
+    if (!messages.some(({ chat, message }) => chat === hit.chat && message.id === hit.message.id))
+      messages.push(hit)
   messages.sort((a, b) => (b.message.ts ?? 0) - (a.message.ts ?? 0))
   return {
     chats: CHATS.filter(({ name }) => holds(name)),

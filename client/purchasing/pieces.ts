@@ -23,9 +23,6 @@ export function named(text: View, isBest = false) {
 export const pair = (left: View, right: View) =>
   html`<span class="pur-pair"><span>${left}</span><span>${right}</span></span>`
 
-/** For a table whose last column holds actions: on a phone it stays in sight while the others scroll. */
-export const withActions = (table: View) => html`<div class="pur-acts">${table}</div>`
-
 export const stack = (...parts: View[]) => html`<div class="pur-stack">${parts}</div>`
 export const tools = (...buttons: View[]) => html`<div class="pur-tools">${buttons}</div>`
 export const hint = (text: View) => (text ? note(text) : nothing)

@@ -7,7 +7,7 @@ export const VENDORS = mirror('vendors')
 
 /** The suppliers as a field's choices. Namesakes differ by category, phone and id. */
 export function vendorChoices() {
-  const marks = ({ cat, phone, id }: Vendor) => {
+  const marks = ({ cat, phone = '', id }: Vendor) => {
     const [end] = /\d{4}$/.exec(phone) ?? []
     return [cat, end && `尾号 ${end}`, id].filter(Boolean).join(' · ')
   }

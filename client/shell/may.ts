@@ -1,4 +1,4 @@
-import { type Holder, mayUse, type Right, ROLE_PERMS } from '../../api/rights'
+import { type Holder, mayUse, type Right, ROLE_PERMS, whatItTakes } from '../../api/rights'
 import type { View } from '../kit/page'
 import { myUser } from './company'
 import { state } from './state'
@@ -15,6 +15,9 @@ export function may(right: Right): boolean {
 export function ifMay(right: Right, view: View): View {
   return may(right) ? view : undefined
 }
+
+/** What a screen says in place of its content to who lacks this right. */
+export const whyNot = (right: Right) => whatItTakes(holder(), right)
 
 /** Changes when `may` answers otherwise. */
 export function rightsNow() {

@@ -7,7 +7,7 @@ import type { ListChanges, ListName, Stamps, Stored, Window } from '../../api/li
 import { _indWalk } from './industry-words'
 import { apiGet, settled } from './rest'
 import { device, personalKey } from './storage/device'
-import { onReload } from './storage/lists'
+import { isDemoCo, onReload } from './storage/lists'
 
 /** The rows in the order of their creation. It is one array for the life of the page, refilled in place. */
 export interface Mirror<Row = object> extends ReadonlyArray<Readonly<Row>> {
@@ -83,7 +83,9 @@ export async function loadLists(
       return changes && changes.more
     })
   }
-  return isRefused ? { ok: false, msg: '没有权限，请联系管理员' } : { ok: true, data: { stale: false } }
+  return isRefused
+    ? { ok: false, msg: '没有权限，请主管理员在「角色与权限」中分配' }
+    : { ok: true, data: { stale: false } }
 }
 
 /** A part of a list that is too long to mirror, newest first. `more` tells that there are older rows in the window. */
@@ -105,6 +107,9 @@ export const isLoaded = (list: readonly object[]) => mirrors.get(list)!.isLoaded
 export function countOf(list: ListName) {
   return apiGet(`/lists/count?list=${list}`)
 }
+
+/** What the back end sums up of the demonstration's records, in the words of the device's industry. */
+export const toldInIndustryWords = <Told>(told: Told) => (isDemoCo() ? _indWalk(told) : told)
 
 /** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
 export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row {

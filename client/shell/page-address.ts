@@ -9,8 +9,14 @@ export function parseQuery(query: string): Record<string, string> {
   return values
 }
 
+interface DeepLink {
+  open: () => Promise<void>
+  /** The service providers' centre has a sign-in of its own, and so needs no session. */
+  isPublic: boolean
+}
+
 /** Gives the page the embedded look at once; what it answers opens the screen, when the session has started. */
-export function readDeepLink(query: string): (() => Promise<void>) | undefined {
+export function readDeepLink(query: string): DeepLink | undefined {
   let values: Record<string, string>
   try {
     values = parseQuery(query)
@@ -21,9 +27,10 @@ export function readDeepLink(query: string): (() => Promise<void>) | undefined {
   if (!go && !fn) return undefined
   const embedded = values.embed === '1'
   document.documentElement.classList.toggle('embedded', embedded)
-  return async () => {
+  const open = async () => {
     history.replaceState(history.state, '', embedded ? '/factory/?embed=1' : '/factory/')
     const { openLink } = await import('./deep-links')
     await openLink(go, fn, embedded)
   }
+  return { open, isPublic: go === 'agent' || fn === 'vAgent' }
 }

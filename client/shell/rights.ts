@@ -9,7 +9,7 @@ import { permLoadMine } from './frame/permissions'
 import { rightsNow } from './may'
 import { apiGet, onRightsChanged, settled } from './rest'
 import { doNav, render } from './routing'
-import { roleLabel, takeProfile } from './session'
+import { takeProfile } from './session'
 import { ROLES, roleOf2, state } from './state'
 import { VIEWS } from './views'
 
@@ -42,7 +42,7 @@ function changeRole(serverRole: string) {
   if (state.auth) state.auth.r = serverRole
   $('#roleB')!.textContent = ROLES[state.role].short
   buildNav()
-  toast(`你的角色已变更为${roleLabel(serverRole)}`)
+  toast(`你的角色已变更为${ROLES[state.role].short}`)
   drawAgain(() => (state.v in VIEWS && !wasAtStart ? render() : doNav(state.tab)))
 }
 

@@ -3,10 +3,9 @@ import type { Session } from '../../api/shell/session'
 import { nowHM, today } from '../kit/dates'
 import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
-import { toast } from '../kit/toast'
-import { may, rightsNow } from './may'
+import { rightsNow } from './may'
 import { logAudit, sendAudit } from './audit'
-import { myCompany, myIndustry } from './company'
+import { myCompany } from './company'
 import { device } from './storage/device'
 import { buildNav } from './frame/frame'
 import { saveLastLogin } from './platform/identity'
@@ -18,7 +17,7 @@ import { guarded, runHooks } from './hooks'
 import { isEmbedded } from './pages'
 import { permLoadMine } from './frame/permissions'
 import { allSent, apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
-import { here, loadTabs, nav, render, show } from './routing'
+import { here, loadTabs, render } from './routing'
 import { SEC } from './security'
 import { type Account, type Role, ROLES, roleOf2, state } from './state'
 import { wmRender, wmStart } from './frame/watermark'
@@ -45,6 +44,12 @@ export function cloudEnter(session: Session) {
   })
 }
 
+let linked: (() => Promise<void>) | undefined
+
+export function openAfterSignIn(open: () => Promise<void>) {
+  linked = open
+}
+
 export function doLoginAs(name: string, role: Role, account?: Account) {
   reloadLists()
   $('#login')!.hidden = true
@@ -66,10 +71,11 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
   void runHooks('early')
   buildNav()
   void afterFirstView(render())
+  if (linked) guarded(linked)
+  linked = undefined
   guarded(wmRender)
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)
-  setTimeout(() => guarded(checkWizard), 900)
 }
 
 /** What the first view doesn't need waits for it, so that the two don't share a slow line; but not for ever. */
@@ -109,23 +115,6 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
   if (isNew) device.write('ly_company', company)
   buildNav()
   return isNew
-}
-
-/**
- * Opens the set-up of cost accounting where a factory hasn't finished it, for somebody who may finish it. It takes only
- * the workbench's place: who came by a link or has opened a screen since keeps that screen.
- */
-async function checkWizard() {
-  if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
-  const reply = await settled(apiGet('/cost/config'))
-  if (!reply.ok || reply.data.config.wizard_done || !may('fin.edit')) return
-  if (state.v === 'dashboard' && !isEmbedded() && myIndustry() !== 'shop') await show('vInitWiz', true)
-}
-
-export function iwLater() {
-  device.set('ly_wiz_later', '1')
-  toast('已跳过，可在 成本核算 → 成本核算配置 中重新打开')
-  return nav('wk')
 }
 
 const ROLE_LABELS: Record<string, string> = {

@@ -14,7 +14,7 @@ import { lyToken } from './rest'
 import { watchForNewBuild } from './platform/new-build'
 import { followRights } from './rights'
 import { type ScreenTable, show, useScreens } from './routing'
-import { tryAutoLogin } from './session'
+import { openAfterSignIn, tryAutoLogin } from './session'
 import { loginByAccount } from './ways-in/sign-in'
 import { initSwipeBack, initSystemBack, keepHistory } from './system-back'
 import { state } from './state'
@@ -58,7 +58,7 @@ export async function start({ subsystems, waysIn }: Parts) {
   purgeOnce()
   void loadExtras()
 
-  const openLinked = readDeepLink(location.search)
+  const link = readDeepLink(location.search)
   // Who has a session waits for it, instead of seeing the sign-in card for a moment.
   const entering = lyToken() !== ''
   document.documentElement.classList.toggle('entering', entering)
@@ -70,7 +70,9 @@ export async function start({ subsystems, waysIn }: Parts) {
   document.documentElement.classList.remove('entering')
   // After a sign-out, the app's badge would still count the previous user's messages.
   if (!state.auth) setAppBadge(0)
-  await openLinked?.()
+  if (state.auth || link?.isPublic) await link?.open()
+  // Nothing opens behind the sign-in card: the link waits for whoever signs in.
+  else if (link) openAfterSignIn(link.open)
 }
 
 /** What only some devices need. Without it, as when the network breaks off, the page works all the same. */

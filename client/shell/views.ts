@@ -50,6 +50,7 @@ export const VIEWS = {
 export const INNER_VIEWS = {
   quote: 'vQuote',
   cus: 'openCustomers',
+  costctr: 'vContractsHub',
   ctrdue: 'vContractsDue',
   ctrrevlist: 'vCtrReviewList',
   cost: 'vCost',

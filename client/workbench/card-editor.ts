@@ -1,7 +1,7 @@
 /** Where an administrator changes the industry's cards. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ACT_OPTS } from '../../api/workbench/card-actions'
+import { ACT_OPTS, TOOL_CARDS } from '../../api/workbench/card-actions'
 import { editOf } from '../../api/edits'
 import type { Card } from '../../api/workbench/workbench'
 import { actionBar, button, moveButtons } from '../kit/buttons'
@@ -84,7 +84,9 @@ export async function indCardsSet(redraw: () => unknown) {
 
 /** A card may hold an action that the list doesn't offer; it stays until another is chosen. */
 function choices(act: string): (readonly [act: string, label: string])[] {
-  return ACT_OPTS.some(([offered]) => offered === act) ? [...ACT_OPTS] : [...ACT_OPTS, [act, act]]
+  return ACT_OPTS.some(([offered]) => offered === act)
+    ? [...ACT_OPTS]
+    : [...ACT_OPTS, [act, TOOL_CARDS[act as keyof typeof TOOL_CARDS] ?? '原有入口']]
 }
 
 const valueOf = (event: Event) => (event.target as HTMLInputElement | HTMLSelectElement).value

@@ -2,6 +2,7 @@
 import type { DataOf } from '../../api/contract'
 import { device, personalKey } from '../shell/storage/device'
 import { onReload } from '../shell/storage/lists'
+import { toldInIndustryWords } from '../shell/mirrors'
 import { apiGet, apiPost, settled } from '../shell/rest'
 import { here, leaving } from '../shell/routing'
 
@@ -23,7 +24,7 @@ onReload(recall)
 export async function dashLoadCfg() {
   const reply = await settled(apiGet('/dashboard/cfg'))
   if (!reply.ok) return
-  DASH = reply.data
+  DASH = { ...reply.data, reminders: toldInIndustryWords(reply.data.reminders) }
   device.write(personalKey('ly_dashboard'), DASH)
   // The back end answers this with the day's reminder of unconfirmed announcements.
   if (waitingAnnouncements()) void settled(apiPost('/ann/catchup'))

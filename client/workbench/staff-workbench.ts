@@ -3,26 +3,29 @@ import { loadTodaysShift, shiftCard } from '../hr/todays-shift'
 import { today } from '../kit/dates'
 import { card, page } from '../kit/page'
 import { tiles } from '../kit/rows'
+import { myIndustry } from '../shell/company'
+import { may } from '../shell/may'
 import { isDemoCo } from '../shell/storage/lists'
 import { apiGet, settled } from '../shell/rest'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
+import { ownFunctions } from './functions'
 import { DASH, drawUpToDate, waitingAnnouncements } from './dashboard'
 import { demoTasks, demoToDos } from './demo'
 import { loadTasks, taskList, toReport } from './tasks'
 import './workbench.css'
 
-type Tile = [icon: string, label: string, screen: PlainScreen]
+type Way = [icon: string, label: string, screen: PlainScreen]
 
-const SELF_SERVICE: Tile[] = [
+const SELF_SERVICE: Way[] = [
   ['⏰', '考勤打卡', 'vAtt'],
   ['📝', '请假申请', 'vLeave'],
   ['🌙', '加班申请', 'vOvertime'],
   ['💰', '工资条', 'vSalary'],
 ]
 
-const FUNCTIONS: Tile[] = [
+const FUNCTIONS: Way[] = [
   ['📷', '扫一扫', 'vScan'],
   ['📢', '通知公告', 'vAnnList'],
   ['💬', '员工社区', 'vCommunity'],
@@ -33,7 +36,9 @@ const FUNCTIONS: Tile[] = [
   ['📋', '待办中心', 'vTodo'],
 ]
 
-export function vMytask() {
+export function vMytask(): Promise<void> {
+  // Who runs a store begins where its owner does.
+  if (myIndustry() === 'shop' && may('store.edit')) return show('vStoreDash')
   state.v = 'mytask'
   const counts: Counts = {}
   async function loadMore() {
@@ -60,14 +65,22 @@ function draw(counts: Counts) {
       reminders(DASH.reminders),
       shiftCard(),
       card('常用自助', grid(SELF_SERVICE)),
-      card('功能中心', grid(FUNCTIONS, { ...counts, vAnnList: waitingAnnouncements() })),
+      card('功能中心', grid([...FUNCTIONS, ...further()], { ...counts, vAnnList: waitingAnnouncements() })),
       isDemo ? demoToDos() : toReport(),
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
   )
 }
 
-function grid(list: Tile[], counts: Counts = {}) {
+/** What the user's own role adds to the functions that every worker has. */
+function further() {
+  const known = FUNCTIONS.map(([, , screen]) => screen)
+  return ownFunctions()
+    .filter(({ screen }) => !known.includes(screen))
+    .map(({ icon, label, screen }): Way => [icon, label, screen])
+}
+
+function grid(list: Way[], counts: Counts = {}) {
   return tiles(
     list.map(([icon, label, screen]) => ({ icon, label, count: counts[screen], open: () => show(screen) })),
   )

@@ -10,6 +10,7 @@ import { card, empty, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { service } from '../shell/service'
 import { paintCount } from '../shell/frame/frame'
+import { toldInIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
 import { doNav, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -49,6 +50,7 @@ export function vTodo() {
       return reply
     },
     content(data, { redraw }) {
+      toldInIndustryWords(data.groups)
       sub = `${data.total} 项待处理`
       return boardView(data, tab, (chosen) => {
         tab = chosen
@@ -203,6 +205,16 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     colour: 'pur',
     open: () => show('vBudgetReq'),
     text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
+  },
+  shop: {
+    colour: 'red',
+    open: () => show('vShop', 'orders'),
+    text: ({ customer, items, no, time }) => [`${customer} · ${items}`, no, time],
+  },
+  inquiry: {
+    colour: 'blue',
+    open: () => show('vPortal'),
+    text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
   },
 }
 

@@ -6,10 +6,10 @@ import { today } from '../kit/dates'
 import { fmt, kpi, kpis } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { companyName, isIsvOwner, meName, myIndustry } from '../shell/company'
+import { companyName, meName, myIndustry } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
 import { may } from '../shell/may'
-import { c, type PlainScreen, show } from '../shell/routing'
+import { c, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { fcApplyOrder, fcInitDrag, inOwnOrder } from './tile-order'
 import { dashBanner, dashBnStart } from './banners'
@@ -19,53 +19,8 @@ import { demoCharts, demoFigures } from './demo'
 import { indCardsHTML } from './industry-cards'
 import { placed, type Tile } from './layout'
 import { shortcuts } from './shortcuts'
+import { functions, tile } from './functions'
 import './workbench.css'
-
-const tile = (key: string, icon: string, label: string, screen: PlainScreen, module?: string): Tile => ({
-  key,
-  icon,
-  label,
-  screen,
-  module,
-})
-
-const FUNCTIONS = [
-  tile('crm', '👥', '客户管理', 'vCRM', 'crm'),
-  tile('chain', '🔗', '业务全链路', 'vChain', 'chain'),
-  tile('erp', '📋', 'ERP 业务', 'vErp', 'erp'),
-  tile('oem', '🏭', 'OEM来料', 'vOEM', 'oem'),
-  tile('store', '🏬', '门店版', 'vStore', 'store'),
-  tile('shop', '🏪', '我的网店', 'vShop', 'shop'),
-  tile('portal', '🌐', '客户门户', 'vPortal', 'crm'),
-  tile('mes', '🏭', 'MES 生产', 'vMes', 'mes'),
-  tile('wms', '📦', 'WMS 仓储', 'vWms', 'wms'),
-  tile('park', '🌐', '智慧园区', 'vPark', 'park'),
-  tile('meet', '🏛', '会议中心', 'vMeet'),
-  tile('office', '🏢', '智能办公', 'vHome', 'office'),
-  tile('hr', '👥', '智能人事', 'vHr'),
-  tile('fin', '💰', '费控中心', 'vCost', 'fin'),
-  tile('appr_doc', '✅', '审批中心', 'vNewDoc', 'appr'),
-  tile('appr_todo', '📋', '待办中心', 'vTodo', 'appr'),
-  tile('notice', '📢', '通知公告', 'vAnnList'),
-  tile('chat', '💬', '员工社区', 'vCommunity', 'chat'),
-  tile('worklog', '📝', '工作日志', 'vWorklog', 'dashboard'),
-  tile('reports', '📤', '报表中心', 'vReports', 'report'),
-  tile('oee', '📈', 'OEE 看板', 'vOEE', 'device'),
-  tile('energy', '⚡', '能耗管理', 'vEnergy', 'device'),
-  tile('aiqc', '🔍', 'AI 视觉质检', 'vAIQC', 'qc'),
-]
-
-/** Only for the administrators of a company that is a service provider. */
-const PARTNER = tile('partner', '🤝', '服务商中心', 'vAgent')
-
-/** Only for the administrators of the company that operates the platform. */
-const OPERATOR = tile('isv', '🏦', '支付服务商', 'vISV')
-
-const functions = () => [
-  ...FUNCTIONS,
-  ...(state.role === 'admin' && state.isAgent ? [PARTNER] : []),
-  ...(isIsvOwner() ? [OPERATOR] : []),
-]
 
 const SELF_SERVICE = [
   tile('att', '⏰', '考勤打卡', 'vAtt'),

@@ -1,5 +1,6 @@
 /** The free designer's canvas with 200 nodes, on the main line and in groups of both kinds. */
-import { type FlowNode, nodeOf } from '../../api/approval/flows'
+import type { FlowNode } from '../../api/approval/model'
+import { nodeOf } from '../../api/approval/flows'
 import { FLOWS } from '../../server/approval/forms/lists'
 import { bench, milliseconds, row } from './harness'
 import { median } from './median.mjs'

@@ -3,9 +3,9 @@ import type { ApprovalApi } from '../../api/approval'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { approvalDocuments } from './documents'
 import { approvalForms } from './forms'
-import { linkDocuments, linkFlows, linkTemplates } from './links'
+import { keepForms, linkDocuments, linkFlows, linkTemplates, markStandIns } from './links'
 
 export const approval: Subsystem<ApprovalApi> = {
   ...joinedTopics(approvalForms, approvalDocuments),
-  upgrades: { linkFlows, linkTemplates, linkDocuments },
+  upgrades: { linkFlows, linkTemplates, linkDocuments, keepForms, markStandIns },
 }

@@ -1,8 +1,14 @@
-/** Flows, templates and documents under way once named people and departments. This gives them their ids. */
-import { type Template, templateOf } from '../../api/approval/templates'
+/** Keeps flows, templates and documents under way in step with how records know people, departments and forms. */
+import type { Condition, FlowNode, Template } from '../../api/approval/model'
+import { formOf } from '../../api/approval/conditions'
+import type { ApprovalDocument } from '../../api/approval/documents/record'
+import { untilChosen } from '../../api/approval/flows'
+import { templateOf } from '../../api/approval/templates'
 import type { Who } from '../../api/org/who'
+import type { InCompany } from '../base/lists'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { departmentId } from '../org/department-ids'
+import { onDepartmentsJoined } from '../org/departments'
 import { onlyOneNamed } from '../org/people'
 import { colleagues } from '../org/typed-names'
 import { conditionsMeant } from './forms/flows'
@@ -55,11 +61,72 @@ export const linkDocuments: Upgrade = async ({ sql, session: { company } }) => {
     await sql`update approval_documents set dept_id = ${id} where company = ${company} and dept = ${dept}`
     await sql`update claim_figures set dept_id = ${id} where company = ${company} and dept = ${dept}`
   }
+  await renewOpen({ sql, session: { company } }, (_, deptId) => ({ deptId }))
+}
+
+/** The documents that are still to be decided or filed again learn what their forms asked for. */
+export const keepForms: Upgrade = async (change) => {
+  const forms = new Map((await FTEMPLATES.all(change)).map(({ id, fields }) => [id, formOf(fields)]))
+  await renewOpen(change, ({ template = '' }) => ({ form: forms.get(template) }))
+}
+
+/** In a flow that nobody has given people yet, the owner only stands in. */
+export const markStandIns: Upgrade = async (change) => {
+  const [owner] = await change.sql<{ id: number }>`
+    select user_id as id from members where company = ${change.session.company} and owner = 1`
+  const isOwner = ({ users }: FlowNode) => users.length === 1 && users[0]!.id === owner?.id
+  await renewRows(change, FLOWS, (flow) =>
+    flow.nodes.length > 1 && flow.nodes.every(isOwner)
+      ? { ...flow, nodes: untilChosen(flow.nodes, flow.nodes[0]!.users[0]!) }
+      : undefined,
+  )
+}
+
+onDepartmentsJoined(async (change, gone, into) => {
+  const { sql, session } = change
+  const present = (id: number) => (id === gone ? into : id)
+  const placed = <Each extends { dept?: number }>(entries: Each[]) =>
+    entries.map((each) => (each.dept ? { ...each, dept: present(each.dept) } : each))
+  const conditions = (conds?: Condition[]) =>
+    conds?.map((each) => ({ ...each, depts: each.depts?.map((dept) => ({ ...dept, id: present(dept.id) })) }))
+  await renewRows(change, FLOWS, (flow) => ({
+    ...flow,
+    nodes: flow.nodes.map((node) => ({
+      ...node,
+      conds: conditions(node.conds),
+      bconds: conditions(node.bconds),
+    })),
+  }))
+  await renewRows(change, FTEMPLATES, ({ filers, settings, ...template }) => ({
+    ...template,
+    filers: filers && { ...filers, depts: filers.depts.map(present) },
+    settings: settings && {
+      ...settings,
+      perm: {
+        ...settings.perm,
+        visible: { ...settings.perm.visible, list: placed(settings.perm.visible.list) },
+        groups: settings.perm.groups.map((group) => ({ ...group, members: placed(group.members) })),
+      },
+    },
+  }))
+  const { company } = session
+  await sql`update approval_documents set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
+  await sql`update claim_figures set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
+  await renewOpen(change, (_, deptId) => ({ deptId }))
+})
+
+/** Adds something to each document that isn't approved yet. */
+async function renewOpen(
+  { sql, session: { company } }: InCompany,
+  more: (doc: ApprovalDocument, deptId: number) => Partial<ApprovalDocument>,
+) {
   const open = await sql<{ id: number; dept_id: number; data: string }>`
     select d.id, d.dept_id, c.data from approval_documents d
     join approval_contents c on c.company = d.company and c.doc = d.id
     where d.company = ${company} and d.st <> '已通过'`
-  for (const { id, dept_id: deptId, data } of open)
-    await sql`update approval_contents set data = ${JSON.stringify({ ...JSON.parse(data), deptId })}
+  for (const { id, dept_id: deptId, data } of open) {
+    const doc: ApprovalDocument = JSON.parse(data)
+    await sql`update approval_contents set data = ${JSON.stringify({ ...doc, ...more(doc, deptId) })}
       where company = ${company} and doc = ${id}`
+  }
 }

@@ -2,7 +2,7 @@
 import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
-import { mayUse, needsPrices, type Right } from '../../api/rights'
+import { mayUse, needsPrices, type Right, whatItTakes } from '../../api/rights'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
 import { withMemory } from './held-rows'
@@ -189,6 +189,6 @@ async function admit(
   // This header tells an open page when its user's rights have changed.
   reply.header('x-rights', caller.rights)
   if (needsPrices(right) && !caller.seesPrices) refuse('没有权限，请联系管理员开通「金额权限」', 403)
-  if (!mayUse(caller, right)) refuse('没有权限，请联系管理员', 403)
+  if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
   request.caller = caller
 }

@@ -112,11 +112,14 @@ export function mirrored(name: ListName, source: Source) {
   sources.set(name, source)
 }
 
-/** Gives a change of a list its version. Changes of one list take turns here, so versions rise in the order of commits. */
-export async function nextVersion({ sql, session }: InCompany, name: ListName) {
+/**
+ * Gives a change of a list its version, or the last one of `count` changes. Changes of one list take turns here, so
+ * versions rise in the order of commits.
+ */
+export async function nextVersion({ sql, session }: InCompany, name: ListName, count = 1) {
   const [row] = await sql<{ version: number }>`
-    insert into list_versions (company, list, version) values (${session.company}, ${name}, 1)
-    on conflict (company, list) do update set version = list_versions.version + 1 returning version`
+    insert into list_versions (company, list, version) values (${session.company}, ${name}, ${count})
+    on conflict (company, list) do update set version = list_versions.version + ${count} returning version`
   return row!.version
 }
 
@@ -147,6 +150,8 @@ export interface List<Row> {
   count(at: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
   put(change: InCompany, row: Row & Partial<Stamps>): Promise<Row & Stamps>
+  /** The same for many rows, in a fraction of the time. */
+  putAll(change: InCompany, rows: readonly (Row & Partial<Stamps>)[]): Promise<(Row & Stamps)[]>
   remove(change: InCompany, key: Key): Promise<void>
   /** A key that was never given before: `format` of a counter that begins after the rows that the list began with. */
   newKey<Made extends Key>(change: InCompany, format: (count: number) => Made): Promise<Made>
@@ -203,13 +208,20 @@ export function list<Name extends ListName, Sight = undefined>(
     },
 
     async put(change, row) {
-      const rev = await nextVersion(change, name)
-      const stored = { ...(row as object), rev } as Row
-      await change.sql`insert into list_rows (company, list, key, place, version, ref, at, data)
-        values (${change.session.company}, ${name}, ${String(row[options.key])}, ${rev}, ${rev},
-          ${String(options.of?.(row) ?? '')}, ${options.at?.(row) ?? ''}, ${JSON.stringify(stored)})
-        on conflict (company, list, key) do update set
-          version = excluded.version, ref = excluded.ref, at = excluded.at, data = excluded.data`
+      const [stored] = await self.putAll(change, [row])
+      return stored!
+    },
+
+    async putAll(change, rows) {
+      if (!rows.length) return []
+      let rev = (await nextVersion(change, name, rows.length)) - rows.length
+      const stored = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
+      for (const row of stored)
+        await change.sql`insert into list_rows (company, list, key, place, version, ref, at, data)
+          values (${change.session.company}, ${name}, ${String(row[options.key])}, ${row.rev}, ${row.rev},
+            ${String(options.of?.(row) ?? '')}, ${options.at?.(row) ?? ''}, ${JSON.stringify(row)})
+          on conflict (company, list, key) do update set
+            version = excluded.version, ref = excluded.ref, at = excluded.at, data = excluded.data`
       return stored
     },
 

@@ -31,8 +31,8 @@ export async function renewRows<Row>(
   list: List<Row>,
   renew: (row: Row) => Row | undefined,
 ) {
-  for (const row of await list.all(change)) {
-    const renewed = renew(row)
-    if (renewed) await list.put(change, renewed)
-  }
+  await list.putAll(
+    change,
+    (await list.all(change)).flatMap((row) => renew(row) ?? []),
+  )
 }

@@ -20,6 +20,7 @@ import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
+import { setTakings } from '../park/store/costs'
 import { found } from './checks'
 
 export const branchesTables = [
@@ -110,11 +111,12 @@ export const branches: Endpoints<BranchesApi> = {
     async run(change) {
       const { sql, session, body } = change
       const order = found(
-        await sql<BranchOrder>`select order_no, status from branch_orders
+        await sql<TakenOrder>`select id, order_no, status, amount, day from branch_orders
           where company = ${session.company} and id = ${body.id}`,
       )
       const { order_no, status } = edited(BranchStep, order, body)
       await sql`update branch_orders set status = ${status} where company = ${session.company} and id = ${body.id}`
+      await countTakings(change, { ...order, status })
       await audit(change, '门店订单', `${order_no} ${status}`)
       return null
     },
@@ -128,6 +130,7 @@ export const branches: Endpoints<BranchesApi> = {
       const { order_no } = found(
         await sql<BranchOrder>`delete from branch_orders where company = ${session.company} and id = ${body.id} returning order_no`,
       )
+      await setTakings(change, saleOf(body))
       await audit(change, '删除门店订单', order_no)
       return null
     },
@@ -166,6 +169,22 @@ export const branches: Endpoints<BranchesApi> = {
       }
     },
   },
+}
+
+type TakenOrder = Pick<BranchOrder, 'id' | 'order_no' | 'status' | 'amount'> & { day: string }
+
+const saleOf = ({ id }: ById) => `counter ${id}`
+
+/** What is sold at a counter belongs to the month's takings as the web shops' orders do: once it is completed. */
+function countTakings(change: InCompany, { id, status, day, amount }: TakenOrder) {
+  return setTakings(change, saleOf({ id }), status === '已完成' ? { day, amount } : undefined)
+}
+
+/** Completed orders from before they counted. */
+export async function countOldTakings(change: InCompany) {
+  const completed = await change.sql<TakenOrder>`select id, order_no, status, amount, day from branch_orders
+    where company = ${change.session.company} and status = '已完成'`
+  for (const order of completed) await countTakings(change, order)
 }
 
 function branchesOf({ sql, session }: InCompany) {

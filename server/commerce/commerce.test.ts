@@ -3,6 +3,7 @@ import type { OrderStatus } from '../../api/commerce/rules'
 import type { SheetRow } from '../../api/commerce/shop'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
+import { round } from '../../api/money'
 import { buildApp } from '../app'
 import { newToken } from '../base/caller'
 import type { InCompany } from '../base/lists'
@@ -82,6 +83,37 @@ test('a recipe is used up once, and shelves and takings follow the order through
       status,
     ).toEqual(expected)
   }
+})
+
+test('who may edit them hears of a customer’s order and inquiry, and finds them on the to-do board', async () => {
+  const manager = await at.signIn('manager', OTHER_COMPANY)
+  const staff = await at.signIn('staff', OTHER_COMPANY)
+  const heard = async (token: string, kind: string) =>
+    (await at.call('GET /notice/list', { token })).data!.list.filter((each) => each.kind === kind).length
+  const toDo = async (token: string) =>
+    (await at.call('GET /todo/board', { token })).data!.groups.filter(({ type }) =>
+      ['shop', 'inquiry'].includes(type),
+    )
+  const before = [await heard(manager, '网店'), await heard(manager, '询价')]
+  const shop = await newShop()
+  await shop.order(2, 27)
+  const [{ company } = { company: 0 }] = await at.database.sql<{ company: number }>`
+    select company from shops where id = ${shop.id}`
+  const inquiry = { customer: '鸿运', phone: '0571-8888888', product: '纸盒', qty: '三千' }
+  const receipt = newToken()
+  for (let time = 0; time < 2; time++)
+    await post(`/factory/portal.html?cid=${company}`, { ...inquiry, receipt }, '203.0.113.7')
+  expect([await heard(manager, '网店'), await heard(manager, '询价')]).toEqual(before.map((n) => n + 1))
+  expect(await toDo(manager)).toMatchObject([
+    { type: 'shop' },
+    { type: 'inquiry', items: [{ product: '纸盒' }] },
+  ])
+  expect([await heard(staff, '网店'), await toDo(staff)]).toEqual([0, []])
+  await moveOrder((await newestOrder()).id, '已接单')
+  expect((await toDo(manager)).find(({ type }) => type === 'shop')?.count ?? 0).toBe(
+    (await ask('GET /shop/stats')).pending,
+  )
+  await ask('POST /portal/orders/del', (await ask('GET /portal/orders'))[0]!)
 })
 
 test('a cancelled order gives back only what it took from the shelf', async () => {
@@ -218,6 +250,10 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   const { id: sold, price } = await first.product()
   await ask('POST /shop/product/save', { id: sold, ...editOf({ price }, { price: 15 }) })
   expect(await sync()).toMatchObject([{ cats: 0, products_new: 0, products_upd: 1 }])
+  await ask('POST /store/stock/in', { name: '鸡爪', unit: 'kg', qty: 9, price: 0, note: '' })
+  const item_id = (await ask('GET /store/stock/list')).list.at(-1)!.id
+  await ask('POST /shop/bom/save', { product_id: sold, ...editOf({}, { items: [{ item_id, qty: 0.5 }] }) })
+  for (const products_upd of [1, 0]) expect(await sync()).toMatchObject([{ products_upd }])
   const [, id] = /data-id="(\d+)"/.exec((await at.app.inject(`/shop/${second.slug}`)).body)!
   await post(`/shop/${second.slug}/checkout`, {
     cart: `${id}x1`,
@@ -228,6 +264,10 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   const order = await newestOrder()
   expect(order).toMatchObject({ shop_name: '分店', total: 15 })
   await expect(ask('POST /shop/site/del', first)).rejects.toThrow('当前网店不能删除')
+  for (const shop of [second, first]) {
+    await ask('POST /shop/site/current', shop)
+    expect(await ask('GET /shop/my')).toMatchObject({ id: shop.id })
+  }
   await expect(ask('POST /shop/site/del', second)).rejects.toThrow('未完成的订单')
   await moveOrder(order.id, '已取消')
   await ask('POST /shop/site/del', second)
@@ -350,6 +390,15 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
     byStatus: { 待确认: 2 },
   })
   expect(stats.trend[13]!.amt).toBe(0.6)
+  const takings = async () => (await ask('GET /store/cost/overview')).revenue
+  const [before, [order]] = [await takings(), await ask('GET /store/orders')]
+  for (const [from, to, taken] of [
+    ['待确认', '已完成', 0.3],
+    ['已完成', '生产中', 0],
+  ] as const) {
+    await ask('POST /store/orders/update', { id: order!.id, was: { status: from }, now: { status: to } })
+    expect(round((await takings()) - before)).toBe(taken)
+  }
   await ask('POST /store/del', west)
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },

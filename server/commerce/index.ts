@@ -1,15 +1,15 @@
 import type { CommerceApi } from '../../api/commerce'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { branches, branchesTables } from './branches'
+import { branches, branchesTables, countOldTakings } from './branches'
 import { demoCommerce } from './demo'
-import { inquiries, inquiriesTables } from './inquiries'
+import { inquiries, inquiriesTables, waitingInquiries } from './inquiries'
 import { operator, operatorTables } from './operator'
 import { servePublicPages } from './public'
 import { catalogue, catalogueTables } from './shop/catalogue'
 import { connections, connectionsTables } from './shop/connections'
 import { couponsTables, marketing } from './shop/marketing'
-import { shopOrders, shopOrdersTables } from './shop/orders'
+import { shopOrders, shopOrdersTables, waitingOrders } from './shop/orders'
 import { shopsTables } from './shop/records'
 import { shops } from './shop/shops'
 import { linkTollOrders, tollWork, tollWorkTables } from './toll-work'
@@ -37,7 +37,8 @@ export const commerce: Subsystem<CommerceApi> = {
     inquiries: inquiriesTables,
     operator: operatorTables,
   },
-  upgrades: { linkTollOrders },
+  upgrades: { linkTollOrders, countOldTakings },
   demo: { commerce: demoCommerce },
+  waiting: [waitingOrders, waitingInquiries],
   attach: servePublicPages,
 }

@@ -4,6 +4,7 @@ import { round } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
 import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
+import type { Waiting } from '../base/subsystem'
 import { audit } from '../messaging/notices'
 import { found } from './checks'
 
@@ -13,9 +14,28 @@ export const inquiriesTables = [
     qty text not null, spec text not null, phone text not null, need_date text not null, remark text not null,
     created_at text not null, quote double precision not null default 0, status text not null default '待报价',
     primary key (company, id))`,
+  `create index inquiries_by_status on inquiries (company, status, id)`,
 ]
 
-const edit = { module: 'crm', edit: true } as const
+/** Who answers them, and so hears of each. */
+export const edit = { module: 'crm', edit: true } as const
+
+export const waitingInquiries: Waiting<'inquiry'> = {
+  type: 'inquiry',
+  icon: '🌐',
+  name: '客户询价',
+  title: '客户在询价页面留下了需求，报价后自动移除',
+  sub: '有客户询价等待报价',
+  right: edit,
+  async find(sql, { company }, most) {
+    const [waiting] = await sql<{ count: number }>`
+      select count(*) as count from inquiries where company = ${company} and status = '待报价'`
+    const items = await sql<{ customer: string; product: string; qty: string; time: string }>`
+      select customer, product, qty, substr(created_at, 1, 16) as time from inquiries
+      where company = ${company} and status = '待报价' order by id limit ${most}`
+    return { count: waiting!.count, items }
+  },
+}
 
 export const inquiries: Endpoints<InquiriesApi> = {
   'GET /portal/orders': {

@@ -1,6 +1,6 @@
 import { thisMonth } from '../../api/times'
 import type { AccessSamples } from '../testing/access'
-import { OFFICE_HOURS } from './demo'
+import { OFFICE_HOURS } from './office-hours'
 
 async function someEmployee(call: (key: string, body?: unknown) => Promise<{ data?: any }>): Promise<string> {
   await call('POST /hr/emp/enrol')
@@ -23,9 +23,11 @@ export const samples: AccessSamples = {
       return { id: data.rows[0].id, fields: ['name', 'note'] }
     },
     async 'POST /hr/shift/save'(call) {
-      const shift = { date: '2026-01-05', bz: '样例组', who: '外人', cls: '早班' }
+      const emp = await someEmployee(call)
+      const shift = { date: '2026-01-05', bz: '样例组', who: '本人', emp, cls: '早班' }
       const { data } = await call('POST /hr/shift/save', shift)
-      return { id: data.id, fields: ['bz', 'who'] }
+      const values = { date: { 2: '2026-01-06', 8: '2026-01-07' } }
+      return { id: data.id, fields: ['bz', 'date'], values }
     },
     'POST /hr/pay/edit': async (call) => ({ month: thisMonth(), no: await someEmployee(call) }),
   },

@@ -9,7 +9,7 @@ import {
   Punch,
   type PunchLine,
 } from '../../api/hr/attendance'
-import { distM, isCoord, judgeIn, judgeOut, shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
+import { distM, isCoord, judgeIn, judgeOut, workDaysOf } from '../../api/hr/attendance-rules'
 import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
 import { declared, edited } from '../base/edits'
@@ -17,7 +17,8 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'
 import { clockIn, clockOut, type Day, daysOf } from './days'
-import { ATTGROUPS, groupsOf } from './groups'
+import { ATTGROUPS } from './groups'
+import { dutiesAt } from './hours'
 import { FIELD_PUNCHES } from './punch-requests'
 import { EDIT, myself } from './staff'
 import { tallyOf } from './tallies'
@@ -29,7 +30,7 @@ export const attendance: Endpoints<AttendanceApi> = {
   'GET /att/rule': {
     right: 'member',
     async run(reading) {
-      const group = (await groupsOf(reading))((await ownRecord(reading))?.no)
+      const { group } = (await dutiesAt(reading))((await ownRecord(reading))?.no)
       const { name, late, flex, range } = group
       return {
         name,
@@ -42,12 +43,13 @@ export const attendance: Endpoints<AttendanceApi> = {
     right: 'member',
     async run(reading) {
       const emp = (await ownRecord(reading))?.no ?? ''
-      const { users: _, ...group } = (await groupsOf(reading))(emp)
+      const { shift, group: ownGroup } = (await dutiesAt(reading))(emp)
+      const { users: _, ...group } = ownGroup
       const days = await daysOf(reading, emp, dayText(-LOGGED_DAYS), dayText())
-      const now = days.find(({ day }) => day === shiftAt(group).day)
+      const now = days.find(({ day }) => day === shift.day)
       return {
         group,
-        in: now?.came ?? '',
+        in: now?.came || (now?.vouched_in ? '已确认' : ''),
         out: now?.went ?? '',
         month: { ...(await tallyOf(reading, emp, thisMonth())), expected: workDaysOf(thisMonth()) },
         log: await logOf(reading, emp, days),
@@ -60,14 +62,20 @@ export const attendance: Endpoints<AttendanceApi> = {
     body: Punch,
     async run(change) {
       const { no: emp } = await myself(change)
-      const group = (await groupsOf(change))(emp)
-      const whereabouts = insideFence(group, change.body.coord)
       const now = Date.now()
-      const [{ day }, hm] = [shiftAt(group, now), timeText(now).slice(11, 16)]
+      const { group, shift } = (await dutiesAt(change, now))(emp)
+      const whereabouts = insideFence(group, change.body.coord)
+      const [day, hm] = [shift.day, timeText(now).slice(11, 16)]
       const [before] = await daysOf(change, emp, day, day)
+      // A passed field punch or fix card has begun the shift as well as a punch.
+      const begun = before?.came
+        ? `已于 ${before.came} 打过上班卡`
+        : before?.vouched_in
+          ? '上班卡已经主管确认'
+          : ''
       if (before?.went) refuse('今日已完成上下班打卡')
-      if (before?.came && !change.body.out) refuse(`已于 ${before.came} 打过上班卡`)
-      if (!before?.came && change.body.out) refuse('本班次还没有打上班卡')
+      if (begun && !change.body.out) refuse(begun)
+      if (!begun && change.body.out) refuse('本班次还没有打上班卡')
 
       const { st, lines } = (change.body.out ? judgeOut : judgeIn)(group, now)
       await (change.body.out ? clockOut : clockIn)(change, emp, day, hm, st)

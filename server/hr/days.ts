@@ -77,11 +77,9 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
 
 export const hasCome = (day?: Day) => Boolean(day && (day.came || day.vouched_in || day.vouched_out))
 
-export type Counts = Omit<Tally, 'otH'> & { emp: string }
-
-/** Everybody's month, counted by the database. It counts as `countDays` does. */
-export function countMonth({ sql, session }: InCompany, month: string) {
-  return sql<Counts>`
+/** The month of everybody, or of one employee. */
+export function countMonth({ sql, session }: InCompany, month: string, only = '') {
+  return sql<Omit<Tally, 'otH'> & { emp: string }>`
     select emp,
       count(*) filter (where came_st in ('正常', '迟到') or vouched_in + vouched_out > 0) as days,
       count(*) filter (where came_st = '迟到' and vouched_in = 0) as late,
@@ -89,19 +87,15 @@ export function countMonth({ sql, session }: InCompany, month: string) {
       count(*) filter (where came_st = '旷工' and vouched_in + vouched_out = 0) as absent,
       count(*) filter (where on_leave <> '') as leave
     from attendance where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)}
+      and (${only} = '' or emp = ${only})
     group by emp`
 }
 
-export function countDays(days: Day[]): Omit<Counts, 'emp'> {
-  const count = (holds: (day: Day) => unknown) => days.filter(holds).length
-  const absent = count((day) => day.came_st === '旷工' && !day.vouched_in && !day.vouched_out)
-  return {
-    days: count(hasCome) - absent,
-    late: count((day) => day.came_st === '迟到' && !day.vouched_in),
-    early: count((day) => day.went_st === '早退' && !day.vouched_out),
-    absent,
-    leave: count((day) => day.on_leave),
-  }
+/** The days on which people had leave and didn't come. */
+export function daysOff({ sql, session }: InCompany, month: string) {
+  return sql<Pick<Day, 'emp' | 'day' | 'on_leave'>>`select emp, day, on_leave from attendance
+    where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)}
+      and on_leave <> '' and came = '' and vouched_in + vouched_out = 0`
 }
 
 /** The numbers of the employees who have come to work since that day. */

@@ -1,4 +1,4 @@
-/** The demonstration company's rows, and the attendance group with which every company begins. */
+/** The demonstration company's rows. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
 import type { AttGroup } from '../../api/hr/attendance'
 import { FACTORY_COORD } from '../../api/hr/attendance-rules'
@@ -11,25 +11,8 @@ import { daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Change } from '../base/database'
 import { monthly } from '../base/numbers'
 import { clockIn, clockOut, markLeave } from './days'
+import { OFFICE_HOURS } from './office-hours'
 import { personOf } from './staff'
-
-export const OFFICE_HOURS: AttGroup = {
-  id: 1,
-  name: '行政班',
-  in: '08:30',
-  out: '17:30',
-  rest: '12:00-13:00',
-  flex: 10,
-  place: '厂区大门',
-  range: 200,
-  coord: '',
-  users: [],
-  late: 5,
-  latePen: '每次扣 20 元',
-  absent: 60,
-  absentPen: '旷工 1 天扣 3 日工资',
-  on: true,
-}
 
 /** The hours of overtime with which each of the demonstration's people begins, and those on their first payslip. */
 export const DEMO_CREDIT = 12

@@ -5,6 +5,7 @@ import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
 import { inScope, nextEmpNo } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
+import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { addDepartment, departmentsOf } from '../org/departments'
 import { employeeByNo, addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
@@ -13,7 +14,7 @@ import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
 import { ASSESS } from './assessments'
 import { ATTGROUPS } from './groups'
-import { ARCHIVES, balanceOf, LEAVES, OVERTIME, TRANSFERS } from './request-records'
+import { ARCHIVES, LEAVES, OVERTIME, quotaOf, TRANSFERS } from './request-records'
 import { myself, READ } from './staff'
 import { tallyOf } from './tallies'
 
@@ -80,7 +81,7 @@ export const dossiers: Endpoints<DossiersApi> = {
       if (!employee || !inScope(await scopeOf(reading), employee)) return refuse('只能查看本部门员工的档案')
       return {
         month: await tallyOf(reading, employee.no, thisMonth()),
-        annual: (await balanceOf(reading, employee.no)).quota.annual,
+        annual: (await quotaOf(reading, employee.no)).annual,
         lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => stateOf(st).passed),
       }
     },
@@ -108,6 +109,7 @@ type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>
 function newRecord(no: string, { name, ph, dept, pos, join }: Newcomer, salary: number): Employee {
   const year = Number(dayText().slice(0, 4))
   const checked = checkedName(name)
+  checkedDay(join, '入职日期')
   if (digitsOf(ph).length < 11) refuse('请填写 11 位手机号')
   const contract = { cno: `HT-${year}-${no.slice(1)}`, cs: join, ce: `${year + 3}-12-31`, cst: '试用' }
   return {

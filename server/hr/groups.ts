@@ -1,7 +1,8 @@
 /** Attendance groups: when and where their members punch. */
 import type { AttGroup } from '../../api/hr/attendance'
 import { type InCompany, list } from '../base/lists'
-import { demoGroups, OFFICE_HOURS } from './demo'
+import { demoGroups } from './demo'
+import { OFFICE_HOURS } from './office-hours'
 import { READ } from './staff'
 
 export const ATTGROUPS = list('attGroups', {

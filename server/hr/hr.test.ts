@@ -9,7 +9,7 @@ import { PROC_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { saveEmployee } from '../testing/employees'
 import { bookedFor } from '../testing/books'
-import { OFFICE_HOURS } from './demo'
+import { OFFICE_HOURS } from './office-hours'
 
 const at = await shareTestApp()
 afterEach(() => vi.useRealTimers())
@@ -113,6 +113,36 @@ test('a field punch counts once somebody else has confirmed it', async () => {
   const lost = await worker.must('POST /att/field/submit', { ...punch, loc: '120,36', unlocated: true })
   expect(lost.anomaly).toEqual(['未能定位，位置为厂区默认坐标'])
   await boss.must('POST /att/field/decide', { no: lost.no, ok: false, op: '位置不明' })
+})
+
+test('the roster’s hours hold for their day, and a passed field punch is followed by clocking out', async () => {
+  const day = dayText(-4)
+  const at = (hm: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} ${hm}`) })
+  const group = (await boss.must('GET /lists/window?list=attGroups')).rows.find(
+    ({ name }: { name: string }) => name === '夜班',
+  )!.id
+  const { name } = (await boss.must('GET /hr/emps'))[1]!
+  const shift = { date: day, bz: '一车间', who: name }
+  expect((await boss.call('POST /hr/shift/save', { ...shift, who: '没有这人', cls: '晚班' })).ok).toBe(false)
+  await boss.must('POST /hr/shift/save', { ...shift, cls: '早班' })
+  await boss.must('POST /hr/shift/save', { ...shift, cls: '晚班', group })
+  at('20:00')
+  expect(await head.must('GET /hr/shift/today')).toMatchObject({ cls: '晚班' })
+  expect((await head.must('POST /att/punch', { out: false, coord: '120,36' })).at(-1)).toBe('✅ 准时打卡')
+
+  at('08:20')
+  const field = {
+    reason: '送货',
+    type: '送货',
+    kind: '上班打卡',
+    loc: '客户',
+    unlocated: false,
+    photo: 'a.png',
+  }
+  const { no } = await boss.must('POST /att/field/submit', { ...field, picture: PICTURE })
+  await boss.must('POST /att/field/decide', { no, ok: true, op: '' })
+  at('17:40')
+  expect((await boss.must('POST /att/punch', { out: true, coord: '' }))[0]).toBe('下班打卡成功')
 })
 
 test('leave is each person’s own, comes back with a withdrawal or rejection, and follows its document', async () => {
@@ -269,7 +299,8 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   const { no } = await boss.must('POST /hr/pay/submit', filing)
   expect((await boss.call('POST /hr/pay/submit', filing)).msg).toBe(`该部门本月核算单正在审批中：${no}`)
   const proof = { amt: net, date: dayText(), way: '转账', serial: '', imgs: [PICTURE] }
-  for (let step = 0; step < 5; step++) {
+  // The owner stands in for everybody: one agrees, and one pays.
+  for (let step = 0; step < 2; step++) {
     expect((await boss.call('POST /hr/pay/pay', { month, net })).msg).toContain('暂不能发放')
     await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof })
   }
@@ -352,8 +383,8 @@ test('a member has the department, post and name of their record', async () => {
 test('who isn’t on the roster yet sees the crew of their workshop, whatever it is called today', async () => {
   await boss.must('POST /dept/save', { id: 0, name: '印刷车间' })
   await saveEmployee(at, boss.token, { no: 'E003', name: '李小满', dept: '印刷车间', pos: '' })
-  await boss.must('POST /hr/shift/save', { date: dayText(), bz: '印刷组', who: '王五', cls: '早班' })
-  await boss.must('POST /hr/shift/save', { date: dayText(), bz: '装订组', who: '王五', cls: '早班' })
+  await boss.must('POST /hr/shift/save', { date: dayText(), bz: '印刷组', who: '岚峪', cls: '早班' })
+  await boss.must('POST /hr/shift/save', { date: dayText(), bz: '装订组', who: '改名', cls: '早班' })
   const crews = async () => (await worker.must('GET /hr/shifts')).map(({ bz }: Shift) => bz)
   expect(await crews()).toEqual(['印刷组'])
   const { id } = (await boss.must('GET /dept/list')).at(-1)!

@@ -6,8 +6,12 @@ import { assessments, linkTypes } from './assessments'
 import { attendance } from './attendance'
 import { daysTables } from './days'
 import { demoAttendance } from './demo'
+import { demoRequests } from './demo-requests'
 import { dossiers } from './dossiers'
-import { calculations, linkCalculations } from './pay/calculations'
+import { datedExchanges } from './overtime'
+import { approval, keepApproved, linkCalculations } from './pay/approval'
+import { calculations } from './pay/calculations'
+import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/payslips'
 import { punchRequests } from './punch-requests'
@@ -26,10 +30,17 @@ export const hr: Subsystem<HrApi> = {
     assessments,
     roster,
     calculations,
+    corrections,
+    approval,
     payments,
   ),
   tables: { attendance: daysTables, payslips: payslipsTables },
-  upgrades: { payOfDepartments: linkCalculations, assessedDepartments: linkTypes },
-  demo: { attendance: demoAttendance },
+  upgrades: {
+    payOfDepartments: linkCalculations,
+    assessedDepartments: linkTypes,
+    datedExchanges,
+    keepApproved,
+  },
+  demo: { attendance: demoAttendance, requests: demoRequests },
   reminders: [ownLeaves],
 }

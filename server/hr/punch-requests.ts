@@ -1,7 +1,7 @@
 /** Field punches and fix cards. Each counts as attendance once it is passed. */
 import { stateOf } from '../../api/approval/documents/record'
 import { seesAllDocuments } from '../../api/approval/templates'
-import { distM, isCoord, shiftAt } from '../../api/hr/attendance-rules'
+import { distM, isCoord } from '../../api/hr/attendance-rules'
 import {
   type FieldPunch,
   FieldVerdict,
@@ -22,7 +22,7 @@ import { headsOf, ownerOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
-import { groupsOf } from './groups'
+import { dutiesAt } from './hours'
 import { EDIT, myself, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
@@ -44,7 +44,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const reason = body.reason.trim() || refuse('请填写外勤事由')
       const loc = body.loc.trim() || refuse('请先获取或填写位置')
       const own = await myself(change)
-      const group = (await groupsOf(change))(own.no)
+      const { group, shift } = (await dutiesAt(change))(own.no)
       const head =
         (await headsOf(change, own.deptId ?? 0)).find(({ id }) => id !== session.user) ??
         (await ownerOf(change))
@@ -57,7 +57,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         ...personOf(own),
         date,
         hm,
-        day: shiftAt(group).day,
+        day: shift.day,
         kind: body.kind,
         type: body.type,
         reason,

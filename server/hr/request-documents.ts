@@ -16,17 +16,18 @@ import {
 } from '../../api/hr/requests'
 import { round } from '../../api/money'
 import type { Employee } from '../../api/org/people'
-import { isEmployee } from '../../api/org/who'
+import { isEmployee, type Who } from '../../api/org/who'
 import { daysBetween, daysFrom, dayText, instantOf } from '../../api/times'
 import { carryOut } from '../approval/documents/decisions'
-import { onForm, onStatus } from '../approval/documents/door'
+import { fileDocument, onForm, onStatus } from '../approval/documents/door'
 import { findDocument } from '../approval/documents/store'
 import { checkedDay } from '../base/days'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
+import { notify } from '../messaging/notices'
 import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { markLeave } from './days'
-import { checkQuota, LEAVES, OVERTIME, TRANSFERS } from './request-records'
+import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { myself, personOf } from './staff'
 
 type Request = Leave | Overtime | Transfer
@@ -51,6 +52,26 @@ export function checkedOvertime({ date, hours, reason }: Pick<Overtime, 'date' |
   return { date: checkedDay(date, '加班日期'), hours: round(hours), reason: reason.trim() || '（未填写）' }
 }
 
+/** Each request is filed as a document, under the labels of its template. `at` is only given for the demonstration's. */
+export function fileLeave(change: Acting, leave: Leave, deptId?: number, at?: string) {
+  const { no, type, from, to, days, reason } = leave
+  const vals = { 请假类型: type, 开始日期: from, 结束日期: to, 请假天数: String(days), 请假事由: reason }
+  return fileDocument(change, { source: 'leave', no, template: 'leave', type: '请假', deptId, vals }, at)
+}
+
+export function fileOvertime(change: Acting, work: Overtime, deptId?: number, at?: string) {
+  const { no, date, hours, reason } = work
+  const vals = { 加班日期: date, 加班时长: String(hours), 加班事由: reason }
+  return fileDocument(change, { source: 'ot', no, template: 'overtime', type: '加班', deptId, vals }, at)
+}
+
+export function fileTransfer(change: Acting, transfer: Transfer, employee: Who, at?: string) {
+  const { no, name, from, to, date, reason } = transfer
+  const vals = { 调岗员工: name, 原部门岗位: from, 调入部门岗位: to, 生效日期: date, 调岗原因: reason }
+  const means = { 调岗员工: employee }
+  return fileDocument(change, { source: 'transfer', no, template: 'transfer', type: '调岗', vals, means }, at)
+}
+
 const textIn = ({ vals }: ApprovalDocument, label: string) =>
   vals[label] === EMPTY ? '' : (vals[label] ?? '')
 
@@ -73,7 +94,7 @@ export const LEAVE: Kind<Leave> = {
   about: myself,
   async settle(change, leave) {
     // This holds after a withdrawal too: it gave the days back, and they may have been used since.
-    if (stateOf(leave.st).waits) await checkQuota(change, leave)
+    if (stateOf(leave.st).waits) await checkLeave(change, leave)
     if (stateOf(leave.st).passed)
       await markLeave(change, leave.emp, daysFrom(leave.from, leave.days), leave.type)
     await LEAVES.put(change, leave)
@@ -89,7 +110,10 @@ export const OVERTIME_WORK: Kind<Overtime> = {
     return checkedOvertime({ date: textIn(doc, '加班日期'), hours, reason: textIn(doc, '加班事由') })
   },
   about: myself,
-  settle: (change, row) => OVERTIME.put(change, row),
+  async settle(change, row) {
+    if (stateOf(row.st).waits) await checkOvertime(change, row)
+    await OVERTIME.put(change, row)
+  },
 }
 
 export const TRANSFER: Kind<Transfer> = {
@@ -110,7 +134,8 @@ export const TRANSFER: Kind<Transfer> = {
 
 function follow<Row extends Request>(source: string, template: BuiltInTemplate, kind: Kind<Row>) {
   async function listener(change: Acting, doc: ApprovalDocument) {
-    const { no, st } = doc
+    const { no, st, type, byId } = doc
+    if (stateOf(st).passed) await notify(change, byId, `✅ ${type}已通过`, `单号 ${no}`, 'pass', no)
     const row = await kind.rows.get(change, no)
     // What counts is what the approvers passed, and a flow may let them change it.
     if (row)
@@ -134,25 +159,16 @@ follow('transfer', 'transfer', TRANSFER)
  * A decision on one of this subsystem's own screens. A supervisor takes the place of the flow's first approver, and an
  * administrator that of any; the later levels of the flow still follow.
  */
-export async function decide<Row extends Request>(
-  change: Acting & { body: Verdict },
-  { rows, settle }: Kind<Row>,
-) {
+export async function decide<Row extends Request>(change: Acting & { body: Verdict }, { rows }: Kind<Row>) {
   const { no, ok } = change.body
   const { user: id, name, role } = change.session
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
   if (!stateOf(row.st).waits) refuse(`该申请${row.st}，无需再处理`)
-  const doc = await findDocument(change, no)
-  const isOwn = doc?.byId === id || row.emp === (await ownRecord(change))?.no
-  const isAsked = doc !== undefined && isMyTurn(doc, id)
+  const doc = (await findDocument(change, no)) ?? refuse('申请不存在')
+  const isOwn = doc.byId === id || row.emp === (await ownRecord(change))?.no
+  const isAsked = isMyTurn(doc, id)
   if (isOwn && !isAsked && role !== 'admin') refuse('不能审批自己的申请')
 
-  // The demonstration's first requests have no document.
-  if (!doc) {
-    const st = ok ? '已通过' : '已驳回'
-    await settle(change, { ...row, st })
-    return { st } as const
-  }
   if (!isAsked) {
     const node = doc.nodes.find((each) => awaitedAt(each).length)!
     const asked = awaitedAt(node)[0]!

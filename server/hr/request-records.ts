@@ -1,13 +1,12 @@
 /** The lists of requests. Used days and overtime credit are counted from them, so they can't drift from them. */
 import { stateOf } from '../../api/approval/documents/record'
-import { DEMO_COMPANY } from '../../api/demo'
-import { HOURS_A_DAY, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
+import { QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
-import { round, sum } from '../../api/money'
+import { sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
-import { DEMO_CREDIT, demoLeaves, demoLentFiles, demoOvertime, demoTransfers } from './demo'
+import { demoLeaves, demoLentFiles, demoOvertime, demoTransfers } from './demo'
 import { PERSONAL, READ } from './staff'
 
 const FIRST_TOTALS = { id: 'quota', annual: 10, personal: 5, sick: 10, comp: 0 } as const
@@ -24,22 +23,37 @@ export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLent
 export const LEAVEQUOTA = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
 export const EXCHANGES = list('otExchanges', { key: 'id', read: { role: 'admin' }, of: ({ emp }) => emp })
 
-export async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
+/** Refuses a second request for the same day. */
+export async function checkLeave(change: InCompany, leave: Leave) {
+  await checkQuota(change, leave)
+  const { no, emp, from, to } = leave
+  const twin = (await LEAVES.all(change, { of: emp })).find(
+    (each) => each.no !== no && stateOf(each.st).takes && each.from <= to && each.to >= from,
+  )
+  if (twin) refuse(`${twin.from} 至 ${twin.to} 已申请过${twin.type}（${twin.no}），不能重复请假`)
+}
+
+/** A correction may take hours back, but nobody works more than a day's hours on one day. */
+export async function checkOvertime(change: InCompany, { no, emp, date, hours }: Overtime) {
+  if (!date || hours <= 0) return
+  const others = (await OVERTIME.all(change, { of: emp, during: date })).filter(
+    (each) => each.no !== no && stateOf(each.st).takes,
+  )
+  const twin = others.find((each) => each.hours === hours)
+  if (twin) refuse(`${date} 的 ${hours} 小时加班已申请过（${twin.no}），不能重复申请`)
+  if (sum([hours, ...others.map((each) => each.hours)]) > 24) refuse(`${date} 的加班合计超过 24 小时，请核对`)
+}
+
+async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
   const key = QUOTA_KEYS.find((each) => QUOTAS[each] === type)!
-  const { total, used } = (await balanceOf(change, emp, from.slice(0, 4))).quota[key]
+  const { total, used } = (await quotaOf(change, emp, from.slice(0, 4)))[key]
   const left = Math.max(total - used, 0)
   if (days > left)
     refuse(`额度不足\n${type} 剩余 ${left} 天，本次申请 ${days} 天\n请调整天数或选择其他假期类型`)
 }
 
-export const passedHours = (rows: Overtime[]) =>
-  Math.max(
-    0,
-    sum(rows, ({ st, hours }) => (stateOf(st).passed ? hours : 0)),
-  )
-
 /** A leave counts against the year in which it begins. Days exchanged for overtime never lapse. */
-export async function balanceOf(at: InCompany, emp: string, year = dayText().slice(0, 4)): Promise<Balance> {
+export async function quotaOf(at: InCompany, emp: string, year = dayText().slice(0, 4)) {
   const totals = (await LEAVEQUOTA.get(at, 'quota')) ?? FIRST_TOTALS
   const taken = (await LEAVES.all(at, { of: emp })).filter(({ st }) => stateOf(st).takes)
   const usedIn = (key: QuotaKey, year: string) =>
@@ -55,7 +69,5 @@ export async function balanceOf(at: InCompany, emp: string, year = dayText().sli
     exchanged - sum(otherYears, (each) => Math.max(0, usedIn('comp', each) - totals.comp)),
   )
 
-  const earned =
-    passedHours(await OVERTIME.all(at, { of: emp })) + (at.session.company === DEMO_COMPANY ? DEMO_CREDIT : 0)
-  return { quota, credit: Math.max(0, round(earned - exchanged * HOURS_A_DAY)) }
+  return quota
 }

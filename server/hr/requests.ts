@@ -7,6 +7,7 @@ import {
   NewLoan,
   NewOvertime,
   NewTransfer,
+  type Overtime,
   type RequestsApi,
   Totals,
   Verdict,
@@ -14,22 +15,32 @@ import {
 import { whoIs } from '../../api/org/who'
 import { ByNumber, Editing } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
-import { fileDocument } from '../approval/documents/door'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { employeeByNo, ownRecord } from '../org/employees'
-import { checkedLeave, checkedOvertime, decide, LEAVE, OVERTIME_WORK, TRANSFER } from './request-documents'
+import {
+  checkedLeave,
+  checkedOvertime,
+  decide,
+  fileLeave,
+  fileOvertime,
+  fileTransfer,
+  LEAVE,
+  OVERTIME_WORK,
+  TRANSFER,
+} from './request-documents'
 import {
   ARCHIVES,
-  balanceOf,
-  checkQuota,
+  checkLeave,
+  checkOvertime,
   EXCHANGES,
   LEAVEQUOTA,
   LEAVES,
   OVERTIME,
   TRANSFERS,
 } from './request-records'
+import { balanceOf, hoursToExchange, takenFrom } from './overtime'
 import { EDIT, myself, personOf } from './staff'
 
 const numbered = (letter: string) => (count: number) => `${letter}-${1000 + count}`
@@ -45,21 +56,12 @@ export const requests: Endpoints<RequestsApi> = {
     body: NewLeave,
     async run(change) {
       const asked = checkedLeave(change.body)
-      const { type, from, to, days, reason } = asked
       const own = await myself(change)
       const no = await LEAVES.newKey(change, numbered('L'))
       const leave: Leave = { no, ...personOf(own), ...asked, st: '待审批' }
-      await checkQuota(change, leave)
+      await checkLeave(change, leave)
       await LEAVES.put(change, leave)
-      const vals = { 请假类型: type, 开始日期: from, 结束日期: to, 请假天数: String(days), 请假事由: reason }
-      await fileDocument(change, {
-        source: 'leave',
-        no,
-        template: 'leave',
-        type: '请假',
-        deptId: own.deptId,
-        vals,
-      })
+      await fileLeave(change, leave, own.deptId)
       return leave
     },
   },
@@ -85,16 +87,10 @@ export const requests: Endpoints<RequestsApi> = {
       const { date, hours, reason } = checkedOvertime(change.body)
       const own = await myself(change)
       const no = await OVERTIME.newKey(change, numbered('O'))
-      const row = await OVERTIME.put(change, { no, ...personOf(own), date, hours, reason, st: '待审批' })
-      const vals = { 加班日期: date, 加班时长: String(hours), 加班事由: reason }
-      await fileDocument(change, {
-        source: 'ot',
-        no,
-        template: 'overtime',
-        type: '加班',
-        deptId: own.deptId,
-        vals,
-      })
+      const row: Overtime = { no, ...personOf(own), date, hours, reason, st: '待审批' }
+      await checkOvertime(change, row)
+      await OVERTIME.put(change, row)
+      await fileOvertime(change, row, own.deptId)
       return row
     },
   },
@@ -112,8 +108,11 @@ export const requests: Endpoints<RequestsApi> = {
       const { no: emp } = await myself(change)
       const { credit } = await balanceOf(change, emp)
       if (credit < days * HOURS_A_DAY)
-        refuse(`可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换`)
-      await EXCHANGES.put(change, { id: newId(), emp, days, at: timeText() })
+        refuse(
+          `可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换\n已计入工资条的加班不能再兑换`,
+        )
+      const hours = takenFrom(await hoursToExchange(change, emp), days)
+      await EXCHANGES.put(change, { id: newId(), emp, days, at: timeText(), hours })
       return balanceOf(change, emp)
     },
   },
@@ -137,21 +136,7 @@ export const requests: Endpoints<RequestsApi> = {
         st: '待审批',
         by: session.name,
       })
-      const vals = {
-        调岗员工: row.name,
-        原部门岗位: row.from,
-        调入部门岗位: row.to,
-        生效日期: row.date,
-        调岗原因: row.reason,
-      }
-      await fileDocument(change, {
-        source: 'transfer',
-        no: row.no,
-        template: 'transfer',
-        type: '调岗',
-        vals,
-        means: { 调岗员工: whoIs(employee) },
-      })
+      await fileTransfer(change, row, whoIs(employee))
       return row
     },
   },

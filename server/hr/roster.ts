@@ -15,6 +15,7 @@ import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { checkedName } from '../org/people'
 import { theOneCalled } from '../org/typed-names'
 import { demoShifts } from './demo'
+import { ATTGROUPS } from './groups'
 import { EDIT, READ } from './staff'
 
 export const ROSTER = list('shifts', {
@@ -61,8 +62,15 @@ export const roster: Endpoints<RosterApi> = {
       const working = (await employeesOf(change.sql, change.session.company)).filter(isWorking)
       const isTyped = shift.who !== before?.who && shift.emp === (before?.emp ?? '')
       const chosen = isTyped ? undefined : working.find(({ no }) => no === shift.emp)
-      const { no: emp = '' } = chosen ?? (isTyped ? theOneCalled(working, who) : undefined) ?? {}
-      await ROSTER.put(change, { ...shift, who: chosen?.name ?? who, emp })
+      const { no: emp, name } =
+        chosen ??
+        (isTyped ? theOneCalled(working, who) : undefined) ??
+        refuse(`没有叫「${who}」的在职员工，请从列表中选择`)
+      if (shift.group && !(await ATTGROUPS.get(change, shift.group))) refuse('考勤组不存在')
+      // Nobody works two shifts on one day, so the newer one takes the place of the older.
+      for (const { id } of await ROSTER.all(change, { of: emp, during: shift.date }))
+        if (id !== shift.id) await ROSTER.remove(change, id)
+      await ROSTER.put(change, { ...shift, who: isTyped ? who : name, emp })
       return { id: shift.id }
     },
   },

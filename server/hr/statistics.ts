@@ -1,15 +1,14 @@
 /** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
-import type { AttGroup } from '../../api/hr/attendance'
-import { shiftAt, workDaysOf } from '../../api/hr/attendance-rules'
+import { workDaysOf } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
-import { contractOf } from '../../api/org/employee-rules'
+import { contractOf, contractState } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { daysBetween, daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { type Day, everybodysDays, hasCome } from './days'
-import { ATTGROUPS, groupsOf } from './groups'
-import { ROSTER } from './roster'
+import { ATTGROUPS } from './groups'
+import { dutiesAt, type Duty } from './hours'
 import { checkedMonth, personOf, READ, workingInScope } from './staff'
 import { talliesOf } from './tallies'
 
@@ -114,10 +113,8 @@ export async function monthOfPeople(reading: Acting, month: string) {
 }
 
 /** Where somebody stands in the shift that runs now. */
-interface Present {
+interface Present extends Pick<Duty, 'group' | 'shift'> {
   employee: Employee
-  group: AttGroup
-  shift: ReturnType<typeof shiftAt>
   day?: Day
   /** The roster decides; without an entry, Monday to Friday are working days. */
   isExpected: boolean
@@ -131,18 +128,12 @@ async function presenceOf(reading: Acting, from: string) {
   const recent = new Map(
     days.filter(({ day }) => day >= yesterday).map((each) => [each.day + each.emp, each]),
   )
-  const planned = [
-    ...(await ROSTER.all(reading, { during: yesterday })),
-    ...(await ROSTER.all(reading, { during: dayText() })),
-  ]
-  const classes = new Map(planned.map(({ date, emp, cls }) => [date + emp, cls]))
-  const groupOf = await groupsOf(reading)
+  const dutyOf = await dutiesAt(reading)
   const people = employees.map((employee): Present => {
-    const group = groupOf(employee.no)
-    const shift = shiftAt(group)
-    const cls = classes.get(shift.day + employee.no)
+    const { group, shift, planned } = dutyOf(employee.no)
     const day = recent.get(shift.day + employee.no)
-    return { employee, group, shift, day, isExpected: cls ? cls !== '休息' : isWorkDay(shift.day) }
+    const isExpected = planned ? planned.cls !== '休息' : isWorkDay(shift.day)
+    return { employee, group, shift, day, isExpected }
   })
   return { people, days }
 }
@@ -173,10 +164,10 @@ function risksOf(present: Present): Risk[] {
   const { ce = '', cst, cno, join = '' } = employee
   const found: Risk[] = []
   const add = (level: Risk['level'], text: string) => found.push({ ...personOf(employee), level, text })
-  const daysLeft = daysBetween(dayText(), ce)
-  const { ended, endsSoon, onTrial } = contractOf(cst)
-  if (ended || daysLeft < 0) add('high', `合同过期${ce && `（${ce}）`}`)
-  else if (endsSoon || daysLeft <= 30) add('high', `合同 30 天内到期${ce && `（${ce}）`}`)
+  const { ended, endsSoon } = contractOf(contractState(employee))
+  const { onTrial } = contractOf(cst)
+  if (ended) add('high', `合同过期${ce && `（${ce}）`}`)
+  else if (endsSoon) add('high', `合同 30 天内到期${ce && `（${ce}）`}`)
   if (isMissing(present)) add('mid', '应到未到')
   if (onTrial && daysBetween(join, dayText()) >= PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
   if (!cno) add('low', '合同未登记')

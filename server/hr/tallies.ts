@@ -1,29 +1,28 @@
 /** A month of punches, leave and overtime, person by person. */
 import { stateOf } from '../../api/approval/documents/record'
-import type { Overtime } from '../../api/hr/requests'
+import { groupBy } from '../../api/groups'
 import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
-import { lastDayOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { countDays, countMonth, daysOf } from './days'
-import { OVERTIME, passedHours } from './request-records'
+import { countMonth } from './days'
+import { OVERTIME } from './request-records'
 
-export async function tallyOf(at: InCompany, emp: string, month: string): Promise<Tally> {
-  const days = await daysOf(at, emp, `${month}-01`, lastDayOf(month))
-  return { ...countDays(days), otH: passedHours(await OVERTIME.all(at, { of: emp, during: month })) }
+const NONE: Omit<Tally, 'otH'> = { days: 0, late: 0, early: 0, absent: 0, leave: 0 }
+
+export async function tallyOf(at: InCompany, emp: string, month: string) {
+  return (await talliesOf(at, month, emp))(emp)
 }
 
-/** Answers a function that tells each employee's tally. */
-export async function talliesOf(at: InCompany, month: string) {
-  const counts = new Map((await countMonth(at, month)).map(({ emp, ...counted }) => [emp, counted]))
-  const hoursOf = await overtimeOf(at, month)
-  const none = countDays([])
-  return (emp: string): Tally => ({ ...(counts.get(emp) ?? none), otH: hoursOf(emp) })
-}
-
-export async function overtimeOf(at: InCompany, month: string) {
-  const hours = new Map<string, number>()
-  const passed = (await OVERTIME.all(at, { during: month })).filter(({ st }: Overtime) => stateOf(st).passed)
-  for (const row of passed) hours.set(row.emp, sum([hours.get(row.emp) ?? 0, row.hours]))
-  return (emp: string) => Math.max(0, hours.get(emp) ?? 0)
+/** Answers a function that tells each employee's tally, or only that of one of them. */
+export async function talliesOf(at: InCompany, month: string, only = '') {
+  const counts = new Map((await countMonth(at, month, only)).map(({ emp, ...counted }) => [emp, counted]))
+  const requests = await OVERTIME.all(at, { of: only || undefined, during: month })
+  const passed = groupBy(
+    requests.filter(({ st }) => stateOf(st).passed),
+    ({ emp }) => emp,
+  )
+  return (emp: string): Tally => {
+    const otH = sum(passed.get(emp) ?? [], ({ hours }) => hours)
+    return { ...(counts.get(emp) ?? NONE), otH: Math.max(0, otH) }
+  }
 }

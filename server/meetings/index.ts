@@ -1,6 +1,7 @@
 import { joined } from '../../api/joined'
 import type { MeetingsApi } from '../../api/meetings'
 import type { Subsystem } from '../base/subsystem'
+import { callHistory, callHistoryTables, oldCallRecords } from './calls/history'
 import { ice } from './calls/ice'
 import { forgetOldCalls } from './calls/one-to-one'
 import { serveSignalling } from './calls/socket'
@@ -13,15 +14,16 @@ import { rooms, roomsTables } from './centre/rooms'
 import { comingMeetings, sessions, sessionsTables } from './centre/sessions'
 
 export const meetings: Subsystem<MeetingsApi> = {
-  endpoints: joined(ice, rooms, bookings, sessions, replies, checkins),
+  endpoints: joined(ice, callHistory, rooms, bookings, sessions, replies, checkins),
   tables: {
     calls: callsTables,
+    callHistory: callHistoryTables,
     meetingRooms: roomsTables,
     meetingBookings: bookingsTables,
     meetingSessions: sessionsTables,
   },
   demo: { meetings: demoMeetings },
-  jobs: { bookingReminders, forgetOldCalls },
+  jobs: { bookingReminders, forgetOldCalls, oldCallRecords },
   waiting: [waitingBookings],
   reminders: [comingMeetings],
   attach: serveSignalling,

@@ -30,7 +30,7 @@ export const chatTools: Endpoints<ChatToolsApi> = {
     right: { module: 'chat' },
     run: ({ json, session }) => json<GroupMember>`
       select user_id as id, name, dept, pos, case when owner = 1 then 'owner' when role = 'admin' then 'admin' else 'member' end as role
-      from members where company = ${session.company} and status = 1 order by owner desc, user_id`,
+      from members where company = ${session.company} and status = 1 and works = 1 order by owner desc, user_id`,
   },
 
   'GET /corp/files': {

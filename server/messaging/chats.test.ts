@@ -166,3 +166,17 @@ test('a recall deletes the file that was uploaded for the message, and no other 
     404, 200, 200,
   ])
 })
+
+test('a search finds what stands in the caller’s own chats, by its text or its file’s name', async () => {
+  const search = async (token: string, text: string) =>
+    (await at.call(`GET /corp/search?q=${encodeURIComponent(text)}`, { token })).data!.map(
+      ({ content }) => content,
+    )
+  await send(admin, 'dm:1-3', '打样 100%_OK')
+  await send(admin, 'all', '打样明天寄出')
+  expect(await search(staff, '打样')).toEqual(['打样明天寄出', '打样 100%_OK'])
+  expect(await search(staff, '0%_ok')).toEqual(['打样 100%_OK'])
+  expect(await search(manager, '打样')).toEqual(['打样明天寄出'])
+  await at.call('POST /corp/clear', { token: staff, body: { ckey: 'dm:1-3' } })
+  expect(await search(staff, '100%')).toEqual([])
+})

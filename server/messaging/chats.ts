@@ -43,6 +43,7 @@ export const chatsTables = [
 const PAGE = 100
 /** Unread messages are counted up to here: counting them all would get slower with every message. */
 const MOST_UNREAD = 1000
+const MOST_FOUND = 100
 const RECALLED = '撤回了一条消息'
 
 export const chats: Endpoints<ChatsApi> = {
@@ -51,7 +52,7 @@ export const chats: Endpoints<ChatsApi> = {
     async run({ sql, session, query }) {
       const { company, user } = session
       const everybody = await sql<CorpMember & { status: number }>`
-        select user_id as id, name, pos, status from members where company = ${company} order by user_id`
+        select user_id as id, name, pos, status * works as status from members where company = ${company} order by user_id`
       const members = everybody.flatMap(({ status, ...member }) => (status ? [member] : []))
       const names = new Map(everybody.map(({ id, name }) => [id, name]))
       const rows = await sql<ChatRow>`
@@ -141,6 +142,28 @@ export const chats: Endpoints<ChatsApi> = {
         readers: readers.map(({ seen }) => seen),
         joined: readers.some(({ joined }) => joined) ? readers.map(({ joined }) => joined) : undefined,
       }
+    },
+  },
+
+  // Looks through all chats of the caller, also those that the device has never opened.
+  'GET /corp/search': {
+    right: { module: 'chat' },
+    async run({ sql, session: { company, user }, query }) {
+      const wanted = (query.q ?? '').trim().toLowerCase()
+      if (!wanted) return []
+      const pattern = `%${wanted.replace(/[!%_]/g, '!$&')}%`
+      const rows = await sql<MessageRow & { ckey: string }>`
+        select c.*, m.name from chat_people p
+        join chat_messages c on c.company = p.company and c.ckey = p.ckey and c.id > p.cleared
+        left join members m on m.company = c.company and m.user_id = c.user_id
+        where p.company = ${company} and p.user_id = ${user}
+          and (lower(c.content) like ${pattern} escape '!' or lower(c.more) like ${pattern} escape '!')
+        order by c.at desc limit ${MOST_FOUND * 3}`
+      // `more` also holds what isn't text, such as a file's address.
+      return rows
+        .filter(({ content, more }) => textOf(content, more).toLowerCase().includes(wanted))
+        .slice(0, MOST_FOUND)
+        .map((row) => ({ ckey: row.ckey, ...messageOf(row) }))
     },
   },
 
@@ -271,6 +294,12 @@ function messageOf(row: MessageRow): CorpMessage {
   const message = { id, from_uid: user_id, from_name: name ?? GONE, content, at, once }
   if (!content) return { ...message, recalled: true }
   return more ? { ...message, more: JSON.parse(more) } : message
+}
+
+/** What the search looks through: a file goes by its name. Code and recordings hold no text. */
+function textOf(content: string, more: string | null) {
+  const { file, code, voice }: MessageMore = JSON.parse(more ?? '{}')
+  return code || voice ? '' : (file?.name ?? content)
 }
 
 /** The other person of a direct chat; 0 for a group, or for somebody else's chat. */

@@ -14,7 +14,8 @@ import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { timeText } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { activeMembers, memberByName, membersByRole } from '../org/people'
+import type { Right } from '../../api/rights'
+import { activeMembers, memberByName, membersByRole, membersWho } from '../org/people'
 
 export const noticesTables = [
   `create table notices (
@@ -146,6 +147,18 @@ export async function notifyAdmins(
   record?: string | number,
 ) {
   await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, category, record)
+}
+
+/** Tells everyone whose right it is to see to something, such as a customer's order. */
+export async function notifyThoseWho(
+  change: InCompany,
+  right: Right,
+  title: string,
+  body: string,
+  category: NoticeKind,
+  record?: string | number,
+) {
+  await notify(change, idsOf(await membersWho(change, right)), title, body, category, record)
 }
 
 /** Writes what the caller did into the company's log, as part of the change. */

@@ -1,5 +1,6 @@
 /** The company's accounts: an administrator makes, changes and ends them, and decides on applications. */
 import {
+  AccountEnd,
   AccountRole,
   type AccountRow,
   type AccountsApi,
@@ -14,16 +15,17 @@ import { isPhone } from '../../api/phones'
 import { ById } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
-import { type Caller, mayGiveRole, mayManage } from '../base/caller'
+import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import type { InCompany } from '../base/lists'
+import type { Acting, InCompany } from '../base/lists'
 import { audit, notify, notifyAdmins } from '../messaging/notices'
 import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../shell/session'
 import { timeText } from '../../api/times'
 import { proveCode, spendCode } from '../shell/ways-in/codes'
+import { changeState, employeesOf } from './employees'
 import { admit, turnDown } from './invitations'
 import { logOrg } from './log'
 import { checkedName } from './people'
@@ -92,11 +94,7 @@ export const accounts: Endpoints<AccountsApi> = {
     right: { role: 'admin' },
     body: AccountStatus,
     async run({ sql, session, body }) {
-      const member = await subordinate(sql, session, body.id)
-      await sql`update members set status = ${body.st === '启用'} where company = ${session.company} and user_id = ${body.id}`
-      if (body.st === '禁用') await endMembership(sql, session.company, body.id)
-      await logOrg(sql, session, '员工', `${body.st}账号`, member.name)
-      await audit({ sql, session }, `账号${body.st}`, member.login)
+      await switchAccount({ sql, session }, body.id, body.st)
       return null
     },
   },
@@ -136,9 +134,16 @@ export const accounts: Endpoints<AccountsApi> = {
 
   'POST /account/delete': {
     right: { role: 'admin' },
-    body: ById,
-    async run({ sql, session, body }) {
+    body: AccountEnd,
+    async run(change) {
+      const { sql, session, body } = change
       const member = await subordinate(sql, session, body.id)
+      const record =
+        body.leaves && (await employeesOf(sql, session.company)).find((each) => each.userId === body.id)
+      if (record) {
+        if (!mayUse(session, { module: 'hr', edit: true })) refuse('没有办理离职的权限，请联系管理员')
+        await changeState(change, record, '离职')
+      }
       const alone = !(await worksElsewhere(sql, session.company, body.id))
       await sql`delete from members where company = ${session.company} and user_id = ${body.id}`
       await endMembership(sql, session.company, body.id)
@@ -238,6 +243,15 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 }
 
+export async function switchAccount({ sql, session }: Acting, user: number, st: AccountStatus['st']) {
+  const member = await subordinate(sql, session, user)
+  if (user === session.user && st === '禁用') refuse('不能停用自己的账号')
+  await sql`update members set status = ${st === '启用'} where company = ${session.company} and user_id = ${user}`
+  if (st === '禁用') await endMembership(sql, session.company, user)
+  await logOrg(sql, session, '员工', `${st}账号`, member.name)
+  await audit({ sql, session }, `账号${st}`, member.login)
+}
+
 interface Person {
   id: number
   account: string | null
@@ -297,7 +311,7 @@ function trimmed<Body extends Record<string, unknown>>(body: Body): Body {
 /** The members' accounts, then those that wait for approval. */
 export async function accountsOf({ sql, session }: InCompany) {
   const members = await sql<MemberRow>`
-    select m.user_id as id, u.account, u.phone, m.name, m.role, m.dept, m.status, m.owner, m.entered_at
+    select m.user_id as id, coalesce(u.account, u.phone) as account, coalesce(m.new_phone, u.phone) as phone, m.name, m.role, m.dept, m.status, m.owner, m.entered_at
     from members m join users u on u.id = m.user_id
     where m.company = ${session.company} order by m.owner desc, m.user_id`
   const waiting = await sql<Person>`

@@ -144,6 +144,12 @@ export async function addDepartment(sql: Sql, company: number, dept: Omit<Server
   return id
 }
 
+type Joining = (change: Acting, gone: number, into: number) => Promise<unknown>
+const joinings: Joining[] = []
+
+/** Tells a subsystem whose records know departments when one of them is gone, and its people belong to another. */
+export const onDepartmentsJoined = (follow: Joining) => void joinings.push(follow)
+
 /** A head's people are those with the department's id, so the head can't gain any by taking over a name. */
 async function rename(change: Acting, old: ServerDept, name: string) {
   const { sql, session } = change
@@ -155,7 +161,10 @@ async function rename(change: Acting, old: ServerDept, name: string) {
   if (former && session.role !== 'admin' && people.some(({ deptId }) => deptId === former.id))
     refuse(`已有员工属于「${name}」，合并部门请联系管理层`)
   const joining = [old.id, former?.id ?? old.id]
-  if (former) await sql`delete from departments where company = ${company} and id = ${former.id}`
+  if (former) {
+    await sql`delete from departments where company = ${company} and id = ${former.id}`
+    for (const follow of joinings) await follow(change, former.id, old.id)
+  }
   await sql`update departments set name = ${name} where company = ${company} and id = ${old.id}`
   await noteDuty(sql, company)
 

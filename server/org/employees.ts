@@ -2,13 +2,14 @@
 import { DEMO_COMPANY } from '../../api/demo'
 import { type Edit, isEdit } from '../../api/edits'
 import { demoEmployees } from '../../api/org/demo-employees'
-import { inScope, nextEmpNo, type Scope } from '../../api/org/employee-rules'
+import { inScope, isWorking, nextEmpNo, type Scope } from '../../api/org/employee-rules'
 import {
   type Employee,
   EmployeeFields,
   EmployeeList,
   EmployeeSaving,
   type EmployeesApi,
+  type EmployeeState,
 } from '../../api/org/people'
 import type { ServerRole } from '../../api/shell/session'
 import { dayText } from '../../api/times'
@@ -29,6 +30,8 @@ export const employeesTables = [
     company bigint not null, no text not null, id bigint not null, data text not null, primary key (company, no));
   create index employees_in_order on employees (company, id)`,
   linkStep,
+  // Whether the member's record says that they work here: who has left may still have an account.
+  `alter table members add column works bigint not null default 1`,
 ]
 
 export const employees: Endpoints<EmployeesApi> = {
@@ -105,6 +108,21 @@ export const employees: Endpoints<EmployeesApi> = {
   },
 }
 
+/** Whoever leaves keeps their record, and is asked nothing any more. */
+export async function changeState(change: Acting, record: Employee, st: EmployeeState) {
+  const { sql, session } = change
+  if (st === '离职') await refuseOwner(change, record)
+  await keepEmployee(sql, session.company, { ...record, st })
+  await logOrg(sql, session, '员工', st === '离职' ? '办理离职' : '办理复职', record.name)
+}
+
+/** The owner stands in for whoever has left, and so can't leave before somebody else is the owner. */
+async function refuseOwner({ sql, session }: Acting, { userId = 0 }: Employee) {
+  const [owner] = await sql`
+    select 1 as one from members where company = ${session.company} and user_id = ${userId} and owner = 1`
+  if (owner) refuse('主管理员不能办理离职，请先移交主管理员')
+}
+
 async function changeRecord(change: Acting, scope: Scope, before: Employee, edit: Edit<EmployeeFields>) {
   const { sql, session } = change
   if (!inScope(scope, before)) refuse('只能修改本部门员工的档案')
@@ -114,6 +132,7 @@ async function changeRecord(change: Acting, scope: Scope, before: Employee, edit
   const deptName = (id = 0) => names.get(id) ?? NO_DEPT
   const after = edited(EmployeeFields, before, edit, { deptId: deptName })
   if (after.deptId !== before.deptId) after.dept = deptName(after.deptId)
+  if (!isWorking(after)) await refuseOwner(change, before)
   if (after.name !== before.name) {
     after.name = checkedName(after.name)
     await followName(change, after.no, after.name)
@@ -169,7 +188,7 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
     role: string
     ph: string
   }>`
-    select m.user_id as "userId", m.name, m.dept, m.pos, m.role, coalesce(u.phone, '') as ph
+    select m.user_id as "userId", m.name, m.dept, m.pos, m.role, coalesce(m.new_phone, u.phone, '') as ph
     from members m join users u on u.id = m.user_id
     where m.company = ${company} and m.status = 1
       and not exists (select no from employees e where e.company = m.company and e.user_id = m.user_id)
@@ -199,7 +218,11 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
 }
 
 export async function keepEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
-  const record = { ...employee, deptId: await departmentId(sql, company, employee.dept) }
+  const [before] = await sql<{ data: string }>`
+    select data from employees where company = ${company} and no = ${employee.no}`
+  const hasLeft = !isWorking(employee) && before && isWorking(JSON.parse(before.data))
+  const left = isWorking(employee) ? undefined : hasLeft ? dayText() : employee.left
+  const record = { ...employee, left, deptId: await departmentId(sql, company, employee.dept) }
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
 }

@@ -8,14 +8,15 @@ import { departmentsTables } from './department-ids'
 import { departments } from './departments'
 import { employees, employeesTables } from './employees'
 import { expiredInviteCodes, invitations, invitationsTables } from './invitations'
-import { linkByIds } from './links'
+import { leaving } from './leaving'
+import { linkByIds, noteWhoLeft } from './links'
 import { orgLogTables } from './log'
 import { members } from './members'
 import { roles, rolesTables } from './roles'
 import { applicants, headCount, nobodyElse } from './tellers'
 
 export const org: Subsystem<OrgApi> = {
-  endpoints: joined(employees, departments, members, invitations, accounts, roles, backups),
+  endpoints: joined(employees, departments, members, invitations, accounts, roles, backups, leaving),
   tables: {
     employees: employeesTables,
     departments: departmentsTables,
@@ -25,7 +26,7 @@ export const org: Subsystem<OrgApi> = {
     orgLog: orgLogTables,
     backups: backupsTables,
   },
-  upgrades: { peopleByIds: linkByIds },
+  upgrades: { peopleByIds: linkByIds, noteWhoLeft },
   jobs: { expiredInviteCodes },
   waiting: [applicants],
   reminders: [nobodyElse],

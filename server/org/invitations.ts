@@ -14,8 +14,8 @@ import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { pruning } from '../base/jobs'
-import { hashPassword, passwordFits } from '../base/passwords'
-import { loginAttempt } from '../shell/session'
+import { hashPassword } from '../base/passwords'
+import { checkPassword, TOO_MANY_GUESSES } from '../shell/ways-in/guesses'
 import { DAY, timeText } from '../../api/times'
 import { logOrg } from './log'
 import { checkRole } from './members'
@@ -104,17 +104,23 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/join': {
     right: 'everyone',
     body: Application,
-    async steps({ sql, change, body, address }) {
+    async steps(request) {
+      const { sql, change, body } = request
       const { company, dept } = await companyOfCode(sql, body.code)
       const name = checkedName(body.name)
-      // The password of an existing account is tried here too, so these tries count as attempts to sign in.
-      await countAttempt(change, `join ${address}`, { most: 30, minutes: 10 })
-      await countAttempt(change, loginAttempt(body.phone, address), { most: 10, minutes: 10 })
-      const [account] = await sql<{ id: number; password: string; status: number }>`
-        select id, password, status from users where phone = ${body.phone}`
-      if (account && (!(await passwordFits(body.password, account.password)) || !account.status)) {
-        return refuse('该手机号已有账号，请填写该账号的登录密码')
-      }
+      // A whole factory may join from one address. Only whoever has the code can fill the list of applicants.
+      await countAttempt(change, `join ${company}`, { most: 2000, minutes: 60 })
+      const [account] = await sql<{ id: number; password: string }>`
+        select id, password from users where phone = ${body.phone}`
+      if (account)
+        await checkPassword(request, {
+          kind: 'login',
+          login: body.phone,
+          password: body.password,
+          account,
+          refusal: '该手机号已有账号，请填写该账号的登录密码',
+          advice: TOO_MANY_GUESSES,
+        })
       const password = account ? '' : await hashPassword(body.password)
       return change(async ({ sql }) => {
         if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
@@ -142,13 +148,13 @@ export async function admit(
   const asked = await takeApplication(sql, company, id)
   checkRole(session, role)
   if (await isMember(sql, company, phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
-  // The phone may be corrected here, so a login that only repeats it isn't kept.
-  const account = asked.account === asked.phone ? null : asked.account
-  const user = asked.user_id ?? (await newAccount(sql, { ...asked, account, phone }))
+  const user = asked.user_id ?? (await newAccount(sql, asked, phone))
   if (asked.user_id && phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
   const name = checkedName(edit.name)
-  await sql`insert into members (company, user_id, name, role, dept, pos)
-    values (${company}, ${user}, ${name}, ${role}, ${deptName}, ${pos})`
+  // The applicant confirms a corrected number with the password: it may be the approver's own.
+  const corrected = phone === asked.phone ? null : phone
+  await sql`insert into members (company, user_id, name, role, dept, pos, new_phone)
+    values (${company}, ${user}, ${name}, ${role}, ${deptName}, ${pos}, ${corrected})`
   await linkRecords(sql, company)
   await sql`delete from invites where company = ${company} and phone = ${phone}`
   await logOrg(sql, session, '员工', '通过加入', name, `${deptName} ${pos}`.trim())
@@ -196,13 +202,16 @@ async function isMember(sql: Sql, company: number, phone: string, user = 0) {
 }
 
 /** The phone may have got an account since the application, whose password the applicant hasn't proven. */
-async function newAccount(sql: Sql, { account, phone, password }: Omit<Asked, 'user_id' | 'name'>) {
+async function newAccount(sql: Sql, asked: Asked, phone: string) {
+  const { password } = asked
+  // A login that only repeats the number isn't kept.
+  const account = asked.account === asked.phone ? null : asked.account
   const [taken] = await sql`select id from users where phone = ${phone}`
   if (taken) refuse('该手机号已有账号，请拒绝本次申请，并请对方用该账号的密码重新申请')
   const [sameLogin] = await sql`select id from users where account = ${account}`
   if (sameLogin) refuse(`账号「${account}」已被他人使用，请拒绝本次申请，并请对方换一个账号重新申请`)
   const id = newId()
   await sql`insert into users (id, account, phone, password, created_at)
-    values (${id}, ${account}, ${phone}, ${password}, ${Date.now()})`
+    values (${id}, ${account}, ${phone === asked.phone ? phone : null}, ${password}, ${Date.now()})`
   return id
 }

@@ -5,6 +5,7 @@ import { type Who, whoIs } from '../../api/org/who'
 import type { Upgrade } from '../base/upgrades'
 import { departmentId, placeMembers } from './department-ids'
 import { employeesOf } from './employees'
+import { placeMember } from './record-links'
 import { activeMembers, onlyOneNamed } from './people'
 
 export const linkByIds: Upgrade = async (change) => {
@@ -36,4 +37,10 @@ export const linkByIds: Upgrade = async (change) => {
     )
     await sql`update departments set heads = ${JSON.stringify(linked)} where company = ${company} and id = ${id}`
   }
+}
+
+/** Members whose record says that they have left were once asked all the same. */
+export const noteWhoLeft: Upgrade = async ({ sql, session: { company } }) => {
+  for (const record of await employeesOf(sql, company))
+    if (!isWorking(record)) await placeMember(sql, company, record.no)
 }

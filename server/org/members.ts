@@ -12,13 +12,14 @@ import { departmentsOf } from './departments'
 import { employeesOf, keepEmployee, renameMember } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
+import { enterPhone, takePhone } from './phones'
 import { linkRecords } from './record-links'
 
 export const members: Endpoints<MembersApi> = {
   'GET /member/list': {
     right: 'member',
     run: ({ sql, session }) => sql<Member>`
-      select m.user_id as id, m.name, coalesce(u.phone, '') as phone, m.dept, m.dept_id as "deptId", m.pos,
+      select m.user_id as id, m.name, coalesce(m.new_phone, u.phone, '') as phone, m.dept, m.dept_id as "deptId", m.pos,
         coalesce(u.account, u.phone, '') as account, m.role, m.status
       from members m join users u on u.id = m.user_id where m.company = ${session.company} order by m.user_id`,
   },
@@ -31,8 +32,8 @@ export const members: Endpoints<MembersApi> = {
       const { company } = session
       const id = Number(params.id)
       const [old] = await sql<Member & { owner: number; perms: string | null }>`
-        select m.name, m.dept, m.dept_id as "deptId", m.role, m.status, m.owner, r.perms, coalesce(u.phone, '') as phone,
-          coalesce(u.account, '') as account
+        select m.name, m.dept, m.dept_id as "deptId", m.role, m.status, m.owner, r.perms,
+          coalesce(m.new_phone, u.phone, '') as phone
         from members m join users u on u.id = m.user_id
         left join roles r on r.company = m.company and r.id = m.role_id
         where m.company = ${company} and m.user_id = ${id}`
@@ -59,7 +60,8 @@ export const members: Endpoints<MembersApi> = {
         if (old.deptId !== session.deptId && (deptId !== old.deptId || body.phone !== old.phone))
           refuse('其他部门成员的部门和手机号请联系管理层修改')
       }
-      if (body.phone !== old.phone) await changePhone(sql, id, body.phone, old)
+      if (body.phone !== old.phone)
+        await (id === session.user ? takePhone(sql, id, body.phone) : enterPhone(change, id, body.phone))
       if (name !== old.name) await renameMember(sql, session, { id, name: old.name }, name)
       await sql`update members set dept = ${dept}, dept_id = ${deptId}, role = ${body.role}, status = ${body.status}
         where company = ${company} and user_id = ${id}`
@@ -77,7 +79,7 @@ export const members: Endpoints<MembersApi> = {
   'GET /company/employees': {
     right: 'member',
     run: ({ sql, session }) => sql`
-      select m.user_id as id, m.name, m.dept as dept_name, m.role, coalesce(u.phone, '') as phone
+      select m.user_id as id, m.name, m.dept as dept_name, m.role, coalesce(m.new_phone, u.phone, '') as phone
       from members m join users u on u.id = m.user_id
       where m.company = ${session.company} and m.status = 1 order by m.user_id`,
   },
@@ -86,19 +88,6 @@ export const members: Endpoints<MembersApi> = {
 /** Nobody gives a role above their own. */
 export function checkRole(caller: Caller, wanted: ServerRole) {
   if (!mayGiveRole(caller, wanted)) refuse('不能设置或修改高于自己的角色')
-}
-
-/** The phone number signs the user in to all their companies, so only a user of a single company gets it changed here. */
-async function changePhone(sql: Sql, user: number, phone: string, old: Member) {
-  const [others] = await sql<{ count: number }>`select count(*) as count from members where user_id = ${user}`
-  if (others!.count > 1) refuse('该成员还加入了其他企业，手机号只能由本人更换')
-  // A login that is the old number goes with it, or it would shut out the number's next holder.
-  const account = old.account === old.phone ? '' : old.account
-  if (!phone && !account) refuse('该成员用手机号登录，手机号不能为空')
-  const [taken] = await sql`select id from users where phone = ${phone} and id <> ${user}`
-  if (taken) refuse('该手机号已被其他账号使用')
-  await sql`update users set phone = ${phone || null}, account = ${account || null}, own_password = 0
-    where id = ${user}`
 }
 
 async function departmentFor(sql: Sql, company: number, id: number | undefined, old: Member) {

@@ -1,11 +1,12 @@
 /**
  * Finds people for other subsystems, which keep and notify them by user id. Only active members of the company are
- * ever found. Each function takes the request as an endpoint gets it: `await headsOf(change, session.deptId)`.
+ * ever found: who has left is asked nothing, even where the account still works. Each function takes the request as an endpoint gets it: `await headsOf(change, session.deptId)`.
  */
 import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
 import type { Employee } from '../../api/org/people'
 import type { Who } from '../../api/org/who'
+import { mayUse, ROLE_PERMS, type Right } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import { refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
@@ -22,7 +23,7 @@ export interface Person {
 
 export function activeMembers({ sql, session }: InCompany) {
   return sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
-    where company = ${session.company} and status = 1 order by user_id`
+    where company = ${session.company} and status = 1 and works = 1 order by user_id`
 }
 
 /** A member who was given no post is called after their role. */
@@ -40,7 +41,7 @@ export async function ownerOf({ sql, session }: InCompany) {
 export async function memberById({ sql, session }: InCompany, id: number): Promise<Person | undefined> {
   const [member] =
     await sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
-    where company = ${session.company} and user_id = ${id} and status = 1`
+    where company = ${session.company} and user_id = ${id} and status = 1 and works = 1`
   return member
 }
 
@@ -52,6 +53,26 @@ export async function memberByName(within: InCompany, name: string) {
 /** The members who have exactly one of these roles: an administrator is not among the managers. */
 export async function membersByRole(within: InCompany, ...roles: ServerRole[]) {
   return (await activeMembers(within)).filter(({ role }) => roles.includes(role))
+}
+
+/** The members who have this right, by their role or by the one that the company has given them. */
+export async function membersWho({ sql, session }: InCompany, right: Right) {
+  const members = await sql<
+    Pick<Person, 'id' | 'role'> & { owner: number; see_price: number; perms: string | null }
+  >`select m.user_id as id, m.role, m.owner, m.see_price, r.perms from members m
+    left join roles r on r.company = m.company and r.id = m.role_id
+    where m.company = ${session.company} and m.status = 1 order by m.user_id`
+  return members.filter(({ role, owner, see_price, perms }) =>
+    mayUse(
+      {
+        role,
+        owner: owner === 1,
+        seesPrices: role === 'admin' || see_price === 1,
+        perms: perms === null ? ROLE_PERMS[role] : JSON.parse(perms),
+      },
+      right,
+    ),
+  )
 }
 
 /** Answers a function that finds the member whom a record means. Who has left or has no account is nobody. */

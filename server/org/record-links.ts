@@ -83,13 +83,17 @@ export async function linkRecord(sql: Sql, company: number, no: string, user: nu
   await placeMember(sql, company, no)
 }
 
-/** Gives the record's member its department and post, so that `members` and the caller never tell anything else. */
+/**
+ * Gives the record's member its department, its post and whether they still work here, so that `members` and the caller
+ * never tell anything else.
+ */
 export async function placeMember(sql: Sql, company: number, no: string) {
   const [row] = await sql<{ user_id: number; data: string }>`
     select user_id, data from employees where company = ${company} and no = ${no} and user_id is not null`
   if (!row) return
-  const { dept = '', deptId = 0, pos = '' }: Employee = JSON.parse(row.data)
-  await sql`update members set dept = ${dept === NO_DEPT ? '' : dept}, dept_id = ${deptId}, pos = ${pos}
+  const { dept = '', deptId = 0, pos = '', st }: Employee = JSON.parse(row.data)
+  await sql`update members set dept = ${dept === NO_DEPT ? '' : dept}, dept_id = ${deptId}, pos = ${pos},
+      works = ${isWorking({ st })}
     where company = ${company} and user_id = ${row.user_id}`
 }
 

@@ -63,8 +63,8 @@ export const roles: Endpoints<RolesApi> = {
     right: 'member',
     async run({ sql, session }) {
       const list = await sql<Omit<RoleMember, 'isOwner'> & { owner: number }>`
-        select m.user_id as uid, m.name, m.dept, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
-          coalesce(m.role_id, 0) as "roleId", m.owner
+        select m.user_id as uid, m.name, m.dept, coalesce(u.account, '') as account,
+          coalesce(m.new_phone, u.phone, '') as phone, m.role, coalesce(m.role_id, 0) as "roleId", m.owner
         from members m join users u on u.id = m.user_id
         where m.company = ${session.company} and m.status = 1 order by m.owner desc, m.user_id`
       return {

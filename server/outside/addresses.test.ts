@@ -13,12 +13,19 @@ const host = `127.0.0.1:${(device.address() as AddressInfo).port}`
 afterAll(() => void device.close())
 afterEach(() => void vi.unstubAllEnvs())
 
-test.each(['localhost', '127.1', '0.0.0.0', '[::1]', '[::ffff:10.0.0.1]', '169.254.169.254', '192.168.1.9'])(
-  '%s is closed until the operator opens it',
-  async (inner) => {
-    await expect(allowedAddress(inner)).rejects.toThrow('不允许访问内网地址')
-  },
-)
+test.each([
+  'localhost',
+  '127.1',
+  '0.0.0.0',
+  '[::1]',
+  '[::ffff:10.0.0.1]',
+  '[::ffff:0:10.0.0.1]',
+  '[2002:a00:1::]',
+  '169.254.169.254',
+  '192.168.1.9',
+])('%s is closed until the operator opens it', async (inner) => {
+  await expect(allowedAddress(inner)).rejects.toThrow('不允许访问内网地址')
+})
 
 test('a device in an opened network answers, within limits of time and size', async () => {
   vi.stubEnv('DEVICE_NETWORKS', '192.168.0.0/16, 127.0.0.1')

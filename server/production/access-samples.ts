@@ -1,9 +1,10 @@
 import type { AccessSamples } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
-import { demoAssemblyRoutings, demoRegister } from './materials/demo-assembly'
-import { ASM_BOM, ASM_ROUTINGS } from './materials/records'
+import { demoAssemblyRoutings } from './materials/demo-assembly'
+import { ASM_ROUTINGS } from './materials/records'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'
+import { PRODUCT_BILLS } from '../sales/orders/product-bills'
 
 const session = { company: OTHER_COMPANY }
 const nobody = { id: '', name: '' }
@@ -27,9 +28,11 @@ export const samples: AccessSamples = {
       return { ...data, fields: ['name', 'remark'] }
     },
     'POST /asm/routing/save': async (_, database) => {
-      const [routing, good] = [demoAssemblyRoutings()[0]!, demoRegister()[0]!]
+      const routing = demoAssemblyRoutings()[0]!
+      const good = { product_code: routing.prod, product_name: routing.name }
+      const bill = { id: 1, ...good, sku: 'P-1', mat_name: '料', qty: 1, loss_pct: 0 }
       await database.change(async ({ sql }) => {
-        await ASM_BOM.put({ sql, session }, good)
+        await PRODUCT_BILLS.put({ sql, session }, bill)
         await ASM_ROUTINGS.put({ sql, session }, routing)
       })
       return { code: routing.code, fields: ['speed', 'base'] }

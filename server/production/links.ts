@@ -146,11 +146,12 @@ async function linkDispatches(change: Change, workerNamed: WorkerNamed, stepIdOf
 }
 
 async function linkReports(change: Change, workerNamed: WorkerNamed, stepIdOf: StepIdOf) {
+  const logs = []
   for (const log of await PROC_LOGS.all(change)) {
     const worker = log.worker ?? (workerNamed(log.by, log.filedBy).id || undefined)
-    const stepId = await stepIdOf(log.rt, log.seq, log.step)
-    await addToTotals(change, await PROC_LOGS.put(change, { ...log, stepId, worker }))
+    logs.push({ ...log, stepId: await stepIdOf(log.rt, log.seq, log.step), worker })
   }
+  for (const log of await PROC_LOGS.putAll(change, logs)) await addToTotals(change, log)
   await renewRows(change, WORKORDERS, (order) => {
     const ops = order.ops.map((op) => ({ ...op, ownerId: op.ownerId ?? userOf(workerNamed(op.owner)) }))
     return ops.some(({ ownerId }, at) => ownerId !== order.ops[at]!.ownerId) ? { ...order, ops } : undefined

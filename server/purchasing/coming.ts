@@ -7,19 +7,30 @@ import { stockRows, toldInStock } from '../warehouse/stock'
 import { awaitedLines } from './hub/records'
 import { PURCHASES } from './legacy/orders'
 
-/** By code, in the unit of the stock. Goods that no code names count for the one that has their name. */
-export async function goodsToCome(at: InCompany) {
-  const coming = new Map<string, number>()
-  const add = (sku: string, qty: number) => coming.set(sku, round((coming.get(sku) ?? 0) + qty, 6))
-  for (const line of await PURCHASES.all(at)) add(line.sku, stillToCome(line))
+interface Coming {
+  /** In the unit of the stock. */
+  qty: number
+  /** What comes in a unit that can't be told in the stock's, such as "3 令". */
+  untold?: string[]
+}
 
-  const awaited = await awaitedLines(at)
-  const known = new Map(awaited.length ? (await stockRows(at)).toReversed().map((row) => [row.sku, row]) : [])
+/** By code. Goods that no code names count for the one that has their name. */
+export async function goodsToCome(at: InCompany) {
+  const coming = new Map<string, Coming>()
+  const known = new Map((await stockRows(at)).toReversed().map((row) => [row.sku, row]))
+  async function add(sku: string, qty: number, unit: string) {
+    if (!qty) return
+    const { qty: before = 0, untold } = coming.get(sku) ?? {}
+    const told = await toldInStock(at, { qty, unit }, known.get(sku) ?? {})
+    if (told === undefined) coming.set(sku, { qty: before, untold: [...(untold ?? []), `${qty} ${unit}`] })
+    else coming.set(sku, { qty: round(before + told, 6), untold })
+  }
+  for (const line of await PURCHASES.all(at)) await add(line.sku, stillToCome(line), line.unit)
+
   const named = byOwnName([...known.values()])
-  for (const { sku, name, unit, toReceive: qty } of awaited) {
+  for (const { sku, name, unit, toReceive } of await awaitedLines(at)) {
     const goods = sku ? known.get(sku) : named.get(name)
-    const told = goods && (await toldInStock(at, { qty, unit }, goods))
-    if (told) add(goods.sku, told)
+    if (goods) await add(goods.sku, toReceive, unit)
   }
   return coming
 }

@@ -1,7 +1,7 @@
 /** The supplier master. */
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import { BUYING } from '../../api/purchasing/duties'
-import type { Vendor } from '../../api/purchasing/vendors'
+import type { Vendor, VendorDetails } from '../../api/purchasing/vendors'
 import { Editing, Filled } from '../../api/schemas'
 import { NewVendor, VendorFields, type VendorsApi } from '../../api/purchasing/vendor-forms'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -10,10 +10,24 @@ import { padded } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
 
+const DETAILS: (keyof VendorDetails)[] = [
+  'contact',
+  'phone',
+  'addr',
+  'credit',
+  'term',
+  'st',
+  'amt',
+  'paid',
+  'star',
+  'orders',
+  'note',
+]
+
 export const VENDORS = list('vendors', {
   key: 'id',
   read: { module: 'wms' },
-  hidden: ({ seesPrices }) => (seesPrices ? [] : ['amt', 'paid']),
+  hidden: ({ seesPrices }) => (seesPrices ? [] : DETAILS),
   demo: demoVendors,
 })
 
@@ -58,7 +72,7 @@ export const vendors: Endpoints<VendorsApi> = {
       const before = (await VENDORS.get(change, id)) ?? refuse('供应商不存在')
       const vendor = await VENDORS.edited(change, id, VendorFields, change.body)
       for (const text of ['name', 'cat', 'contact', 'phone', 'addr', 'term', 'note'] as const)
-        vendor[text] = vendor[text].trim() || before[text]
+        vendor[text] = vendor[text]?.trim() || before[text]!
       await audit(change, '编辑供应商', checkedName(vendor.name, '供应商名称'))
       return VENDORS.put(change, vendor)
     },

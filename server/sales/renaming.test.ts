@@ -142,7 +142,7 @@ async function openBusiness(company: number) {
     return {
       needs: unnamed(needs, 'sku', 'gross_qty', 'stock_qty', 'amount'),
       accounts: unnamed(await get('/sales/accounts'), 'id', 'due', 'bands'),
-      turnovers: unnamed(await get('/sales/turnovers'), 'ordered', 'back', 'lateDays'),
+      turnovers: unnamed(await get('/sales/turnovers'), 'ordered', 'back', 'owed'),
       orders: await Promise.all(
         customers.map(async ({ id }) => (await get(`/sales/customer-orders?id=${id}`)).length),
       ),

@@ -6,6 +6,7 @@ import type { Database } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { pruning } from '../base/jobs'
 import { endTickets, signOut } from './session'
+import { forgetDevices } from './ways-in/guesses'
 
 const HALF_A_YEAR = 183 * DAY
 
@@ -30,6 +31,7 @@ export const devices: Endpoints<DevicesApi> = {
       if (!ended) refuse('该设备已下线')
       // The device may have confirmed a desktop that hasn't come in yet.
       await endTickets(sql, session.user)
+      await forgetDevices(sql, session.user)
       return null
     },
   },

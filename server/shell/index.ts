@@ -13,6 +13,7 @@ import { sessionTables } from './session-tables'
 import { phoneProofs } from './ways-in/accounts'
 import { codeTables, expiredCodes } from './ways-in/codes'
 import { companyRegistration } from './ways-in/company-registration'
+import { knownDevicesTables, unusedDevices } from './ways-in/guesses'
 import { desktop, desktopTables, expiredDesktopTickets } from './ways-in/desktop'
 
 export const shell: Subsystem<ShellApi> = {
@@ -22,10 +23,18 @@ export const shell: Subsystem<ShellApi> = {
     priceRight: [`alter table members add column see_price bigint not null default 0`],
     smsCodes: codeTables,
     desktopTickets: desktopTables,
+    knownDevices: knownDevicesTables,
     industries: industryTables,
     records: firstTables,
     files: filesTables,
   },
-  jobs: { expiredTickets, expiredAttempts, expiredCodes, expiredDesktopTickets, unusedSessions },
+  jobs: {
+    expiredTickets,
+    expiredAttempts,
+    expiredCodes,
+    expiredDesktopTickets,
+    unusedSessions,
+    unusedDevices,
+  },
   attach: recordUse,
 }

@@ -32,4 +32,7 @@ export const sessionTables = [
   `alter table users add column own_password bigint not null default 0;
   alter table tickets add column user_id bigint;
   alter table invites add column inviter bigint`,
+  // A number that a colleague has entered signs its holder in only once they have confirmed it.
+  `alter table members add column new_phone text;
+  create index members_by_new_phone on members (new_phone)`,
 ]

@@ -76,6 +76,23 @@ describe('signing in', () => {
   })
 })
 
+test('guesses from many networks end in an SMS code, except on devices that the account knows', async () => {
+  const account = PHONES.staff
+  await at.signIn('staff')
+  const guess = (i: number, password: string, device_id: string) =>
+    at.app.inject({
+      method: 'POST',
+      url: '/api/auth/login',
+      remoteAddress: `192.0.2.${i % 250}`,
+      payload: { loginType: 'password', account, password, device_type: 'pc', device_id, device_name: '' },
+    })
+  for (let i = 0; i < 100; i += 10)
+    await Promise.all(Array.from({ length: 10 }, (_, more) => guess(i + more, 'guess', '')))
+  const stranger = await guess(240, PASSWORD, 'unknown')
+  expect(stranger.json()).toMatchObject({ ok: false, msg: '该账号密码错误次数过多，请改用短信验证码登录' })
+  expect((await guess(241, PASSWORD, `staff${COMPANY}`)).json()).toMatchObject({ ok: true })
+})
+
 test('guesses leave nothing behind: none is kept past the limit of an address, nor past its time', async () => {
   const names = async () =>
     (await at.database.sql<{ name: string }>`select name from attempts`).map(({ name }) => name)

@@ -11,19 +11,28 @@ import {
   type User,
 } from '../../api/shell/session'
 import type { Device } from '../../api/shell/session'
-import { forgetAttempts, countAttempt } from '../base/attempts'
+import { countAttempt, countFailure } from '../base/attempts'
 import { hashOf, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { Beside, type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { hashPassword, passwordFits } from '../base/passwords'
+import { hashPassword } from '../base/passwords'
 import { issueTicket, redeemTicket } from '../base/tickets'
+import { takePhone } from '../org/phones'
 import { linkRecords } from '../org/record-links'
 import { proveCode, spendCode } from './ways-in/codes'
+import {
+  checkPassword,
+  forgetDevices,
+  forgetGuesses,
+  rememberDevice,
+  TOO_MANY_GUESSES,
+} from './ways-in/guesses'
 
 interface Account {
   id: number
   phone: string | null
+  account: string | null
   password: string
   own_password: number
 }
@@ -52,28 +61,36 @@ export const session: Endpoints<SessionApi> = {
           return welcome(sql, { phone: body.phone, user: account?.id, known, device: deviceOf(body) }, true)
         })
       }
-      // Counted before the password is looked at, so that many guesses at once are counted too.
-      const attempt = loginAttempt(body.account, address)
-      await countAttempt(change, `login ${address}`, { most: 300, minutes: 10 })
-      await countAttempt(change, attempt, { most: 10, minutes: 10 })
+      const login = body.account
       const [account] = await sql<Account>`
-        select id, phone, password, own_password from users
-        where (phone = ${body.account} or account = ${body.account}) and status = 1`
-      const asked = account ? undefined : await applicationOf(sql, body.account)
-      const fits = await passwordFits(body.password, (account ?? asked)?.password)
-      if (asked && fits) return refuse(NOT_DECIDED)
-      if (!account) {
+        select id, phone, account, password, own_password from users
+        where (phone = ${login} or account = ${login}
+          or id in (select user_id from members where new_phone = ${login} and status = 1)) and status = 1
+        order by case when phone = ${login} or account = ${login} then 0 else 1 end limit 1`
+      const asked = account ? undefined : await applicationOf(sql, login)
+      const invite = account || asked ? undefined : await inviteOf(sql, login)
+      if (invite) {
         // Someone invited has no password yet, and proves the phone by an SMS code instead.
-        const invite = await inviteOf(sql, body.account)
-        return invite ? new Beside({ needJoin: true, invite: UNPROVEN }) : refuse('账号或密码错误')
+        await countAttempt(change, `login ${address}`, { most: 300, minutes: 10 })
+        return new Beside({ needJoin: true, invite: UNPROVEN })
       }
-      if (!fits) return refuse('账号或密码错误')
-      await forgetAttempts(change, attempt)
-      const { phone } = account
-      const known = account.own_password === 1
-      return change(({ sql }) =>
-        welcome(sql, { phone, user: account.id, known, device: deviceOf(body) }, known),
-      )
+      await checkPassword(request, {
+        kind: 'login',
+        login,
+        password: body.password,
+        device: body.device_id,
+        account: account ?? asked,
+        advice: TOO_MANY_GUESSES,
+      })
+      if (!account) return refuse(NOT_DECIDED)
+      return change(async ({ sql }) => {
+        // With the password, the holder confirms the number that a colleague has entered.
+        const confirms = account.phone !== login && account.account !== login
+        if (confirms) await takePhone(sql, account.id, login)
+        const phone = confirms ? login : account.phone
+        const known = account.own_password === 1 && !confirms
+        return welcome(sql, { phone, user: account.id, known, device: deviceOf(body) }, known)
+      })
     },
   },
 
@@ -92,28 +109,30 @@ export const session: Endpoints<SessionApi> = {
     right: 'everyone',
     body: Accept,
     async steps({ change, body, address }) {
-      await countAttempt(change, `accept ${address}`, { most: 30, minutes: 10 })
       const password = body.password && (await hashPassword(body.password))
-      return change(async ({ sql }) => {
-        const proven = await redeemTicket<Proven & { invite: string }>(sql, 'join', body.inviteId)
-        if (!proven) return refuse('确认已过期，请重新登录后再接受邀请')
-        const [invite] = await sql<{
-          company: number
-          phone: string
-          name: string
-          dept: string
-          pos: string
-          role: string
-        }>`
+      const accept = { name: `accept ${address}`, most: 30, minutes: 10 }
+      return countFailure(change, [accept], () =>
+        change(async ({ sql }) => {
+          const proven = await redeemTicket<Proven & { invite: string }>(sql, 'join', body.inviteId)
+          if (!proven) return refuse('确认已过期，请重新登录后再接受邀请')
+          const [invite] = await sql<{
+            company: number
+            phone: string
+            name: string
+            dept: string
+            pos: string
+            role: string
+          }>`
           delete from invites where id = ${proven.invite} returning company, phone, name, dept, pos, role`
-        if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
-        const user = proven.known ? proven.user! : await claimPhone(sql, invite.phone, password)
-        await sql`insert into members (company, user_id, name, role, dept, pos)
+          if (!invite) return refuse('邀请已失效，请联系管理员重新邀请')
+          const user = proven.known ? proven.user! : await claimPhone(sql, invite.phone, password)
+          await sql`insert into members (company, user_id, name, role, dept, pos)
           values (${invite.company}, ${user}, ${invite.name}, ${invite.role}, ${invite.dept}, ${invite.pos})
           on conflict (company, user_id) do nothing`
-        await linkRecords(sql, invite.company)
-        return openSession(sql, user, invite.company, proven.device)
-      })
+          await linkRecords(sql, invite.company)
+          return openSession(sql, user, invite.company, proven.device)
+        }),
+      )
     },
   },
 
@@ -185,6 +204,9 @@ async function welcome(sql: Sql, proven: Proven, holdsPhone: boolean) {
   }
   if (own) return own
   if (phone && (await applicationOf(sql, phone))) return refuse(NOT_DECIDED)
+  const [waiting] =
+    user === undefined ? await sql`select user_id from members where new_phone = ${phone}` : []
+  if (waiting) return refuse('该手机号由同事登记，还未确认。请用密码登录，或在已登录的设备上到「我的」确认')
   return refuse(user === undefined ? '该手机号没有可用的账号，请先注册' : '账号未加入任何企业，或已被停用')
 }
 
@@ -207,14 +229,7 @@ async function inviteOf(sql: Sql, phone: string) {
   return invite
 }
 
-/** The name under which wrong passwords for an account from one address are counted. */
-export function loginAttempt(account: string, address: string) {
-  return `login ${account} ${address}`
-}
-
-export async function addUser(sql: Sql, phone: string, password: string) {
-  const [taken] = await sql`select id from users where phone = ${phone}`
-  if (taken) refuse('该手机号已注册，请直接登录')
+async function addUser(sql: Sql, phone: string, password: string) {
   const id = newId()
   await sql`insert into users (id, phone, password, own_password, created_at)
     values (${id}, ${phone}, ${password}, 1, ${Date.now()})`
@@ -222,7 +237,7 @@ export async function addUser(sql: Sql, phone: string, password: string) {
 }
 
 /** Gives the proven holder of a phone its account: a new one, or the existing one with a new password. */
-async function claimPhone(sql: Sql, phone: string, password: string | undefined) {
+export async function claimPhone(sql: Sql, phone: string, password: string | undefined) {
   if (!password) return refuse('请设置登录密码')
   const [user] = await sql<{ id: number }>`
     update users set password = ${password}, own_password = 1, must_change = 0 where phone = ${phone} returning id`
@@ -234,7 +249,11 @@ async function claimPhone(sql: Sql, phone: string, password: string | undefined)
 /** Ends the account's sessions, except one, and the tickets that could still open a new one. */
 export async function signOut(sql: Sql, user: number, except = '') {
   await endTickets(sql, user)
-  return sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
+  const ended = await sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
+  await forgetDevices(sql, user)
+  // A new password begins without the guesses at the old one.
+  await forgetGuesses(sql, user)
+  return ended
 }
 
 export async function endTickets(sql: Sql, user: number) {
@@ -278,6 +297,7 @@ export async function openSession(sql: Sql, user: number, company: number, devic
     and ((device_id = ${device_id} and device_id <> '') or (device_type = 'phone' and ${device_type} = 'phone'))`
   await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
     values (${hashOf(token)}, ${user}, ${company}, ${device_type}, ${device_id}, ${device_name}, ${now}, ${now})`
+  await rememberDevice(sql, user, device_id)
   await sql`update members set entered_at = ${now} where company = ${company} and user_id = ${user}`
   return { token, ...(await profileOf(sql, user, company)) }
 }
@@ -299,7 +319,7 @@ export async function profileOf(
     }
   >`
     select m.name, m.avatar, m.role, m.dept, m.pos, coalesce(u.account, '') as account, coalesce(u.phone, '') as phone,
-      u.must_change, m.see_price, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform,
+      coalesce(m.new_phone, '') as "newPhone", u.must_change, m.see_price, c.name as c_name, c.short_name as short, c.logo, c.industry, c.platform,
       coalesce(r.status, 0) as realname, case when r.status = 2 then r.name else '' end as "realnameName"
     from members m join users u on u.id = m.user_id join companies c on c.id = m.company
     left join real_names r on r.user_id = m.user_id

@@ -42,6 +42,11 @@ export async function sharePark() {
     was: {},
     now: { push_key: GATEWAY_KEY },
   })
+  // Managers see the park only with a role of the company's own. One for everything doesn't make them the gate's guards.
+  await at.database.change(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 2, '总监', '', '["*"]')`
+    await sql`update members set role_id = 2 where company = ${OTHER_COMPANY} and role = 'manager'`
+  })
   return {
     app: at.app,
     database: at.database,

@@ -4,6 +4,7 @@
  */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
 import { round, sum } from '../../api/money'
+import type { Disposal } from '../../api/production/materials/lots'
 import { DAY, dayText, instantOf, timeText } from '../../api/times'
 import {
   type Batch,
@@ -36,6 +37,7 @@ export const batchTables = [
     company bigint not null, id bigint not null, sku text not null, batch_no text not null,
     qty double precision not null, price double precision not null, rel text not null, handler text not null,
     at text not null, primary key (company, id))`,
+  `alter table batches add column disposal text not null default ''`,
 ]
 
 interface Booker extends InCompany {
@@ -105,6 +107,40 @@ export async function batchTotals({ sql, session }: InCompany) {
   return new Map(totals.map(({ sku, qty }) => [sku, round(qty, 6)]))
 }
 
+/** The batches that expire, oldest first, with the days that they have left. Of those that are gone, only the disposed ones. */
+export async function datedBatches({ sql, session }: InCompany) {
+  const rows = await sql<Columns & { disposal: string }>`
+    select * from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal <> '')
+    order by id`
+  const received = await sql<{ sku: string; batch_no: string; at: string }>`
+    select sku, batch_no, min(at) as at from batch_moves where company = ${session.company} group by sku, batch_no`
+  const firstDay = new Map(received.map(({ sku, batch_no, at }) => [`${sku} ${batch_no}`, at.slice(0, 10)]))
+  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal }) => ({
+    id,
+    sku,
+    batch_no,
+    mat_name,
+    qty,
+    loc,
+    wh,
+    in: firstDay.get(`${sku} ${batch_no}`) ?? '',
+    left: daysUntil(exp_date),
+    way: disposal as Disposal['way'] | '',
+  }))
+}
+
+/** Notes what becomes of a batch. One that `leaves` the company is issued whole. */
+export async function disposeOfBatch(change: Booker, id: number, way: Disposal['way'], leaves: boolean) {
+  const { sql, session } = change
+  const [batch] = await sql<Columns>`select * from batches where company = ${session.company} and id = ${id}`
+  const { sku, batch_no, qty, price } = batch ?? refuse('批次不存在')
+  await sql`update batches set disposal = ${way}, qty = ${leaves ? 0 : qty}
+    where company = ${session.company} and id = ${id}`
+  if (leaves && qty) await logMove(change, { sku, batch_no, qty: -qty, price, rel: `${way} 保质期处置` })
+}
+
+const daysUntil = (day: string) => (instantOf(day) - instantOf(dayText())) / DAY
+
 // The screen belongs to production's material home, so it takes production's right.
 const view = { module: 'mes' } as const
 const edit = { module: 'mes', edit: true } as const
@@ -116,7 +152,12 @@ export const batches: Endpoints<BatchesApi> = {
     right: view,
     async run(reading) {
       const totals = await batchTotals(reading)
-      const levels = (await MATERIALS.all(reading)).map(({ sku, name, min, demo }) => {
+      // Whoever keeps no batches of a material isn't told that they lack it.
+      const kept = await reading.sql<{ sku: string }>`
+        select distinct sku from batches where company = ${reading.session.company}`
+      const codes = new Set(kept.map(({ sku }) => sku))
+      const materials = (await MATERIALS.all(reading)).filter(({ sku }) => codes.has(sku))
+      const levels = materials.map(({ sku, name, min, demo }) => {
         return { name, qty: totals.get(sku) ?? 0, safe_qty: min, demo: demo === true || undefined }
       })
       return {
@@ -171,10 +212,9 @@ async function batchesShown({ sql, session }: Acting): Promise<Batch[]> {
     select batches.*, (
         select name from stock where company = batches.company and sku = batches.sku order by place limit 1) as present
     from batches where company = ${session.company} and qty > 0 order by id`
-  const today = instantOf(dayText())
   return rows.map(({ sku, mat_name: then, present, batch_no, qty, price, loc, wh, exp_date, demo }) => {
     const mat_name = present ?? then
-    const days = exp_date ? (instantOf(exp_date) - today) / DAY : Infinity
+    const days = exp_date ? daysUntil(exp_date) : Infinity
     return {
       sku,
       mat_name,

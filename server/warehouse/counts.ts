@@ -6,12 +6,15 @@ import { type CountsApi, NewCount, Rejection, type StockCount } from '../../api/
 import { RAW_STORE, signed } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { list } from '../base/lists'
+import { type InCompany, list } from '../base/lists'
 import { audit, notify } from '../messaging/notices'
 import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
-import { bookStock, type NewDocument, stockAt } from './stock'
+import { type Booked, bookStock, type NewDocument, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
+
+/** Only a supervisor of the warehouse decides what its stock is. */
+const decide = { role: 'manager', module: 'wms', edit: true } as const
 
 const WHCHECKS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
 
@@ -27,7 +30,8 @@ export const counts: Endpoints<CountsApi> = {
         .filter(({ diff }) => diff)
       if (!diffs.length) refuse('未发现差异\n所有物料实盘数与系统一致，无需生成盘点单')
       if (new Set(diffs.map(({ sku }) => sku)).size < diffs.length) refuse('同一物料只能盘点一次')
-      for (const { sku } of diffs) if (!(await stockAt(change, sku, wh))) refuse(`该仓库没有物料 ${sku}`)
+      await refuseStale(change, diffs)
+      await refuseTwice(change, diffs)
 
       const count = await WHCHECKS.put(change, {
         no: await WHCHECKS.newKey(change, (count) => `PD-${1099 + count}`),
@@ -49,7 +53,7 @@ export const counts: Endpoints<CountsApi> = {
   },
 
   'POST /wms/count/approve': {
-    right: { role: 'manager' },
+    right: decide,
     body: ByNumber,
     async run(change) {
       const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
@@ -62,8 +66,10 @@ export const counts: Endpoints<CountsApi> = {
         qty: diff,
         short: 'takeAll' as const,
       }))
-      await bookStock(change, corrections, countDocument(count, (await warehouseOf(change, count.wh)).name))
-      await WHCHECKS.put(change, { ...count, st: '已完成' })
+      const booked = await bookStock(change, corrections)
+      const { name } = await warehouseOf(change, count.wh)
+      await bookStock(change, [], countDocument(count, name, booked))
+      await WHCHECKS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
       await audit(change, '审批盘点单', count.no)
       await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点')
       return null
@@ -71,7 +77,7 @@ export const counts: Endpoints<CountsApi> = {
   },
 
   'POST /wms/count/reject': {
-    right: { role: 'manager' },
+    right: decide,
     body: Rejection,
     async run(change) {
       const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
@@ -85,18 +91,41 @@ export const counts: Endpoints<CountsApi> = {
   },
 }
 
-function countDocument({ no, items, diffs, by }: StockCount, loc: string): NewDocument {
-  const qty = Math.abs(sum(diffs, ({ diff }) => diff))
+/** A count that began before goods moved would book that movement once more. */
+async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
+  const moved = []
+  for (const { sku, wh, sys } of diffs) {
+    const row = (await stockAt(change, sku, wh)) ?? refuse(`该仓库没有物料 ${sku}`)
+    if (row.qty !== sys) moved.push(`${row.name} ${sys} → ${row.qty} ${row.unit}`)
+  }
+  if (moved.length)
+    refuse(`盘点期间库存有变动，系统数量已更新，请核对实盘数后重新提交：\n${moved.join('\n')}`)
+}
+
+async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
+  const waiting = (await WHCHECKS.all(change)).filter(({ st }) => COUNT_STATES[st].undecided)
+  for (const { sku, wh } of diffs) {
+    const other = waiting.find((count) => count.diffs.some((each) => each.sku === sku && each.wh === wh))
+    const row = other && (await stockAt(change, sku, wh))
+    if (other) refuse(`「${row?.name ?? sku}」已在待审批的盘点单 ${other.no} 中，请先审批或驳回`)
+  }
+}
+
+const netOf = (booked: readonly Booked[]) => sum(booked, ({ moved }) => moved)
+
+function countDocument({ no, items, by }: StockCount, loc: string, booked: readonly Booked[]): NewDocument {
+  const moves = booked.flatMap(({ row, moved }) => (row ? `${row.name} ${signed(moved)} ${row.unit}` : []))
+  const more = moves.length > 20 ? ' …' : ''
   return {
     no,
     kind: '盘点',
     mat: `${items} 项`,
     sku: '—',
-    qty,
+    qty: Math.abs(netOf(booked)),
     unit: '',
     loc,
     by,
-    rel: '盘盈盘亏调整（已审批）',
+    rel: `盘盈盘亏调整（已审批）：${moves.slice(0, 20).join('、')}${more}`,
     st: '已完成',
   }
 }

@@ -1,7 +1,7 @@
 /** The storekeeper's own bookings, and the reading of the log of stock documents. */
 import { sum } from '../../api/money'
 import { dayText, thisMonth } from '../../api/times'
-import { needOf } from '../../api/warehouse/rules'
+import { needOf, UNPLACED } from '../../api/warehouse/rules'
 import {
   Booking,
   type DocumentsApi,
@@ -112,15 +112,24 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   const held = await stockAt(change, sku, wh)
   const { name, unit } = held ?? (await wStockOf(change, sku)) ?? refuse('请选择物料')
   if (vid && !(await VENDORS.get(change, vid))) refuse('供应商不存在')
-  if (kind === '调拨' && from === loc) refuse('调拨源库位与目标库位不能相同')
+  const typed = loc.trim()
+  if (kind === '调拨') {
+    if (!typed) refuse('请选择目标库位')
+    if (from === typed) refuse('调拨源库位与目标库位不能相同')
+  }
   if (kind !== '入库' && qty > (held?.qty ?? 0))
     refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
+  if (kind === '调拨' && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc}，请核对后再调拨`)
 
   const { line, place, told } = {
-    入库: { line: { qty, loc }, place: loc, told: `+${qty}${unit}` },
+    入库: {
+      line: { qty, loc: typed || undefined },
+      place: typed || (held?.loc ?? UNPLACED),
+      told: `+${qty}${unit}`,
+    },
     // What stays behind keeps its location.
-    出库: { line: { qty: -qty }, place: held?.loc ?? loc, told: `-${qty}${unit}` },
-    调拨: { line: { qty: 0, loc }, place: `${from}→${loc}`, told: `${qty}${unit} ${from}→${loc}` },
+    出库: { line: { qty: -qty }, place: held?.loc ?? UNPLACED, told: `-${qty}${unit}` },
+    调拨: { line: { qty: 0, loc: typed }, place: `${from}→${typed}`, told: `${qty}${unit} ${from}→${typed}` },
   }[kind]
   const document = {
     kind,

@@ -12,7 +12,7 @@ import { shipments } from './logistics/shipments'
 import { materials } from './materials'
 import { stockTables } from './stock'
 import { transfers } from './transfers'
-import { warehouses } from './warehouses'
+import { forgetInventedCapacity, warehouses } from './warehouses'
 
 export const warehouse: Subsystem<WarehouseApi> = {
   endpoints: joined(
@@ -28,6 +28,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   ),
   tables: { stock: stockTables, batches: batchTables },
   demo: { stock: stockTheDemo, batches: demoBatches },
+  upgrades: { forgetInventedCapacity },
   waiting: [lowStock],
   figures: [stockWarnings],
 }

@@ -1,6 +1,6 @@
 /** The stock ledger, which is the one stock with the master's prices, and the right to see prices. */
 import { round, sum } from '../../api/money'
-import { type LedgerApi, type PriceRight, PriceRightEdit } from '../../api/warehouse/ledger'
+import { type LedgerApi, type LedgerLine, type PriceRight, PriceRightEdit } from '../../api/warehouse/ledger'
 import { isLow } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
 import type { Figure } from '../../api/workbench/workbench'
@@ -9,7 +9,7 @@ import { limitOf } from '../base/input'
 import type { Acting, InCompany } from '../base/lists'
 import type { Teller, Waiting } from '../base/subsystem'
 import { audit } from '../messaging/notices'
-import { MATERIALS } from './materials'
+import { materialsByCode } from './materials'
 import { WAREHOUSES } from './warehouses'
 
 export const ledger: Endpoints<LedgerApi> = {
@@ -41,21 +41,18 @@ export const ledger: Endpoints<LedgerApi> = {
           and (lower(name) like lower(${pattern}) escape '!' or lower(sku) like lower(${pattern}) escape '!')
         order by place limit ${most}`
       const places = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
-      const list = []
-      for (const { name, sku, wh, loc, qty, unit, min, demo } of rows) {
-        const price = session.seesPrices ? ((await MATERIALS.get(reading, sku))?.price ?? 0) : undefined
-        list.push({
-          name,
-          sku,
-          wh: places.get(wh) ?? wh,
-          loc,
-          qty,
-          unit,
-          min_qty: min,
-          price,
-          demo: demo ? ['name'] : undefined,
-        })
-      }
+      const materials = session.seesPrices ? await materialsByCode(reading) : undefined
+      const list = rows.map(({ name, sku, wh, loc, qty, unit, min, demo }): LedgerLine => ({
+        name,
+        sku,
+        wh: places.get(wh) ?? wh,
+        loc,
+        qty,
+        unit,
+        min_qty: min,
+        price: materials && (materials.get(sku)?.price ?? 0),
+        demo: demo ? ['name'] : undefined,
+      }))
       return { list, seePrice: session.seesPrices }
     },
   },
@@ -93,8 +90,8 @@ export const stockValue = (reading: Acting, rows: Held) =>
 
 /** What the rows are worth at the master's prices. */
 export async function worthOf(reading: InCompany, rows: Held) {
-  const prices = new Map((await MATERIALS.all(reading)).map(({ sku, price }) => [sku, price]))
-  return round(sum(rows, ({ sku, qty }) => qty * (prices.get(sku) ?? 0)))
+  const materials = await materialsByCode(reading)
+  return round(sum(rows, ({ sku, qty }) => qty * (materials.get(sku)?.price ?? 0)))
 }
 
 /** Rows below their safety line wait for whoever keeps the warehouse. */

@@ -48,6 +48,36 @@ test('a count keeps what moved before its approval, and a transfer arrives once'
   expect(await notices(at.staff)).toEqual(['✅ 盘点单已通过', '🚛 调拨在途提醒'])
 })
 
+test('a count that goods have left meanwhile is counted again, and no row waits in two counts', async () => {
+  const submit = (sys: number, real: number) =>
+    post('/wms/count/submit', { wh: 'WH-02', by: '', lines: [{ sku: 'F-01', sys, real }] })
+  const { name, qty, unit } = (await rowOf('F-01', 'WH-02'))!
+  await book('出库', 'F-01', 'WH-02', 30)
+  expect((await submit(qty, qty - 30)).msg).toContain(`${name} ${qty} → ${qty - 30} ${unit}`)
+  const { count } = (await submit(qty - 30, qty - 32)).data
+  expect((await submit(qty - 30, qty - 31)).msg).toBe(
+    `「${name}」已在待审批的盘点单 ${count.no} 中，请先审批或驳回`,
+  )
+  // The rest leaves before the approval, which then books what it can.
+  await book('出库', 'F-01', 'WH-02', qty - 31)
+  await post('/wms/count/approve', { no: count.no })
+  expect((await rowOf('F-01', 'WH-02'))!.qty).toBe(0)
+  const [document] = (await documents('wh=&rel=已审批')).list
+  expect(document).toMatchObject({ qty: 1, rel: `盘盈盘亏调整（已审批）：${name} -1 ${unit}` })
+})
+
+test('goods stay where they lie, unless somebody names another place', async () => {
+  const { loc } = (await rowOf('P-002', 'WH-01'))!
+  expect((await book('入库', 'P-002', 'WH-01', 5, { loc: '' })).data).toMatchObject({ loc })
+  expect((await book('入库', 'P-002', 'WH-01', 5, { loc: 'B-03' })).data).toMatchObject({ loc: 'B-03' })
+  expect((await book('调拨', 'P-002', 'WH-01', 1, { from: loc, loc: 'B-05' })).msg).toMatch(/现在位于 B-03/)
+
+  const send = { sku: 'F-003', fromWh: 'WH-06', toWh: 'WH-02', qty: 1, toLoc: '', note: '' }
+  await book('入库', 'F-003', 'WH-02', 1, { loc: 'C-09' })
+  await post('/wms/move/receive', { no: (await post('/wms/move/send', send)).data.no })
+  expect(await rowOf('F-003', 'WH-02')).toMatchObject({ loc: 'C-09' })
+})
+
 test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
   await book('入库', 'P-002', 'WH-04', 50)
   const replies = await Promise.all(Array.from({ length: 200 }, () => book('出库', 'P-002', 'WH-04', 1)))
@@ -189,12 +219,22 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   const lines = (qty: number, unit: string): StockLine[] => [
     { sku: 'U-1', wh, qty, unit, fresh: { name: '白卡', unit: '张' } },
   ]
+  const told = { mat: '白卡', sku: 'U-1', loc: '', rel: '', st: '' }
   const booked = (qty: number, unit: string) =>
-    at.database.change((change) => bookStock({ ...change, session }, lines(qty, unit)))
+    at.database.change((change) =>
+      bookStock({ ...change, session }, lines(qty, unit), {
+        ...told,
+        kind: qty > 0 ? '入库' : '出库',
+        qty: Math.abs(qty),
+        unit,
+      }),
+    )
   await booked(0.5, '万张')
   await booked(-200, '张')
   await expect(booked(3, '令')).rejects.toMatchObject({
     msg: '「白卡」的库存按「张」计量，无法按「令」登记',
   })
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
+  const { data: month } = await at.call('GET /wms/docs/month', { token: at.staff })
+  expect(month!.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
 })

@@ -3,6 +3,7 @@ import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
 import { timeText } from '../../api/times'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
+import { UNPLACED } from '../../api/warehouse/rules'
 import { inUnit } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
@@ -58,7 +59,7 @@ export interface StockLine {
    * that can't be told in the stock's unit refuses the action.
    */
   unit?: string
-  /** Puts the whole row at this location. */
+  /** Puts the whole row at this location. Leave it out where nobody has named one: the row then stays where it lies. */
   loc?: string
   /** For a warehouse that has no row of the code yet. What is missing here is taken from the code's first row. */
   fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min' | 'demo'>>
@@ -95,8 +96,8 @@ export async function bookStock(
 ): Promise<Booked[]> {
   const booked = []
   for (const line of lines) booked.push(await bookLine(change, line))
-  const demoCodes = new Set(booked.map(({ row }) => row?.demo && row.sku))
-  for (const document of documents) await logDocument(change, document, demoCodes.has(document.sku))
+  const rows = new Map(booked.flatMap(({ row }) => (row ? [[row.sku, row] as const] : [])))
+  for (const document of documents) await logDocument(change, document, rows.get(document.sku))
   return booked
 }
 
@@ -159,7 +160,7 @@ async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: Stoc
     min,
     demo,
     qty: 0,
-    loc: '待分配',
+    loc: UNPLACED,
     upd: '',
   }
 }
@@ -181,13 +182,16 @@ export async function followMaster(change: InCompany, sku: string, before: Descr
 
 type Described = Pick<StockRow, 'name' | 'min'>
 
-async function logDocument(change: Booker, document: NewDocument, ofDemoRow: boolean) {
+/** The log tells quantities in the unit of the stock, so that a month's can be summed. */
+async function logDocument(change: Booker, document: NewDocument, row: StockRow | undefined) {
   const { sql, session } = change
-  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
+  const { kind, mat, sku, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
+  const told = row && (await toldInStock(change, document, row))
+  const { qty, unit } = told === undefined ? document : { qty: told, unit: row!.unit || document.unit }
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${ofDemoRow})`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${Boolean(row?.demo)})`
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */

@@ -1,7 +1,7 @@
 /** Finished goods on their way between two warehouses: sent by one side, received by the other. */
 import { ByNumber } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
-import { holdsGoods } from '../../api/warehouse/rules'
+import { holdsGoods, UNPLACED } from '../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -33,7 +33,7 @@ export const transfers: Endpoints<TransfersApi> = {
       if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
 
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
-      const toLoc = change.body.toLoc.trim() || '待分配'
+      const toLoc = change.body.toLoc.trim() || UNPLACED
       const transfer = await WMOVES.put(change, {
         no: await WMOVES.newKey(change, monthly('TR')),
         sku,
@@ -74,7 +74,8 @@ export const transfers: Endpoints<TransfersApi> = {
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
-      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc: toLoc, fresh }])
+      const loc = toLoc === UNPLACED ? undefined : toLoc
+      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }])
       await WMOVES.put(change, {
         ...transfer,
         st: '已入库',

@@ -1,9 +1,11 @@
 /** The warehouses and their keepers. */
+import { DEMO_COMPANY } from '../../api/demo'
 import { GOODS_STORE, LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
 import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
+import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../messaging/notices'
 import { memberById, memberByName, ownerOf } from '../org/people'
 import { demoWarehouses } from './demo'
@@ -12,7 +14,7 @@ export const WAREHOUSES = list('warehouses', {
   key: 'id',
   read: 'member',
   initial: ({ id: mgrId, name: mgr }) => {
-    const plain = { mgr, mgrId, cap: 500, loc: '', area: 0 }
+    const plain = { mgr, mgrId, cap: 0, loc: '', area: 0 }
     return [
       { ...plain, id: RAW_STORE, name: '原料仓', type: '原料', stack: '堆位 A1-A24', stacks: 24 },
       { ...plain, id: GOODS_STORE, name: '成品仓', type: '成品', stack: '堆位 C1-C18', stacks: 18 },
@@ -21,6 +23,15 @@ export const WAREHOUSES = list('warehouses', {
   },
   demo: demoWarehouses,
 })
+
+/** The first warehouses came with a capacity that nobody had stated, nor could change. */
+export const forgetInventedCapacity: Upgrade = async (change) => {
+  if (change.session.company === DEMO_COMPANY) return
+  const first = [RAW_STORE, GOODS_STORE, LINE_STORE]
+  await renewRows(change, WAREHOUSES, (warehouse) =>
+    first.includes(warehouse.id) && warehouse.cap === 500 ? { ...warehouse, cap: 0 } : undefined,
+  )
+}
 
 export const warehouses: Endpoints<WarehousesApi> = {
   'POST /wms/warehouse/save': {

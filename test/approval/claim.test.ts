@@ -164,7 +164,7 @@ test('a batch takes only what is shown, and a stale or offline device is told an
   const [own, other] = [await file(filer), await file(director), await file(director)]
 
   await open(supervisor, 'vApprovalCenter')
-  await supervisor.getByLabel('全选（已选 0 / 3）').check()
+  await supervisor.getByLabel('全选（已选 0 / 6）').check()
   await supervisor.getByLabel('搜索单号').fill('李小满')
   await press(supervisor, '批量通过（2）')
   await press(supervisor, '确定')

@@ -1,12 +1,19 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { dayText, thisMonth } from '../../api/times'
+import { daysOfMonth, dayText, instantOf, isWorkDay, thisMonth } from '../../api/times'
 import { agree, openHouse, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
 
 const sees = (page: Page, text: string) => page.waitForSelector(`#content :text("${text}")`)
+
+/** Two in a row, and today is neither of them. */
+function twoWorkdays(month: string) {
+  const isFree = (day: string) => isWorkDay(day) && day !== dayText()
+  const from = daysOfMonth(month).find((day) => isFree(day) && isFree(dayText(1, instantOf(day))))!
+  return [from, dayText(1, instantOf(from))] as const
+}
 
 test('from the punch to the payslip, in a new company', { timeout: 240_000 }, async () => {
   const month = thisMonth()
@@ -51,8 +58,9 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   await sees(phone, '已上班')
 
   await phone.goto(`${house.address}local.html?go=leave`)
-  await phone.getByLabel('开始日期').fill(`${month}-02`)
-  await phone.getByLabel('结束日期').fill(`${month}-03`)
+  const [from, to] = twoWorkdays(month)
+  await phone.getByLabel('开始日期').fill(from)
+  await phone.getByLabel('结束日期').fill(to)
   await tap(phone, '提交申请')
   await agree(phone, '请假申请已提交')
 
@@ -62,13 +70,13 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   await agree(desk, '何小川 的请假单 已通过')
   await desk.goto(`${house.address}local.html?fn=vSalary`)
   await tap(desk, '部门工资核算')
-  await sees(desk, '出勤 1 天 × 日薪 ¥400 + 加班 0h + 请假扣 16h')
+  await sees(desk, '出勤 1 天和请假 2 天 × 日薪 ¥400 + 加班 0h + 请假扣 16h')
   await tap(desk, '提交工资核算')
   await agree(desk, '工资核算单已提交')
 
   const no = `SAL-${month.replace('-', '')}-01`
   const proof = { amt: 1, date: dayText(), way: '转账', serial: '', imgs: ['data:image/png;base64,AAAA'] }
-  for (let step = 0; step < 5; step++)
+  for (let step = 0; step < 2; step++)
     await owner.send('POST /approval/decide', { no, step, ok: true, op: '', proof })
 
   // Overtime is decided on the approval centre's own screen.
@@ -77,7 +85,7 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   await office.click('#content .row:has-text("O-1001") .opens')
   await sees(office, '3 小时')
   await office.click('#content button:text-is("通过")')
-  await agree(office, 'O-1001 已通过')
+  await agree(office, '单据已通过\nO-1001')
   expect((await worker.send('GET /hr/balance')).credit).toBe(3)
 
   await office.goto(`${house.address}local.html?fn=vSalary`)

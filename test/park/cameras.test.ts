@@ -76,7 +76,7 @@ test(
   },
 )
 
-test('a manager handles an alarm and imports a cloud camera, whose tile opens the live view', async () => {
+test('an administrator handles an alarm and imports a cloud camera, whose tile opens the live view', async () => {
   const data = {
     accessToken: 't',
     deviceList: [{ deviceId: 'D1', deviceName: '后门', deviceStatus: 'online' }],
@@ -88,7 +88,7 @@ test('a manager handles an alarm and imports a cloud camera, whose tile opens th
     cloudPort,
   )
   const page = await house.open({ size: 'desktop' })
-  await signIn(page, 'manager')
+  await signIn(page, 'admin')
   await pressIn(page, '智慧园区')
   await page.click('text=共 4 台 · 2 台 AI · 1 条告警')
   await pressIn(page, '告警记录')

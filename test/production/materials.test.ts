@@ -201,12 +201,18 @@ test('a supervisor records downtime over midnight, a weight, assembly work and a
 
 test('a raw material that the running jobs lack leads to the purchase orders', async () => {
   const page = await atProduction('admin')
-  // All the paper at the first line is picked away, however much the other roads have left there.
+  // All the paper is picked away, however much the other roads have left of it.
   const api = (path: string) => new URL(`/api${path}`, house.address).href
   const headers = { authorization: `Bearer ${await page.evaluate(() => localStorage.getItem('ly_token'))}` }
   const { data: lines } = await (await page.request.get(api('/mat/lines'), { headers })).json()
-  const data = { no: 'WO-2202', sku: 'P-003', wh: 'WH-05', qty: lines[0].feeds[0].uses[0].lineStock, by: '' }
-  await page.request.post(api('/prod/wo/pick'), { headers, data })
+  const { lineStock, rawStock } = lines[0].feeds[0].uses[0]
+  for (const [wh, qty] of [
+    ['WH-05', lineStock],
+    ['WH-01', rawStock],
+  ]) {
+    const data = { no: 'WO-2202', sku: 'P-003', wh, qty, by: '' }
+    await page.request.post(api('/prod/wo/pick'), { headers, data })
+  }
   await tap(page, '缺料预警')
   await tap(page, '生成原料采购申请')
   await page

@@ -108,11 +108,11 @@ test(
     await sees(phone, '打款凭证 1 张')
 
     await tap(desk, '上传打款凭证')
-    await tapInSheet(desk, '我知道了')
+    await tapInSheet(desk, '知道了')
     await tap(desk, '供应商对账')
     await sees(desk, '已付 ¥2,774 ｜ 未付 ¥0')
 
-    await tap(phone, '采购单')
+    await tap(phone, /^采购单$/)
     await fillReceipt(phone, 160)
     await tapInSheet(phone, '确认验收')
     await sees(phone, '验收单（2）')

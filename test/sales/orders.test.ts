@@ -125,10 +125,10 @@ test(
     await visit(phone, 'go=erp')
     await press(phone, '成品销售')
     await press(phone, '账龄分析')
-    await phone.getByRole('row', { name: /北岸茶业.*¥3,000 ¥3,000/ }).waitFor()
+    await phone.getByRole('row', { name: /北岸茶业.*¥3,000.*¥3,000/ }).waitFor()
     await press(phone, '返回成品销售')
     await press(phone, '季度对账')
-    await phone.getByRole('row', { name: /北岸茶业.*¥5,000 ¥2,000 ¥3,000 40% 正常/ }).waitFor()
+    await phone.getByRole('row', { name: /北岸茶业.*¥5,000.*¥2,000.*¥3,000.*40%.*正常/ }).waitFor()
 
     await press(phone, '返回成品销售')
     await press(phone, '发票管理')

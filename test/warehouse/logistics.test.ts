@@ -29,6 +29,7 @@ test('a new company gets from nothing to a signed shipment', async () => {
   await tap(page, '询价发货')
   await tap(page, '查询比价')
   await sees(page, '请先填写重量')
+  await type(page, '出发城市', '重庆')
   await type(page, '到达城市', '成都')
   await type(page, '重量kg', '3000')
   await tap(page, '查询比价')

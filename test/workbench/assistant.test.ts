@@ -83,7 +83,7 @@ const ROWS: [keyword: string, shows: string, toWorker?: 'refused' | 'closed'][] 
   ['工资', '工资'],
   ['人事', '智能人事', 'refused'],
   ['巡检', '日常巡检'],
-  ['整改', '整改单跟踪', 'closed'],
+  ['整改', '整改单跟踪'],
   ['审批', '审批', 'refused'],
   ['待办', '待办中心'],
   ['消息', '消息'],

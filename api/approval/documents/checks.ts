@@ -1,6 +1,8 @@
 /** What a filled-in form has to meet. The form and the back end refuse with the same words. */
-import { type Condition, needsFigure } from '../conditions'
-import { attachmentLimits, choicesOf, EMPTY, type Field, isChoice, type Template } from '../templates'
+import type { Condition, Field, FormField, Template } from '../model'
+import { needsFigure } from '../conditions'
+import { attachmentLimits, choicesOf, EMPTY, isChoice } from '../templates'
+import type { Who } from '../../org/who'
 import type { Attachment } from './record'
 
 /**
@@ -8,7 +10,7 @@ import type { Attachment } from './record'
  * meets none of the flow's `conditions`, and would pass their approvers by.
  */
 export function valuesFault(
-  fields: readonly Field[],
+  fields: readonly (FormField & Pick<Field, 'req'>)[],
   vals: Record<string, string>,
   conditions: readonly Condition[],
 ) {
@@ -27,7 +29,7 @@ export function valuesFault(
   return undefined
 }
 
-function isOffered(field: Field, value: string) {
+function isOffered(field: FormField, value: string) {
   const choices = choicesOf(field)
   if (field.t !== '多选') return choices.includes(value)
   // An option may itself hold the mark that joins the chosen ones.
@@ -56,18 +58,25 @@ export function attachmentsFault(field: Field, files: readonly Pick<Attachment, 
   return faults.length ? ['附件不符合要求', ...faults].join('\n') : undefined
 }
 
+/** Stands among a permission group's members for all who may design. */
+export const ALL_DESIGNERS = '所有审批管理员'
+
 /** Whether the person is among those who may file the template. */
-export function mayFile({ filers }: Pick<Template, 'filers'>, { id, deptId = 0, pos = '' }: Filer) {
+export function mayFile({ filers }: Pick<Template, 'filers'>, filer: Filer) {
+  const { id, emp, deptId = 0, pos = '', designs } = filer
+  const isFiler = (who: Who) =>
+    who.id ? who.id === id : who.emp ? who.emp === emp : designs && who.name === ALL_DESIGNERS
   return (
-    !filers ||
-    filers.users.some((who) => who.id === id) ||
-    filers.depts.includes(deptId) ||
-    filers.positions.includes(pos)
+    !filers || filers.users.some(isFiler) || filers.depts.includes(deptId) || filers.positions.includes(pos)
   )
 }
 
 interface Filer {
   id?: number
+  /** The employee number. */
+  emp?: string
   deptId?: number
   pos?: string
+  /** Whether they may design templates. */
+  designs: boolean
 }

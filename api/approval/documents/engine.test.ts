@@ -1,7 +1,6 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import type { Condition } from '../conditions'
-import type { FlowNode, Lane } from '../flows'
+import type { Condition, FlowNode, Lane } from '../model'
 import type { Who } from '../../org/who'
 import { act, type Action, type Decision, standIn, start } from './engine'
 import { type ApprovalDocument, awaited } from './record'
@@ -12,6 +11,7 @@ const AT = '2026-03-05 09:00:00'
 const FILER = 9
 const who = (id: number): Who => ({ id, name: `人${id}` })
 const above = (val: number): Condition[] => [{ field: '金额', op: '>', val }]
+const MISSING: Condition[] = [{ field: '数量', op: '>', val: 5 }]
 const lane = (col: number, parallel = false): Lane[] => [{ group: 'g', col, parallel }]
 
 function node(users: number[], more: Partial<FlowNode> = {}): FlowNode {
@@ -90,6 +90,31 @@ test.each<[string, FlowNode[], string, Doc['rules']?]>([
     'a column without conditions',
     [node([1], { lanes: lane(0) }), node([2], { lanes: lane(1), conds: above(5) })],
     '1+2 2 已通过',
+  ],
+  [
+    'a last column without conditions, where another one holds',
+    [50, 0].map((val, at) => node([at + 1], { lanes: lane(at), conds: val ? above(val) : [] })),
+    '1 已通过',
+  ],
+  [
+    'a last column without conditions, where no other one holds',
+    [500, 0].map((val, at) => node([at + 1], { lanes: lane(at), conds: val ? above(val) : [] })),
+    '2 已通过',
+  ],
+  [
+    'columns that a missing value leaves open',
+    [node([1], { lanes: lane(0), conds: MISSING }), node([2], { lanes: lane(1) })],
+    '1+2 2 已通过',
+  ],
+  [
+    'a rule that a missing value leaves open',
+    [node([1], { conds: MISSING, approveType: 'autoPass' })],
+    '1 已通过',
+  ],
+  [
+    'somebody who only stands in and has agreed before',
+    [node([1]), node([2, 1], { mode: '多人会签', standIns: [1] }), node([1], { standIns: [1] }), node([1])],
+    '1 2 1 已通过',
   ],
   ['rejecting by a condition', [node([1]), node([2], { conds: above(50), action: 'reject' })], '1 已驳回'],
   [
@@ -262,7 +287,11 @@ function required(steps: Drawn[], amount: number, isMain = true): DrawnNode[] {
   if ('columns' in step) {
     const taken = step.columns.find(([head]) => head.above !== null && holds(head))
     const running = step.columns.filter(
-      (column) => step.parallel || column === taken || column[0].above === null,
+      (column) =>
+        step.parallel ||
+        column === taken ||
+        // The last one without a condition means "otherwise".
+        (column[0].above === null && !(taken && column === step.columns.at(-1))),
     )
     return [
       ...running.flatMap((column) => required(column, amount, false)),

@@ -5,10 +5,12 @@
 import { round } from '../../money'
 import { DAY, HOUR, instantOf } from '../../times'
 import { claimAmount } from '../claims'
-import { evalConds } from '../conditions'
-import { type Group, isPayout, namesOf, type Step, stopsAt, treeOf } from '../flows'
+import { conditionsOf, evalConds } from '../conditions'
+import type { FlowNode, Group, Step } from '../model'
+import { headOf, isConditional, isPayout, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
 import type { Who } from '../../org/who'
 import { isClaim } from '../templates'
+import { valuesFault } from './checks'
 import {
   type ApprovalDocument,
   type DocumentNode,
@@ -17,6 +19,7 @@ import {
   hiddenAt,
   isTyped,
   type LogEntry,
+  mayAddSigner,
   type PayProof,
   turnOf,
   stateOf,
@@ -38,7 +41,11 @@ export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sig
 }
 
 export type Action =
-  Decision | { do: 'transfer' | 'addSigner'; to: Who } | { do: 'withdraw' } | { do: 'resubmit' }
+  | Decision
+  | { do: 'transfer' | 'addSigner'; to: Who }
+  | { do: 'withdraw' }
+  /** `nodes` are those of the flow as it is drawn by now. */
+  | { do: 'resubmit'; nodes?: FlowNode[] }
 
 /** The next state, or the reason why the action isn't possible. */
 export function act(before: Doc, actor: Who, action: Action, at: string): Doc | string {
@@ -56,6 +63,16 @@ export function start(filed: Doc): Doc {
   doc.nodes = withParallelLanes(doc.nodes)
   advance(doc, doc.startedAt)
   return doc
+}
+
+/** Whether the flow has let the document pass every approver whom it names, without a rule that says so. */
+export function isUnasked({ st, nodes }: Doc) {
+  const stops = nodes.filter(stopsAt)
+  const passesByRule = ({ approveType, action }: FlowNode) =>
+    approveType === 'autoPass' || action === 'approve'
+  const isPassedBy = (node: DocumentNode) =>
+    node.state === 'skipped' || (!node.users.length && !passesByRule(node))
+  return stateOf(st).passed === true && stops.length > 0 && stops.every(isPassedBy)
 }
 
 /** Puts the owner in the place of approvers who have left the company, so that the document doesn't wait for ever. */
@@ -82,7 +99,7 @@ interface Turn {
 
 function apply(turn: Turn, action: Action): string | undefined {
   if (action.do === 'withdraw') return withdraw(turn)
-  if (action.do === 'resubmit') return resubmit(turn)
+  if (action.do === 'resubmit') return resubmit(turn, action.nodes)
   const place = turnOf(turn.doc, turn.actor.id)
   if (place < 0) return notYourTurn(turn.doc)
   if (action.do === 'decide') return decide(turn, place, action)
@@ -136,10 +153,14 @@ function edit(
   vals: Record<string, string>,
   means: Record<string, Who> = {},
 ) {
+  const conditions = doc.nodes.flatMap(conditionsOf)
   for (const field of editableAt(doc, node)) {
     const [from, to] = [doc.vals, vals].map((each) => (Object.hasOwn(each, field) ? each[field] : undefined))
     if (!to?.trim() || to.trim() === from) continue
-    // A figure that became a text would no longer meet the conditions of later nodes.
+    // What its filer couldn't have entered would no longer meet the conditions of later nodes.
+    const own = doc.form?.find(({ l }) => l === field)
+    const fault = own && valuesFault([{ ...own, req: false }], { [field]: to }, conditions)
+    if (fault) return fault
     if (Number.isFinite(Number(from)) && !Number.isFinite(Number(to))) return `${field}请填数字`
     doc.vals[field] = to.trim()
     if (means[field]) doc.means = { ...doc.means, [field]: means[field] }
@@ -198,8 +219,8 @@ function transfer(turn: Turn, place: number, to: Who) {
 
 function addSigner(turn: Turn, place: number, to: Who) {
   const { nodes } = turn.doc
-  const { perms, lanes } = nodes[place]!
-  if (perms?.addSign === false) return '本节点不允许加签'
+  const { lanes } = nodes[place]!
+  if (!mayAddSigner(nodes[place]!)) return '本节点不允许加签'
   if (nodes.filter(({ added }) => added).length >= 20) return '加签人数已达上限'
   for (const { branch } of nodes) if (branch && branch.target > place) branch.target++
   nodes.splice(place + 1, 0, {
@@ -227,11 +248,12 @@ function withdraw(turn: Turn) {
   return note(turn, { kind: 'withdrawal', node: '撤回', op: '' })
 }
 
-function resubmit(turn: Turn) {
+function resubmit(turn: Turn, nodes?: FlowNode[]) {
   const { doc, actor, at } = turn
   if (doc.byId !== actor.id) return '只能重新提交自己的单据'
   if (doc.st !== '已撤回') return '仅已撤回的单据可重新提交'
   Object.assign(doc, { st: '待审批', startedAt: at, endedAt: undefined })
+  if (nodes) doc.nodes = withParallelLanes(structuredClone(nodes))
   doc.nodes.forEach(reset)
   return note(turn, { kind: 'resubmission', node: '重新提交', op: '' })
 }
@@ -262,17 +284,21 @@ function runGroup(doc: Doc, group: Group, at: string, before: number[]) {
   return group.columns.map((column) => run(doc, column, at, before)).every(Boolean)
 }
 
-/** Of the columns that have conditions, only the first one that holds is run. */
-function chooseColumns(doc: Doc, { columns }: Group) {
+/**
+ * Of the columns that have conditions, only the first one that holds is run; with it those of which the document doesn't
+ * tell whether they hold. A last column without conditions means "otherwise".
+ */
+function chooseColumns(doc: Doc, group: Group) {
+  const otherwise = otherwiseOf(doc.nodes, group)
   let isTaken = false
-  for (const column of columns) {
-    const head = column.flatMap((step) => (typeof step === 'number' ? doc.nodes[step]! : []))[0]
-    if (!head?.conds?.some(({ field }) => field)) continue
-    const holds = !isTaken && evalConds(doc, head.conds, head.logic)
+  for (const column of group.columns) {
+    const head = headOf(doc.nodes, column)
+    if (!isConditional(head) && column !== otherwise) continue
+    const holds = !isTaken && (column === otherwise || evalConds(doc, head?.conds, head?.logic))
     // A head that rejects when its conditions fail does so when it is entered.
-    const rejects = !isTaken && !holds && head.elseAction === 'reject'
+    const rejects = !isTaken && holds === false && head?.elseAction === 'reject'
     if (holds) isTaken = true
-    else if (!rejects) for (const place of placesIn(column)) doc.nodes[place]!.state = 'skipped'
+    if (holds === false && !rejects) for (const place of placesIn(column)) doc.nodes[place]!.state = 'skipped'
   }
 }
 
@@ -287,11 +313,12 @@ function enter(doc: Doc, node: DocumentNode, at: string, before: number[]) {
     if (ok) node.state = 'passed'
     else reject(doc, node, at)
   }
-  if (!evalConds(doc, node.conds, node.logic))
+  const isMet = evalConds(doc, node.conds, node.logic)
+  if (isMet === false)
     return node.elseAction === 'reject'
       ? byRule(false, '不满足条件，直接驳回')
       : void (node.state = 'skipped')
-  const action = node.conds?.length ? node.action : undefined
+  const action = isMet && node.conds?.length ? node.action : undefined
   if (action === 'reject') return byRule(false, '满足条件，直接驳回')
   if (!stopsAt(node)) {
     const list = node.kind === '传阅' ? doc.readers : doc.ccs
@@ -299,18 +326,32 @@ function enter(doc: Doc, node: DocumentNode, at: string, before: number[]) {
     return void (node.state = 'passed')
   }
   if (action === 'approve') return byRule(true, '满足条件，直接通过')
-  if (node.approveType === 'autoReject') return byRule(false, '自动拒绝')
-  if (node.approveType === 'autoPass') return byRule(true, '自动通过')
+  // Where a missing value leaves the conditions open, the node's people decide in their place.
+  if (isMet && node.approveType === 'autoReject') return byRule(false, '自动拒绝')
+  if (isMet && node.approveType === 'autoPass') return byRule(true, '自动通过')
   if (!node.users.length) return byRule(true, '审批人为空，自动通过')
 
   // Paying, handling and an added signer's word are asked for even of somebody who has agreed before.
   if (node.kind === '审批' && !isPayout(node) && !node.added) {
     const { dedupSelf, dedupPrev } = doc.rules
-    const earlier = dedupSelf ? doc.nodes.flatMap(({ agreed = [] }) => agreed) : dedupPrev ? before : []
-    node.agreed = node.users.map(({ id }) => id).filter((id) => earlier.includes(id))
-    if (isAgreed(node)) return byRule(true, '审批人已同意过，自动通过')
+    const everyone = doc.nodes.flatMap(({ agreed = [] }) => agreed)
+    const earlier = dedupSelf ? everyone : dedupPrev ? before : []
+    const standIns = (node.standIns ?? []).filter((id) => everyone.includes(id) && knows(doc, id))
+    node.agreed = node.users.map(({ id }) => id).filter((id) => [...earlier, ...standIns].includes(id))
+    const names = namesOf(node.users.filter(({ id }) => standIns.includes(id)))
+    if (isAgreed(node))
+      return byRule(
+        true,
+        names ? `本节点由 ${names} 代审，其已同意过本单，自动通过` : '审批人已同意过，自动通过',
+      )
   }
   return void Object.assign(node, { state: 'open', since: at, fromStep: doc.step })
+}
+
+/** Whether the document has stayed as it was when this user last decided on it. */
+function knows({ log, valsLog }: Doc, user: number) {
+  const decided = log.findLast(({ kind, userId }) => kind === 'decision' && userId === user)
+  return decided !== undefined && valsLog.every(({ at }) => at <= decided.at)
 }
 
 /** A jump leads from the main line to the main line: to its target, or to the group in which the target stands. */

@@ -1,4 +1,5 @@
 /** The lists of documents. The back end filters, counts and pages them; `skip` is the number of rows that are there. */
+import { yuan } from '../../money'
 import type { Who } from '../../org/who'
 import type { ApprovalDocument, Status } from './record'
 
@@ -88,3 +89,7 @@ export interface OverviewsApi {
   'GET /approval/feed': { data: FeedCounts & { items: FeedItem[]; next?: number } }
   'GET /approval/inbox': { data: Inbox }
 }
+
+/** A value as its form has stored it, with an amount written as one: 205000 is ¥205,000. */
+export const valueText = (label: string, text: string) =>
+  /金额|报价|成本|总额|单价|费$/.test(label) && /^-?\d+(\.\d+)?$/.test(text) ? yuan(Number(text)) : text

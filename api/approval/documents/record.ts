@@ -1,8 +1,7 @@
 /** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
 import { HOUR, instantOf } from '../../times'
-import type { FlowNode } from '../flows'
+import type { FlowNode, FormField, TemplateRules } from '../model'
 import type { Who } from '../../org/who'
-import type { TemplateRules } from '../templates'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
 
@@ -34,6 +33,8 @@ export interface ApprovalDocument {
   confidential?: string[]
   /** The subsystem's kind of record, where one filed it: 'leave', 'ot', 'transfer', 'quote' and others. */
   source?: string
+  /** Any one of these decides, in place of a flow. */
+  deciders?: Who[]
   st: Status
   /** Who filed it, with their department and post on that day. */
   by: string
@@ -54,6 +55,8 @@ export interface ApprovalDocument {
   vals: Record<string, string>
   /** Whom the values of fields for people and departments mean, by label. */
   means?: Record<string, Who>
+  /** The form's fields as they were on that day. */
+  form?: FormField[]
   /** "longitude,latitude" by the label of a location field. */
   coords: Record<string, string>
   /** The files of attachment, picture and location fields, by label. */
@@ -202,6 +205,9 @@ export function editableAt(
     ? []
     : editable.filter((label) => !hidden?.includes(label) && !Object.hasOwn(files, label))
 }
+
+/** Who only handles a document asks nobody else to approve it. */
+export const mayAddSigner = ({ kind, perms }: FlowNode) => kind !== '处理' && perms?.addSign !== false
 
 /** The kinds of records that have screens of their own, with the word for each. */
 export const TYPED = { leave: '请假', ot: '加班', transfer: '调岗', quote: '报价' }

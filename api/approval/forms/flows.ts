@@ -1,7 +1,7 @@
 /** The requests of the classic designer. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Editing, Saving, Text } from '../../schemas'
-import type { Flow } from '../flows'
+import type { Flow } from '../model'
 import type { Who } from '../../org/who'
 import { CONDITION, Exact, Hours, ListOf, Nodes, People, Rev, TemplateName } from './parts'
 

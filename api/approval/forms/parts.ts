@@ -1,9 +1,7 @@
 /** The schemas of what the designers send. These objects are stored as they come, so they take no further fields. */
 import { type TProperties, type TSchema, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Text } from '../../schemas'
-import { OPERATORS } from '../conditions'
-import type { FlowNode } from '../flows'
-import type { Field } from '../templates'
+import { type Field, type FlowNode, OPERATORS } from '../model'
 import { ALL_FIELD_TYPES, APPROVER_TYPES } from './rules'
 
 export const Exact = <Fields extends TProperties>(fields: Fields, title: string) =>
@@ -33,7 +31,7 @@ export const CONDITION = {
   op: OneOf('条件', OPERATORS),
   val: Type.Union([Type.Number(), Type.String({ maxLength: 200 })], { title: '条件的值' }),
   people: Optional(People('条件里的人员')),
-  depts: Optional(ListOf(Exact({ id: Id('部门'), name: Filled('部门', 60) }, '部门'), '条件里的部门', 50)),
+  depts: Optional(ListOf(Exact({ id: Id('部门'), name: Filled('部门', 60) }, '部门'), '条件里的部门', 500)),
 }
 const Conditions = ListOf(Exact(CONDITION, '条件'), '条件', 20)
 const Logic = OneOf('条件关系', ['and', 'or'])
@@ -63,6 +61,7 @@ const Node = Exact(
     kind: OneOf('节点类型', ['审批', '处理', '传阅', '抄送']),
     mode: OneOf('审批方式', ['单人', '多人会签', '多人或签', '依次审批']),
     users: People('节点人员'),
+    standIns: Optional(ListOf(Id('代审人'), '代审人', 500)),
     atype: Optional(OneOf('审批人类型', Object.keys(APPROVER_TYPES))),
     posts: Optional(ListOf(Filled('角色', 60), '角色', 100)),
     emptyAction: Optional(OneOf('审批人为空时', ['auto', 'admin'])),

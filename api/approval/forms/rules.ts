@@ -1,7 +1,19 @@
 /** What makes a design sound. The designers mark faults with these rules, and the back end refuses by them. */
-import { type Condition, conditionsOf, needsFigure } from '../conditions'
-import { type ApproverType, type Flow, type FlowNode, flowOf, namesOf, stopsAt } from '../flows'
-import { type Field, FTYPES, type Template } from '../templates'
+import {
+  type ApproverType,
+  type Condition,
+  type Field,
+  type Flow,
+  type FlowNode,
+  type FormField,
+  FTYPES,
+  type Group,
+  type Step,
+  type Template,
+} from '../model'
+import { conditionsOf, isOfFiler, missingOption, namedBy, needsFigure } from '../conditions'
+import { flowOf, headOf, isConditional, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
+import { choicesOf, EMPTY, isChoice } from '../templates'
 
 export const ALL_FIELD_TYPES = [...FTYPES, '订单', '客户', '供应商', '明细'] as const
 
@@ -21,12 +33,10 @@ export const APPROVER_TYPES: Record<ApproverType, string> = {
 /** Marks a department among the members of a permission group. */
 export const DEPT_MARK = '🏢 '
 
-const FILER_FIELDS = ['提交人', '提交部门', '发起人', '发起人部门', '发起人职务']
-
 /** The node passes or rejects every document by itself, and so needs nobody. */
 export const decidesItself = (node: FlowNode) => stopsAt(node) && (node.approveType ?? 'manual') !== 'manual'
 
-type Form = readonly Pick<Field, 'l' | 't'>[]
+type Form = readonly FormField[]
 
 /**
  * Why documents wouldn't take the way that these nodes show, as a text for the designer. `fields` is missing for a
@@ -46,6 +56,20 @@ export function nodeFault(node: FlowNode, fields?: Form) {
     conditionsOf(node)
       .map((each) => conditionFault(each, fields))
       .find(Boolean)
+  )
+}
+
+/** The condition groups that a document may fit in none of its columns. */
+export function openGroups(nodes: readonly FlowNode[]): Group[] {
+  const groupsIn = (steps: readonly Step[]): Group[] =>
+    steps.flatMap((step) =>
+      typeof step === 'number' ? [] : [step, ...step.columns.flatMap((column) => groupsIn(column))],
+    )
+  return groupsIn(treeOf(nodes)).filter(
+    (group) =>
+      !group.parallel &&
+      !otherwiseOf(nodes, group) &&
+      group.columns.every((column) => isConditional(headOf(nodes, column))),
   )
 }
 
@@ -73,17 +97,47 @@ function approverFault(node: FlowNode, fields?: Form) {
 
 const MAY_HOLD_FIGURE: Field['t'][] = ['数字', '金额', '单行文本', '多行文本', '下拉', '单选']
 
-/** Each of these conditions would never hold, and every document would pass the node's approvers by. */
+/** Each of these conditions could never be decided, or would never hold and pass the node's approvers by. */
 function conditionFault(condition: Condition, fields?: Form) {
-  const { field, op, val } = condition
-  const type = fields?.find(({ l }) => l === field)?.t
-  if (fields && !FILER_FIELDS.includes(field) && !type) return `条件里的字段「${field}」不在表单中`
-  if (!String(val).trim()) return `条件「${field}」还没有填写值`
-  if (!needsFigure(condition)) return undefined
-  if (Number.isNaN(Number(val))) return `条件「${field} ${op} ${val}」只能和数字比较，请不要带单位或逗号`
-  if (FILER_FIELDS.includes(field) || (type && !MAY_HOLD_FIGURE.includes(type)))
+  const { field, val } = condition
+  const own = fields?.find(({ l }) => l === field)
+  if (fields && !isOfFiler(condition) && !own) return `条件里的字段「${field}」不在表单中`
+  const wanted = String(val).trim()
+  if (!wanted) return `条件「${field}」还没有填写值`
+  if (!needsFigure(condition)) return own && wanted !== EMPTY ? valueFault(condition, own) : undefined
+  if (Number.isNaN(Number(val))) return figureFault(condition)
+  if (isOfFiler(condition) || (own && !MAY_HOLD_FIGURE.includes(own.t)))
     return `「${field}」不是数字，不能比较大小`
   return undefined
+}
+
+const figureFault = ({ field, op, val }: Condition) =>
+  `条件「${field} ${op} ${val}」只能和数字比较，请不要带单位或逗号`
+
+/** A value that nobody can enter into the field. */
+function valueFault(condition: Condition, own: FormField) {
+  const { l: field, t: type } = own
+  const isWithin = condition.op === '包含'
+  if (type === '说明文字') return `「${field}」只是说明文字，不能作为条件`
+  if (isChoice(own)) {
+    if (type === '多选' && choicesOf(own).some((option) => option.includes('、')))
+      return `「${field}」的选项里有「、」，不能作为条件`
+    const missing = missingOption(condition, own)
+    return missing === undefined ? undefined : `「${field}」没有选项「${missing}」`
+  }
+  if (type === '数字' || type === '金额') {
+    const isGrouped = /\d[,，]\d{3}(?!\d)/.test(String(condition.val))
+    return isGrouped || namedBy(condition).some((each) => Number.isNaN(Number(each)))
+      ? figureFault(condition)
+      : undefined
+  }
+  if (type === '日期' || type === '日期区间') {
+    const isDay = (text: string) => (isWithin ? /^[\d-]+$/ : /^\d{4}-\d\d-\d\d$/).test(text)
+    if (!namedBy(condition).every(isDay)) return `「${field}」只能和「2026-03-05」这样的日期比较`
+  }
+  return !isWithin && ['日期区间', '明细', '位置'].includes(type)
+    ? `「${field}」只能用「包含」比较`
+    : undefined
 }
 
 /** The first entry condition of the nodes, with the people whom it brings in. */

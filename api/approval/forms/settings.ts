@@ -65,3 +65,10 @@ export type Advanced = Static<typeof Advanced>
 
 export const TemplateSettings = Exact({ perm: Permissions, adv: Advanced }, '模板设置')
 export type TemplateSettings = Static<typeof TemplateSettings>
+
+declare module '../model' {
+  interface Template {
+    /** The free designer's settings as they were published. `adv`, `filers` and `viewers` are made from them. */
+    settings?: TemplateSettings
+  }
+}

@@ -82,6 +82,8 @@ export interface Rectification {
   item: string
   level: '高' | '中' | '低'
   owner: string
+  /** May put it right. Older orders know only the name. */
+  ownerId?: number
   /** The day on which it was raised. */
   at: string
   due: string

@@ -92,6 +92,7 @@ export interface SegmentsApi {
   'GET /prod/op/cost': { data: FlowCosts }
   'POST /prod/seg/report': {
     body: NewSegmentReport
-    data: { meters: number; kwh: number; seg_cost: number }
+    /** The cost is only for who may see prices. */
+    data: { meters: number; kwh: number; seg_cost?: number }
   }
 }

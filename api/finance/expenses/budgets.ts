@@ -39,6 +39,8 @@ export interface ExpenseItem {
   name: string
   /** The account to which its claims are booked. */
   subject: string
+  /** The names that it had before. Claims on paper may still bear one. */
+  formerly?: string[]
   /** It was deleted, and only older claims still name it. */
   gone?: true
   /** By year and month: the budgets that a carry-over or a request has set in place of a twelfth of the year's. */

@@ -1,5 +1,6 @@
 /** The hub's own claims. A manager decides them, and a passed one is charged to its budget and booked. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { Status as DocumentStatus } from '../../approval/documents/record'
 import { Figure, Filled, Text } from '../../schemas'
 import { Act, type Place, type Status } from './budgets'
 
@@ -11,6 +12,12 @@ export interface Expense extends Place {
   by: string
   memo: string
   st: Status
+}
+
+export interface OwnClaim extends Omit<Expense, 'st'> {
+  st: DocumentStatus
+  /** It is an approval document, and can be opened as such. */
+  isDocument?: true
 }
 
 export interface Expenses {
@@ -31,8 +38,8 @@ export const ExpenseDecision = Type.Object({ no: Filled('单号'), act: Act })
 export interface ClaimsApi {
   /** `?most=`; with `&dept=&item=`, the claims of one budget. */
   'GET /expense/claims': { data: Expenses }
-  /** The caller's own claims, oldest first. */
-  'GET /expense/mine': { data: Expense[] }
+  /** What the caller has claimed, here or by an approval document, oldest first. */
+  'GET /expense/mine': { data: OwnClaim[] }
   'POST /expense/claim': { body: Static<typeof NewExpense>; data: { no: string } }
   /** A passed claim answers the number of its voucher. */
   'POST /expense/claim/decide': { body: Static<typeof ExpenseDecision>; data: { vno?: string } }

@@ -34,6 +34,8 @@ declare module '../../lists' {
 export interface Asset extends AssetRecord {
   cat_name: string
   acc_dep: number
+  /** The part of it from before the books began. It stands in the opening balance of 1602. */
+  opening_dep: number
   net_value: number
   monthly: number
   dep_pct: number

@@ -1,7 +1,6 @@
 /** The fields that the ledger's bodies share. */
 import { Type } from '@sinclair/typebox'
 
-export const Period = Type.String({ maxLength: 7, title: '期间' })
+export { Typed } from '../../schemas'
 
-/** A number, sent as such or as its text, which may be empty. */
-export const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 24 })], { title })
+export const Period = Type.String({ maxLength: 7, title: '期间' })

@@ -1,5 +1,8 @@
 import type { AssetsApi } from './assets'
-import type { HealthApi, OpeningsApi, ReportsApi, VouchersApi } from './books'
+import type { VouchersApi } from './vouchers'
+import type { ReportsApi } from './reports'
+import type { OpeningsApi } from './openings'
+import type { HealthApi } from './health'
 import type { FinanceInvoicesApi } from './invoices'
 
 export interface LedgerApi

@@ -39,9 +39,11 @@ export const INVOICE_STATES: Record<InvoiceStatus, Meaning> = {
   [INVOICE.verified]: { name: '已查验', tone: 'green', bookable: true },
   [INVOICE.failed]: { name: '查验不符', tone: 'red' },
 }
-/** An invoice that is booked, or belongs to a purchase, needs no voucher of its own. */
-export const isBookable = ({ expense_id, payment, status }: FinanceInvoice) =>
-  !expense_id && !payment && Boolean(INVOICE_STATES[status].bookable)
+/** An invoice that is booked, by itself or with what it was for, needs no further voucher. */
+export const isBooked = ({ expense_id, payment, claim }: FinanceInvoice) =>
+  Boolean(expense_id || payment || claim)
+export const isBookable = (invoice: FinanceInvoice) =>
+  !isBooked(invoice) && Boolean(INVOICE_STATES[invoice.status].bookable)
 
 export interface FinanceInvoice extends InvoiceFields {
   id: number
@@ -55,6 +57,8 @@ export interface FinanceInvoice extends InvoiceFields {
   expense_id: number
   /** The payment order of the purchase that it belongs to. Such an invoice is booked with its purchase. */
   payment?: string
+  /** The reimbursement whose payout has booked it. */
+  claim?: string
 }
 
 /** An error keeps an invoice from being saved. A warning lets it be saved, and fails its verification. */

@@ -66,9 +66,23 @@ export const SUBJECTS = new Map<string, Subject>(
   CHART.map(([code, name, side]) => [code, { code, name, side }]),
 )
 
+const BY_NAME = new Map([...SUBJECTS.values()].map((subject) => [subject.name, subject]))
+
+/** Other standards give the same accounts other codes. */
+export const subjectNamed = (name: string) => BY_NAME.get(name.replace(/\s/g, ''))
+
 export const CASH_SUBJECTS = ['1001', '1002', '1012']
 export const TAX_PAYABLE = '2221'
 export const PROFIT_OF_YEAR = '4103'
+
+const WAGES: [RegExp, string][] = [
+  [/车间|生产|制造|工厂|班组|机台|质检|品质|设备/, '5101'],
+  [/销售|市场|营销|业务|客服/, '6601'],
+  [/研发|技术|工艺/, '6604'],
+]
+
+/** The account of a department's wages. Where its name tells nothing of its work, they are administrative expenses. */
+export const wageSubject = (dept: string) => WAGES.find(([names]) => names.test(dept))?.[1] ?? '6602'
 
 const EXPENSE_SUBJECTS = new Map([
   ['原辅材料', '1403'],

@@ -1,13 +1,11 @@
 /** How finished goods are put together, and the reports of that work. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps, Stored } from '../../lists'
 import { Figure, Filled, OneOf, type Saving, Signed, Text } from '../../schemas'
 import type { ByCode, Equipment, PayMode, WorkMode } from '../structure/routings'
 
 declare module '../../lists' {
   interface Lists {
-    /** The goods that can be assembled. Only the demonstration company has any. */
-    assemblyRegister: FinishedGood
     /** Of two routings of one good, the older is used. */
     assemblyRoutings: AssemblyRouting
     assemblyReports: AssemblyReport
@@ -23,7 +21,8 @@ export interface Part {
   unit: string
 }
 
-export interface FinishedGood {
+/** A good that can be assembled. */
+export interface FinishedGood extends Pick<Stamps, 'demo'> {
   sku: string
   name: string
   /** What it is made of while it has no assembly routing. */
@@ -123,6 +122,7 @@ export const NewReport = Type.Object({
 export type NewReport = Static<typeof NewReport>
 
 export interface AssemblyRoutingsApi {
+  'GET /asm/goods': { data: FinishedGood[] }
   /** Of an edit, `was` has the steps as they are stored. */
   'POST /asm/routing/save': { body: Saving<ByCode, RoutingEntry>; data: ByCode }
   /** The sums of all reports, and the newest 200. */

@@ -3,7 +3,8 @@ import { round, sum } from '../../money'
 import { bottleneckOf } from '../structure/line-rules'
 import { isSemi } from './assembly-rules'
 import { DAY_HOURS, SHIFT_HOURS, stepLabel } from './line-rules'
-import type { FedLine, UsageAudit, Use } from './lines'
+import type { FedLine, Use } from './lines'
+import type { UsageAudit } from './usage'
 
 export interface StepUse extends Use {
   /** The names of the line and the step, and the step's position from 0 with its label. */
@@ -61,21 +62,21 @@ export function matDemand(lines: readonly FedLine[]) {
     const hoursLeft = round((cur.qty - cur.done) / speed, 1)
     return usesOf(fed).map((use) => {
       const need = round(use.perH * hoursLeft, 1)
-      return { ...use, hoursLeft, need, gap: gapOf(need, use.stock), runOut: cover(use.stock, use.perH) }
+      return { ...use, hoursLeft, need, runOut: cover(use.stock, use.perH) }
     })
   })
   const merged = byMaterial(detail).map(({ all, first, lines }) => {
-    const { mat, name, demo, unit, stock, wh } = first
+    const { mat, name, demo, unit, stock, rawStock, wh } = first
     const need = sum(all, (each) => each.need)
     const runOut = Math.min(...all.map((each) => each.runOut))
     // Auxiliary materials are bought like raw ones.
     const kind = isSemi(first) ? '半成品' : '原料'
-    return { mat, name, demo, unit, kind, need, stock, wh, gap: gapOf(need, stock), runOut, lines }
+    // What lies in the raw store has only to be picked. It isn't bought again.
+    const gap = Math.max(round(need - stock - rawStock, 1), 0)
+    return { mat, name, demo, unit, kind, need, stock, rawStock, wh, gap, runOut, lines }
   })
   return { detail, merged }
 }
-
-const gapOf = (need: number, stock: number) => Math.max(round(need - stock, 1), 0)
 
 /** Semi-finished goods come from earlier steps, not from the raw store. */
 const isBought = ({ kind }: Use) => kind !== '半成品'

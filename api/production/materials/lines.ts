@@ -1,20 +1,16 @@
-/** A running line: the state of its steps, their downtime, and the material that they use. */
+/** A running line: the state of its steps, their downtime, and what they use. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { Figure, Filled, OneOf, Signed, Text } from '../../schemas'
+import { Filled, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { OutKind } from '../structure/routings'
 import { DOWN_REASONS, RUN_STATES, type RunState } from './line-rules'
-import type { Amount, Goods } from './line-side'
 
 declare module '../../lists' {
   interface Lists {
     /** A step without a row is idle. */
     stepStates: StepState
     downtime: Downtime
-    usageAudits: UsageAudit
-    /** Read by `windowOf`. */
-    consumablePicks: ConsumablePick
   }
 }
 
@@ -40,7 +36,7 @@ export interface Downtime {
 }
 
 /** A material as a reply names it. */
-interface Named extends Pick<Stamps, 'demo'> {
+export interface Named extends Pick<Stamps, 'demo'> {
   /** Its code; the name of one that the stock doesn't know. Actions go by it. */
   mat: string
   name: string
@@ -57,6 +53,8 @@ export interface Use extends Named {
   lineStock: number
   /** In the line-side store, else in the raw store, else anywhere; `wh` is that warehouse's name, or "—". */
   stock: number
+  /** In the raw store, besides `stock`. */
+  rawStock: number
   wh: string
   /** The weight of a unit, and how it was stated. */
   kg: number
@@ -78,40 +76,9 @@ export interface FedLine {
   feeds: StepFeed[]
 }
 
-/** A check of what a step really used against its standard. */
-export interface UsageAudit {
-  id: number
-  date: string
-  line: string
-  step: string
-  /** The material's code, and its name on that day. */
-  mat: string
-  name: string
-  unit: string
-  runH: number
-  /** The output of those hours. */
-  qty: number
-  stdQty: number
-  actQty: number
-  by: string
-}
-
-/** A material whose weight is set, or could be: then it has none. */
-export interface Weighed extends Named {
-  kg?: number
-  desc?: string
-}
-
-export interface ConsumablePick {
-  no: string
-  items: Goods[]
-  at: string
-  by: string
-}
-
 const line = Filled('产线')
 /** The step's id. */
-const step = Type.Integer({ minimum: 0, title: '工序' })
+export const step = Type.Integer({ minimum: 0, title: '工序' })
 
 /** Without a step, every one of the line gets the state. */
 export const NewState = Type.Object({ line, step: Type.Optional(step), st: OneOf('状态', RUN_STATES) })
@@ -127,25 +94,6 @@ export const NewDowntime = Type.Object({
 })
 export type NewDowntime = Static<typeof NewDowntime>
 
-export const NewAudit = Type.Object({
-  line: Text('产线'),
-  step,
-  mat: Text('耗材'),
-  runH: Figure('开机小时'),
-  actQty: Figure('实称用量'),
-})
-export type NewAudit = Static<typeof NewAudit>
-
-export const NewWeight = Type.Object({
-  mat: Filled('物料'),
-  kg: Signed('每单位重量'),
-  unit: Text('单位', 10),
-})
-export type NewWeight = Static<typeof NewWeight>
-
-export const ByMaterial = Type.Object({ mat: Filled('物料'), unit: Text('单位') })
-export type ByMaterial = Static<typeof ByMaterial>
-
 export interface RunningApi {
   /** Every line with what its steps use. */
   'GET /mat/lines': { data: FedLine[] }
@@ -153,18 +101,4 @@ export interface RunningApi {
   'GET /mat/line-wages': { data: { reports: number; wage: number } }
   'POST /mat/step-state': { body: NewState; data: null }
   'POST /mat/downtime': { body: NewDowntime; data: { min: number } }
-}
-
-export interface UsageApi {
-  'GET /mat/weights': { data: Weighed[] }
-  'POST /mat/weight': { body: NewWeight; data: { desc: string } }
-  'POST /mat/audit': { body: NewAudit; data: UsageAudit }
-}
-
-/** A pick takes what the line-side store lacks for a shift at that moment, so two who pick at once don't take it twice. */
-export interface ConsumablesApi {
-  'POST /mat/pick': { body: ByMaterial; data: { qty: number } }
-  'POST /mat/pick-all': { data: { moved: number; skipped: number } }
-  /** Logs the raw materials that the running jobs lack as a request to buy them. */
-  'POST /mat/shortage': { data: (Amount & Pick<Stamps, 'demo'>)[] }
 }

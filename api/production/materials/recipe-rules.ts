@@ -1,6 +1,6 @@
 /** What a recipe needs and costs, losses included. */
 import { round, sum } from '../../money'
-import type { Recipe, RecipeItem } from './recipes'
+import type { PickNeed, Recipe, RecipeItem } from './recipes'
 
 const KEYS = [
   ['春联', 'CL'],
@@ -8,14 +8,14 @@ const KEYS = [
   ['包装', 'BZ'],
 ] as const
 
-/** The recipe of a product. It goes by stored names, so only the back end can ask. */
+/** The demonstration's recipe of a product. It goes by stored names, so only the back end can ask. */
 export function matchBOM<Found extends Recipe>(recipes: readonly Found[], prod: string) {
   const key = KEYS.find(([word]) => prod.includes(word))?.[1]
   return key && recipes.find(({ code }) => code.includes(key))
 }
 
 /** What one base quantity really takes of an item. */
-export const withLoss = ({ qty, loss }: RecipeItem) => qty * (1 + loss / 100)
+export const withLoss = ({ qty, loss }: Pick<RecipeItem, 'qty' | 'loss'>) => qty * (1 + loss / 100)
 
 /** What so much of the product takes of an item. */
 export const itemNeed = ({ base }: Recipe, item: RecipeItem, qty: number) => (withLoss(item) * qty) / base
@@ -28,7 +28,7 @@ export function pickNeeds(recipe: Recipe, qty: number, held: (sku: string) => nu
   })
 }
 
-export function shortages(needs: ReturnType<typeof pickNeeds>) {
+export function shortages(needs: readonly PickNeed[]) {
   const lacking = needs.filter(({ short }) => short)
   return lacking.map(({ name, short, unit }) => `${name} 缺 ${short}${unit}`).join('、')
 }

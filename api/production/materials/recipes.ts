@@ -1,19 +1,10 @@
-/** Recipes with the pick that follows one, and batches that run out of shelf life. Only the demonstration has either. */
-import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
-import { type ByNumber, Filled, OneOf } from '../../schemas'
+/** Recipes, and the pick of all that a work order's products need. */
+import type { Stamps, Stored } from '../../lists'
+import type { ByNumber } from '../../schemas'
 import type { WorkOrder } from '../orders/work-orders'
-import type { LotState } from '../states'
 import type { Goods } from './line-side'
 
-declare module '../../lists' {
-  interface Lists {
-    recipes: Recipe
-    lots: Lot
-  }
-}
-
-export interface Recipe {
+export interface Recipe extends Pick<Stamps, 'demo'> {
   code: string
   prod: string
   unit: string
@@ -27,38 +18,25 @@ export interface RecipeItem extends Goods {
   loss: number
 }
 
+/** An item of a pick, against what the raw store holds of it, in the item's unit. */
+export interface PickNeed extends Goods, Pick<Stamps, 'demo'> {
+  need: number
+  stock: number
+  short: number
+  /** Where it lies in the raw store; nothing where that has none. */
+  loc?: string
+}
+
 export interface RecipesApi {
-  /** `?no=`: a work order with the recipe of its product; null when there is no such work order. */
+  'GET /bom/recipes': { data: Recipe[] }
+  /** `?no=`: a work order with the recipe of its products; null when there is no such work order. */
   'GET /bom/match': {
     data: {
       workOrder: Pick<Stored<'workOrders'>, 'no' | 'prod' | 'qty' | 'unit' | 'demo'>
-      recipe?: Stored<'recipes'>
+      recipe?: Recipe
+      needs: PickNeed[]
     } | null
   }
   /** Moves all that the work order's recipe needs from the raw store to the line-side store, or nothing. */
   'POST /bom/pick': { body: ByNumber; data: { pick: Stored<'picks'>; st: WorkOrder['st'] } }
-}
-
-export interface Lot extends Goods {
-  no: string
-  /** The day of its receipt, and its shelf life in months. */
-  in: string
-  shelf: number
-  wh: string
-  loc: string
-  /** The days that remain; negative past expiry. */
-  left: number
-  st: LotState
-  way?: Disposal['way']
-}
-
-export const Disposal = Type.Object({
-  no: Filled('批次'),
-  way: OneOf('处置方式', ['优先投产', '降价使用', '退货', '报废']),
-})
-export type Disposal = Static<typeof Disposal>
-
-export interface LotsApi {
-  /** `taken` is what left the stock. */
-  'POST /lot/dispose': { body: Disposal; data: { taken: number } }
 }

@@ -36,6 +36,7 @@ function fed(name: string, left: number | undefined, speed: number, ...uses: Par
     kind: '原料',
     perH: 14.4,
     stock: 300,
+    rawStock: 4,
     lineStock: 300,
     kg: 25,
   }
@@ -52,10 +53,10 @@ test('demand comes from unfinished jobs with a speed, and is merged by material'
     fed('乙', 10_000, 1000, { perH: 30 }),
   ])
   expect(detail).toMatchObject([
-    { hoursLeft: 1.7, need: 24.5, gap: 0, runOut: 20.8 },
-    { hoursLeft: 10, need: 300, gap: 0, runOut: 10 },
+    { hoursLeft: 1.7, need: 24.5, runOut: 20.8 },
+    { hoursLeft: 10, need: 300, runOut: 10 },
   ])
-  expect(merged).toMatchObject([{ need: 324.5, gap: 24.5, runOut: 10, lines: ['甲', '乙'] }])
+  expect(merged).toMatchObject([{ need: 324.5, gap: 20.5, runOut: 10, lines: ['甲', '乙'] }])
 })
 
 test.each([

@@ -33,11 +33,11 @@ export function shipmentFault(lines: readonly Line[], quantities: readonly numbe
   return faults.findLast(Boolean) || (isEmpty ? '请填写本次发货数量' : undefined)
 }
 
-/** The order's lines with what a receipt counts of each, in whole numbers. */
+/** The order's lines with what a receipt counts of each. */
 export function countedLines(lines: readonly Line[], counts: NewReceipt['counts']) {
   return lines.map((line, at) => {
     const { ok = 0, bad = 0 } = counts[at] ?? {}
-    return { ...line, ok: Math.trunc(ok), bad: Math.trunc(bad) }
+    return { ...line, ok, bad }
   })
 }
 
@@ -46,7 +46,7 @@ export function receiptFault(lines: readonly Line[], { counts, photos, signs, wh
   const faults = counted.map(({ name, toReceive, ok, bad }) => {
     if (ok < 0 || bad < 0) return '数量不能为负'
     if (ok > toReceive) return `${name} 合格数超过待收数量（待收 ${toReceive}）`
-    return ok + bad > toReceive && `${name} 合格+不良合计超过待收数量（待收 ${toReceive}）`
+    return round(ok + bad, 6) > toReceive && `${name} 合格+不良合计超过待收数量（待收 ${toReceive}）`
   })
   const last = faults.findLast(Boolean)
   if (last) return last
@@ -79,11 +79,11 @@ export function purchaseInvoiceFault(
   if (!img.length) return { title: '发票照片未上传', detail: '请上传对方开具的发票照片（1-3 张）后再验真。' }
   const fault = invoiceFault(invoice)
   if (fault) {
-    const details: Record<string, string> = {
-      发票号码格式错误: `发票号码应为 8 位（旧版）或 20 位（全电发票）数字。\n当前输入：${plainInvoiceNo(invoice.no) || '空'}`,
-      开票日期异常: `开票日期 ${date} 晚于今天，无法验真。`,
+    const details = {
+      number: `发票号码应为 8 位（旧版）或 20 位（全电发票）数字。\n当前输入：${plainInvoiceNo(invoice.no) || '空'}`,
+      future: `开票日期 ${date} 晚于今天，无法验真。`,
     }
-    return { ...fault, detail: details[fault.title] ?? fault.detail }
+    return { ...fault, detail: fault.rule ? details[fault.rule] : fault.detail }
   }
   if (used) return usedInvoice(used)
   if (!exceeds(need, amt)) return undefined

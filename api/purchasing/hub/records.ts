@@ -99,7 +99,7 @@ export interface Payment extends Reworded {
   grns: string[]
   budgetItem: string
   memo: string
-  invoice: PurchaseInvoice & { status: '验真通过' }
+  invoice: PurchaseInvoice
   offset: number
   offsetAt?: string
   paidDate?: string

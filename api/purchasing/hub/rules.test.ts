@@ -48,8 +48,8 @@ const counts = (ok: number, bad: number) => ({ counts: [{ ok, bad }] })
 test.each([
   [counts(71, 0), '纸 合格数超过待收数量（待收 70）'],
   [counts(69, 2), '纸 合格+不良合计超过待收数量（待收 70）'],
-  [counts(70.9, 0), undefined],
-  [counts(0.9, 0), '请填写验收数量'],
+  [counts(70.9, 0), '纸 合格数超过待收数量（待收 70）'],
+  [counts(0.9, 0), undefined],
   [{ photos: { delivery: ['x'], receipt: [] } }, '请上传收货现场照片'],
   [
     { signs: { delivery: signed, receiver: { name: '王', img: '' }, reviewer: { name: ' ', img: '' } } },

@@ -38,7 +38,7 @@ export interface Purchase {
 
 export type ReturnWay = keyof typeof RETURN_WAYS
 
-interface PurchaseReturn {
+export interface PurchaseReturn {
   no: string
   po: string
   vid: string

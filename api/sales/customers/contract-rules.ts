@@ -2,6 +2,7 @@
 import { DAY, dayText, instantOf, isDay } from '../../times'
 import type { Contract } from './contracts'
 import { kindOf } from './party-rules'
+import { CONTRACT_STATES } from './states'
 
 export const NODE_KINDS = { deliver: '交付', pay: '付款', accept: '验收', renew: '续签', other: '其他' }
 export type NodeKind = keyof typeof NODE_KINDS
@@ -17,6 +18,10 @@ export function daysLeft(day = '', today = dayText()) {
 export const DUE_DAYS = 30
 export const isDueSoon = (left: number) => left >= 0 && left <= DUE_DAYS
 export const isExpired = (left: number) => left < 0
+
+/** The contract is in force: a state that nobody has changed since doesn't outlive its last day. */
+export const isRunning = ({ st, to }: Pick<Contract, 'st' | 'to'>) =>
+  Boolean(CONTRACT_STATES[st].running) && !isExpired(daysLeft(to))
 
 /** The same day a year later; 29 February becomes 1 March. */
 export function yearLater(day: string) {

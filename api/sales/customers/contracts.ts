@@ -40,8 +40,8 @@ export interface ContractFile {
   contract: Stored<'contracts'> & { partyName: string }
   /** The party's own terms of payment. */
   partyTerm: string
-  /** The customer's orders that the caller may see; without the price right they have no sum. */
-  ordered: { count: number; amount?: number }
+  /** The customer's orders. */
+  ordered: { count: number; amount: number }
   documents: LinkedDocument[]
 }
 
@@ -88,6 +88,8 @@ export interface ContractNode {
   dueDate: string
   amount: number
   owner: string
+  /** Their user id, when the name is that of one member. */
+  ownerId?: number
   status: NodeState
 }
 

@@ -1,7 +1,7 @@
 /** The CRM's view of the customers. It has its own field names for the one record of `parties.ts`. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { type ById, Figure, Id, OneOf, type Saving, Text } from '../../schemas'
+import { type ById, Figure, Id, OneOf, type Saving, Text, Typed } from '../../schemas'
 import { ProductFields } from './archive'
 import { FOLLOW_WAYS, type FollowWay } from './crm-rules'
 import type { Dealings } from './trade'
@@ -92,9 +92,6 @@ export interface CrmDashboard {
   /** Customers whose next follow-up is today or overdue. */
   follow_todo: number
 }
-
-/** A number, or the text of one. */
-const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 20 })], { title })
 
 /** `owner` and `collabs` count only from a manager. */
 export const CustomerFields = Type.Object({

@@ -20,6 +20,7 @@ export interface ReviewFlow {
 }
 
 export interface ReviewVersion {
+  id: number
   version: number
   created_at: string
   score: number
@@ -28,7 +29,6 @@ export interface ReviewVersion {
 
 /** One version of a case. */
 export interface Review extends ReviewVersion {
-  id: number
   case_key: string
   name: string
   submitter: string
@@ -81,10 +81,15 @@ export type ListedReview = Omit<Review, 'items' | 'advice' | 'steps'> & { rounds
 export interface ReviewsApi {
   /** The newest version of each case that the caller may see, newest first. */
   'GET /ctrreview/list': { data: { list: ListedReview[] } }
-  /** `?key=` */
-  'GET /ctrreview/case': { data: { versions: ReviewVersion[] } }
-  /** `?id=`. `may_act` tells that the review waits at a node which the caller may decide. */
-  'GET /ctrreview/get': { data: Review & { versions: ReviewVersion[]; may_act: boolean } }
+  /** `?key=`, or without one what a new case begins with. `text` is that of the newest version, for going on with it. */
+  'GET /ctrreview/case': { data: { versions: ReviewVersion[]; text: string; has_flow: boolean } }
+  /**
+   * `?id=`. `may_act` tells that the review waits at a node which the caller may decide, and `may_continue` that the
+   * caller may hand in the case's next version.
+   */
+  'GET /ctrreview/get': {
+    data: Review & { text: string; versions: ReviewVersion[]; may_act: boolean; may_continue: boolean }
+  }
   'GET /ctrreview/flow': { data: { flow: ReviewFlow; members: { id: number; name: string; dept: string }[] } }
   'POST /ctrreview/flow': { body: Editing<object, FlowFields>; data: null }
   'POST /ctrreview/save': {

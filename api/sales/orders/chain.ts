@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Id, Text } from '../../schemas'
+import type { Question } from './desk'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
 
 declare module '../../lists' {
@@ -23,6 +24,8 @@ export interface ChainOrder extends Pick<Stamps, 'demo'> {
   amount: number
   status: ChainOrderStatus
   items: OrderLine[]
+  /** What its deliveries have been billed for so far. */
+  billed?: number
   /**
    * Set once production has dispatched the order; the chain then makes no work orders for it. `unit` is what
    * production counts in, and `sku` the code under which it has stocked the goods.
@@ -37,7 +40,9 @@ export interface OrderLine {
   qty: number
   price: number
   amount: number
+  /** What has been made for it, or was shipped out of the stock instead. */
   produced_qty: number
+  /** What has left for the customer, by the chain's delivery or by the sales desk's shipments. */
   delivered_qty: number
 }
 
@@ -54,6 +59,8 @@ export interface WorkOrderSummary extends Pick<Stamps, 'demo'> {
   qty: number
   done_qty: number
   status: ChainWorkStatus
+  /** It has materials that nobody has issued yet. */
+  unissued?: boolean
 }
 
 export interface ChainWorkOrder extends WorkOrderSummary {
@@ -72,7 +79,19 @@ interface Need {
   issued_qty: number
 }
 
-export type OrderSummary = Omit<ChainOrder, 'items' | 'dispatched'> & { item_count: number }
+export type OrderSummary = Omit<ChainOrder, 'items' | 'billed' | 'dispatched'> & { item_count: number }
+
+/** An order with what can be done for it now. */
+export interface ListedOrder extends OrderSummary {
+  /** Something of it has no work order yet. */
+  makeable: boolean
+  /** Goods of it can be delivered, or are to be billed. */
+  ready: boolean
+  /** A part of it has left, so it can be closed with that. */
+  begun: boolean
+  /** How much is still to be made, all lines together. */
+  missing: number
+}
 
 export interface Trade {
   open_orders: number
@@ -104,17 +123,25 @@ export const NewOrder = Type.Object({
     }),
     { minItems: 1, maxItems: 50, title: '产品明细' },
   ),
+  confirmed: Type.Optional(Type.Boolean()),
 })
 export const ByOrder = Type.Object({ order_id: Id })
+/** `close` gives up what hasn't been made. */
+export const Delivery = Type.Object({ order_id: Id, close: Type.Optional(Type.Boolean()) })
 export const ByWorkOrder = Type.Object({ wo_id: Id })
 export const Finish = Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') })
 
 export interface ChainOrdersApi {
-  'GET /so/list': { data: { list: OrderSummary[] } }
+  'GET /so/list': { data: { list: ListedOrder[] } }
   'GET /so/detail': { data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[] } }
-  'POST /so/save': { body: Static<typeof NewOrder>; data: { id: number; order_no: string } }
+  /** With a `question`, nothing was saved. */
+  'POST /so/save': {
+    body: Static<typeof NewOrder>
+    data: { id: number; order_no: string } & Partial<Question>
+  }
   'POST /so/to-wo': { body: Static<typeof ByOrder>; data: { created: number } }
-  'POST /so/deliver': { body: Static<typeof ByOrder>; data: { amount: number } }
+  /** `again` is how much of its goods others have got meanwhile, so that it is to be made once more. */
+  'POST /so/deliver': { body: Static<typeof Delivery>; data: { amount: number; again?: number } }
 }
 
 export interface ChainWorkApi {
@@ -124,7 +151,8 @@ export interface ChainWorkApi {
   }
   'GET /wo/board': { data: { total: number; groups: { line_name: string; list: WorkOrderSummary[] }[] } }
   'POST /wo/issue': { body: Static<typeof ByWorkOrder>; data: { issued: number } }
-  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no: string } }
+  /** Without good pieces there is no batch. */
+  'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string } }
 }
 
 export interface ChainApi extends ChainOrdersApi, ChainWorkApi {

@@ -5,7 +5,7 @@ import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
 import { CUSTOMER_CHOICES } from '../customers/states'
 import type { SalesOrder } from './orders'
-import { type Bands, PAY_WAYS } from './rules'
+import { type Bands, type Owed, PAY_WAYS } from './rules'
 import { type InvoiceState, SHIPMENT_STATES, type ShipmentState } from './states'
 
 declare module '../../lists' {
@@ -81,8 +81,8 @@ export interface Account extends Listed<'id' | 'n' | 'term'> {
 /** What a customer has ordered and paid. */
 export interface Turnover extends Listed<'n' | 'term' | 'back'> {
   ordered: number
-  /** How long the oldest open receivable has been overdue. The demonstration estimates it instead. */
-  lateDays?: number
+  /** The demonstration estimates it instead. */
+  owed?: Owed
 }
 
 const Party = Text('客户', 20)

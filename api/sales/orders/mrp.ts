@@ -34,6 +34,8 @@ export interface MaterialRow {
   gross_qty: number
   stock_qty: number
   in_transit: number
+  /** What is on order in a unit that can't be told in the stock's, such as "3 令". It isn't counted. */
+  untold?: string[]
   safe_qty: number
   net_qty: number
   /** The material has to be bought when this is above 0. */

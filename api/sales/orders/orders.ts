@@ -21,7 +21,7 @@ export interface SalesOrder {
   paper: string
   /** The process steps, joined by " / ". */
   proc: string
-  /** Yuan. Only for those who may see prices or use the ERP screens. */
+  /** Yuan. */
   amount?: number
   /** The day of delivery, as YYYY-MM-DD. */
   del: string

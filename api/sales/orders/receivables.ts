@@ -1,6 +1,6 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, type Saving, Text } from '../../schemas'
+import { type ById, Id, type Saving, Text, Typed } from '../../schemas'
 
 export interface Receivable {
   id: number
@@ -20,9 +20,6 @@ export type ReceivableSums = Record<
   'total' | 'received' | 'bal' | 'overdue' | 'overdue_cnt' | 'count',
   number
 >
-
-/** A number, or the text of one as it was typed. */
-const Typed = (title: string) => Type.Union([Type.Number(), Type.String({ maxLength: 30 })], { title })
 
 export const ReceivableFields = Type.Object({
   customer: Text('客户'),

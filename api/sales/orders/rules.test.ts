@@ -36,11 +36,11 @@ test.each([
 
 test.each([
   [100, 55, undefined, { st: '逾期 ⚠', days: 8 }],
-  [100, 55, 0, { st: '正常' }],
-  [100, 90, 12, { st: '逾期 ⚠', days: 12 }],
+  [100, 55, { due: 45, lateDays: 0 }, { st: '正常' }],
+  [0, 0, { due: 10, lateDays: 87 }, { st: '逾期 ⚠', balance: 10, days: 87 }],
   [0, 50, undefined, { st: '已结清', rate: 0 }],
-])('orders of %d with %d paid, %s days late', (ordered, back, late, line) => {
-  expect(reconciled(ordered, back, late)).toMatchObject(line)
+])('orders of %d with %d paid, and %j open', (ordered, back, owed, line) => {
+  expect(reconciled(ordered, back, owed)).toMatchObject(line)
 })
 
 test.each([

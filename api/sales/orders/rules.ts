@@ -3,6 +3,7 @@ import { round, roundedYuan } from '../../money'
 import { typedNumber } from '../../numbers'
 import { inUnit } from '../../warehouse/units'
 import type { ChainOrder, OrderLine } from './chain'
+import type { MaterialRow } from './mrp'
 import type { SalesOrder } from './orders'
 
 export const PAY_WAYS = ['银行转账', '承兑汇票', '现金', '微信/支付宝'] as const
@@ -48,13 +49,25 @@ export function cusAging(id: string, due: number): Bands {
   return [first!, second!, third!, Math.max(0, round(due - first! - second! - third!))]
 }
 
-/** A customer's line of the reconciliation. Without `lateDays`, the delay is estimated from how much has been paid. */
-export function reconciled(ordered: number, back: number, lateDays?: number) {
-  const balance = Math.max(0, round(ordered - back))
+/** What a customer owes by its receivables, and how long the oldest has been overdue. */
+export interface Owed {
+  due: number
+  lateDays: number
+}
+
+/** A customer's line of the reconciliation. Without `owed`, all is estimated from what has been ordered and paid. */
+export function reconciled(ordered: number, back: number, owed?: Owed) {
+  const balance = owed?.due ?? Math.max(0, round(ordered - back))
   const rate = ordered ? round((back / ordered) * 100, 0) : 0
-  const isLate = lateDays === undefined ? rate < 70 : lateDays > 0
+  const isLate = owed ? owed.lateDays > 0 : rate < 70
   const st = !balance ? '已结清' : isLate ? '逾期 ⚠' : '正常'
-  return { ordered, balance, rate, days: lateDays ?? round(Math.max(0, 30 - rate * 0.4), 0), st } as const
+  return {
+    ordered,
+    balance,
+    rate,
+    days: owed?.lateDays ?? round(Math.max(0, 30 - rate * 0.4), 0),
+    st,
+  } as const
 }
 
 export function taxOf(amt: number, taxRate: number) {
@@ -63,8 +76,23 @@ export function taxOf(amt: number, taxRate: number) {
 }
 
 /** What so many products need of one material of their bill, with its loss. */
-export const needOf = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: number) =>
+export const materialFor = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: number) =>
   round(products * qty * (1 + loss_pct / 100), 4)
+
+/** How much of an order's line is still to be made. */
+export const unmadeOf = ({ qty, produced_qty }: Pick<OrderLine, 'qty' | 'produced_qty'>) =>
+  Math.max(0, round(qty - produced_qty, 4))
+
+/** What is there for an order's line and hasn't left yet. */
+export const undeliveredOf = ({ qty, produced_qty, delivered_qty }: OrderLine) =>
+  Math.max(0, round(Math.min(qty, produced_qty) - delivered_qty, 4))
+
+/** What the delivered part of an order's line is worth. */
+export const deliveredWorth = ({ qty, delivered_qty, price, amount }: OrderLine) =>
+  delivered_qty < qty ? round(delivered_qty * price) : amount
+
+/** The material has to be bought. */
+export const isShort = ({ suggest_qty }: Pick<MaterialRow, 'suggest_qty'>) => suggest_qty > 0
 
 /**
  * How many of an order line's unit one piece of production makes: an order in 万张 is made in 张. Where no factor is

@@ -30,13 +30,11 @@ interface ChainOrderState {
   open?: true
   /** Products are still to be made for it. */
   unmade?: true
-  /** It can be delivered. */
-  ready?: true
 }
 export const SO_STATES: Record<ChainOrderStatus, ChainOrderState> = {
   [SO.taken]: { name: '待生产', colour: '#94a3b8', st: '待排产', open: true, unmade: true },
   [SO.making]: { name: '生产中', colour: '#3b82f6', st: '生产中', open: true, unmade: true },
-  [SO.made]: { name: '已完工', colour: '#8b5cf6', st: '生产中', open: true, ready: true },
+  [SO.made]: { name: '已完工', colour: '#8b5cf6', st: '生产中', open: true },
   [SO.sent]: { name: '已发货', colour: '#16a34a', st: '已完成' },
   [SO.closed]: { name: '已关闭', colour: '#64748b', st: '已完成' },
 }

@@ -1,23 +1,41 @@
-/** Choosing the person or the department that a condition names. It stays meant, whatever it is called later. */
-import { type Condition, namesFiler, namesFilersDept } from '../../../api/approval/conditions'
-import type { Field } from '../../../api/approval/templates'
+/**
+ * Choosing what a condition names, where its field offers a choice. A person or a department stays meant, whatever they
+ * are called later.
+ */
+import type { Condition, FormField } from '../../../api/approval/model'
+import { namesFiler, namesFilersDept } from '../../../api/approval/conditions'
+import { choicesOf, isChoice } from '../../../api/approval/templates'
+import { asOptions } from '../../kit/choices'
 import { selectBox } from './controls'
 import { activeDepts, activePeople, type Entry, keyOf, named } from './people'
 
-/** The control for a condition on such a field; nothing for any other. `type` is that of the form's field. */
-export function meantValue(
+/** The control for a condition on such a field; nothing where the value is typed. `own` is the form's field. */
+export function valueChoice(
   condition: Condition,
-  type: Field['t'] | undefined,
+  own: FormField | undefined,
   set: (values: Pick<Condition, 'val' | 'people' | 'depts'>) => unknown,
 ) {
   const { val, people = [], depts = [] } = condition
-  if (namesFiler(condition) || type === '人员')
-    return choice(namesFiler(condition) ? '发起人' : condition.field, activePeople(), people[0], val, (who) =>
-      set({ val: who?.name ?? '', people: who && [who], depts: undefined }),
+  const isNamed = ({ name }: { name: string }) => name === val
+  if (own && isChoice(own))
+    return selectBox(
+      '值',
+      [['', `请选择${own.t}值`], ...asOptions([...new Set(choicesOf(own))])],
+      String(val),
+      (val) => set({ val }),
     )
-  if (!namesFilersDept(condition) && type !== '部门') return undefined
+  if (namesFiler(condition) || own?.t === '人员')
+    return choice(
+      namesFiler(condition) ? '发起人' : condition.field,
+      activePeople(),
+      people.find(isNamed),
+      val,
+      (who) => set({ val: who?.name ?? '', people: who && [who], depts: undefined }),
+    )
+  if (!namesFilersDept(condition) && own?.t !== '部门') return undefined
   const entries = activeDepts().map(({ id, name }) => ({ id: 0, dept: id, name }))
-  const now = depts[0] && { id: 0, dept: depts[0].id, name: depts[0].name }
+  const dept = depts.find(isNamed)
+  const now = dept && { id: 0, dept: dept.id, name: dept.name }
   return choice('部门', entries, now, val, (entry) =>
     set({
       val: entry?.name ?? '',

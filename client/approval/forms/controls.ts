@@ -4,12 +4,14 @@
  */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { typedNumber } from '../../../api/numbers'
 import { actionBar, button } from '../../kit/buttons'
 import { layer, sheet } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { note, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { searchable } from '../../kit/searchable'
+import { toast } from '../../kit/toast'
 
 export type Options<Key> = readonly (readonly [key: Key, text: View])[]
 
@@ -63,17 +65,17 @@ export function textBox(name: string, value: string, set: (text: string) => unkn
 export const textField = (name: string, value: string, set: (text: string) => unknown, box?: Box) =>
   captioned(name, textBox(name, value, set, box))
 
-/** A number that is reported when the field is left. An empty field reports 0. */
+/** A number that is reported when the field is left. An empty field reports 0, and what is no number changes nothing. */
 export function numberBox(name: string, value: number, set: (value: number) => unknown) {
-  const tell = (event: Event) => set(Math.max(0, Number((event.target as HTMLInputElement).value)))
-  return html`<input
-    type="number"
-    min="0"
-    step="any"
-    aria-label=${name}
-    .value=${String(value)}
-    @change=${tell}
-  />`
+  function tell({ target }: Event) {
+    const field = target as HTMLInputElement
+    const number = typedNumber(field.value)
+    if (Number.isFinite(number)) return set(Math.max(0, number))
+    toast(`${name}请填写数字`, false)
+    field.value = String(value)
+  }
+  // A field of the type "number" would drop the comma of "0,5" and report 5.
+  return html`<input inputmode="decimal" aria-label=${name} .value=${String(value)} @change=${tell} />`
 }
 
 /** A list that folds out. A value that the list doesn't offer is added to it, so that opening an editor loses nothing. */

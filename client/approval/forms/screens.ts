@@ -1,5 +1,3 @@
-import type { Hooks } from '../../shell/hooks'
-
 export const screens = {
   vApprSettings: () => import('./settings'),
   vApprPerm: () => import('./edit-rights'),
@@ -17,5 +15,3 @@ export const screens = {
   vFreeDoc: () => import('./free/designer'),
   vFreeFill: () => import('./free/filling'),
 }
-
-export const hooks: Hooks = { bars: [async () => (await import('./business-lists')).bizLoadAll()] }

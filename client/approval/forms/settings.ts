@@ -1,5 +1,4 @@
 /** The administrator's menu of everything around approvals. */
-import { html } from 'lit-html'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -8,11 +7,8 @@ import { may } from '../../shell/may'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { switchRow } from './controls'
 import { apprTabBar } from './tab-bar'
 import './forms.css'
-
-let _apprNotif = true
 
 export function vApprSettings() {
   if (!may({ role: 'admin' })) {
@@ -23,10 +19,6 @@ export function vApprSettings() {
   const entry = (icon: string, title: string, open: () => unknown) => row({ icon, title, open })
   const information = (icon: string, title: string, sample: string) =>
     entry(icon, title, () => say(`${title}\n${isDemoCo() ? `${sample}（演示）` : '这项功能暂未开放'}`))
-  const notifications = switchRow('启用通知', _apprNotif, (on) => {
-    _apprNotif = on
-    void vApprSettings()
-  })
   return c(
     page(
       { back: ['返回审批', () => show('vApprovalCenter')], title: '设置', sub: '审批管理与更多' },
@@ -43,7 +35,7 @@ export function vApprSettings() {
       card(
         '更多',
         rows([
-          html`<div class="row with-switch"><span class="lead">🔔</span>${notifications}</div>`,
+          information('🔔', '启用通知', '审批通知随消息推送'),
           information('🤖', 'OA审批助手设置', '提醒频率、自动催办等'),
           information('💬', '意见反馈', '感谢反馈，我们会尽快处理'),
         ]),

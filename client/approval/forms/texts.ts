@@ -1,6 +1,7 @@
 /** How the designers and the chart word a node. */
-import { type Condition, condsText, partsOf } from '../../../api/approval/conditions'
-import { type FlowNode, stopsAt } from '../../../api/approval/flows'
+import type { Condition, FlowNode } from '../../../api/approval/model'
+import { condsText, partsOf } from '../../../api/approval/conditions'
+import { stopsAt } from '../../../api/approval/flows'
 import { APPROVER_TYPES, decidesItself } from '../../../api/approval/forms/rules'
 import { isEmployee, type Who } from '../../../api/org/who'
 import { EMPLOYEES } from '../../org/people/employees'
@@ -44,6 +45,7 @@ export function standInText(node: FlowNode) {
   const { atype = 'member', users, emptyAction } = node
   if (!stopsAt(node) || decidesItself(node) || atype === 'self' || atype === 'pick') return ''
   if (atype === 'connector') return '没有连接器，由主管理员代审'
+  if (node.standIns?.length) return '还没有指定审批人，暂由主管理员代审'
   if (atype !== 'member') return `找不到审批人时${emptyAction === 'auto' ? '自动通过' : '转交管理员'}`
   const outsiders = namesToday(users.filter(({ id }) => !id))
   return outsiders && `${outsiders} 开通账号前由主管理员代审`

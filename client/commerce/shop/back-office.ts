@@ -38,8 +38,9 @@ const COLOURS: Record<OrderStatus, Colour> = {
   已取消: 'gray',
 }
 
-export function vShop() {
+export function vShop(tab?: Tab) {
   state.v = 'shop'
+  office.tab = tab ?? office.tab
   const isOpen = screenNow()
   let shown: Around
 

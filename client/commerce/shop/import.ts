@@ -42,7 +42,8 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   }
 
   function shImportGo() {
-    if (!read?.rows.length) shImportParse()
+    // What is imported is the text as it stands, not as it was previewed.
+    shImportParse()
     if (!read?.rows.length) return toast('请先粘贴或选择文件并预览', false)
     toast('导入中...')
     return saved(apiPost('/shop/import/products', { site_id, rows: read.rows }), {

@@ -123,10 +123,10 @@ async function askTerms() {
   const kind = await askText('类型：1=满减  2=折扣', '1')
   if (kind === null) return null
   if (kind.trim() === '2') {
-    const discount = await askNumber('折扣（如 0.88 = 8.8折）', 0.88)
-    return discount === null
-      ? null
-      : { ctype: 'discount' as const, threshold: 0, amount: 0, discount: discount || 1 }
+    const discount = await askNumber('折扣（如 0.88 = 8.8折）', 0.88, (value) =>
+      value >= 0.01 && value <= 1 ? '' : '折扣请填 0 到 1 之间的数，如 8.8 折填 0.88',
+    )
+    return discount === null ? null : { ctype: 'discount' as const, threshold: 0, amount: 0, discount }
   }
   const threshold = await askNumber('满多少可用（0=无门槛）', 50)
   if (threshold === null) return null

@@ -13,6 +13,7 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost, send } from '../../shell/rest'
+import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { deleteAfter } from '../pieces'
 import { shImportOpen } from './import'
@@ -110,6 +111,10 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
             button('📥 批量导入', () => shImportOpen(shop.id)),
           ),
           button('⬇ 导到平台', () => shExportPlat(shop)),
+          ifMay(
+            'store.view',
+            button('📦 原料库存', () => show('vStoreStock')),
+          ),
         ),
         ifMay('shop.edit', productCard(products, shop.id)),
         card(

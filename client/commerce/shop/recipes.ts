@@ -14,7 +14,7 @@ import { typedNumber } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { here } from '../../shell/routing'
+import { here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 
 /** A line with its quantity as it is typed. */
@@ -77,7 +77,11 @@ async function bomAdd(lines: Line[], recipe: Layer) {
   const reply = await here(apiGet('/store/stock/list'))
   if (!reply.ok) return toast(`读不到「门店版」的库存：${reply.msg}`, false)
   const { list } = reply.data
-  if (!list.length) return toast('库存里没有原料，先去库存页添加', false)
+  if (!list.length) {
+    toast('库存里没有原料，先去库存页添加', false)
+    recipe.close()
+    return show('vStoreStock')
+  }
   let query = ''
   const bomPick = ({ id, name, unit, qty }: (typeof list)[number]) => {
     if (lines.some(({ item_id }) => item_id === id)) return toast('已添加', false)

@@ -9,7 +9,7 @@ import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { resultCard } from '../pieces'
@@ -29,6 +29,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
       title: shop.name,
       mark: [shop.id === current?.id ? tag('当前', 'blue') : nothing, shop.status ? nothing : tag('已停用')],
       text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
+      open: shop.id !== current?.id && may('shop.edit') ? () => shMakeCurrent(shop, reload) : undefined,
       end:
         shop.id === current?.id
           ? ''
@@ -51,6 +52,14 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
     </div>`,
     '同一账号名下',
   )
+}
+
+function shMakeCurrent({ id, name }: ListedShop, next: () => unknown) {
+  return saved(apiPost('/shop/site/current', { id }), {
+    done: `现在管理的是「${name}」`,
+    failed: '切换失败',
+    next,
+  })
 }
 
 async function shNewSite(next: () => unknown) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readSheet, shMapHead, shSplitLine } from './sheet-text'
+import { columnsOf, readSheet, shSplitLine } from './sheet-text'
 
 test.each([
   ['商品名称', 'name'],
@@ -9,7 +9,14 @@ test.each([
   ['分类名称', 'cat'],
   ['价 格', 'price'],
   ['进价', ''],
-])('the header %s is the column "%s"', (cell, column) => expect(shMapHead(cell)).toBe(column))
+])('the header %s is the column "%s"', (cell, column) => expect(columnsOf([cell])).toEqual([column]))
+
+test.each([
+  ['规格名称,商品名称,成本价格,售价,库存', ',name,,price,stock'],
+  ['商品标题,规格名称,售价(元),成本价格', 'name,,price,'],
+])('each field has one column: %s', (header, columns) =>
+  expect(String(columnsOf(header.split(',')))).toBe(columns),
+)
 
 test.each([
   ['a,"b,c", d ,', ['a', 'b,c', 'd', '']],

@@ -29,7 +29,7 @@ export function readSheet(text: string): Sheet | undefined {
   if (lines.length < 2) return undefined
   const separator = ['\t', ';', ',', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
   const [first = [], ...others] = lines.map((line) => shCols(line, separator))
-  const header = first.map(shMapHead)
+  const header = columnsOf(first)
   const hasHeader = header.some(Boolean)
   const columns = hasHeader ? header : guessed(first)
   const rows = (hasHeader ? others : [first, ...others]).map((cells): SheetRow =>
@@ -42,12 +42,27 @@ export function readSheet(text: string): Sheet | undefined {
   }
 }
 
+/**
+ * What each cell of a header means. Of several columns for one field, such as 商品名称 and 规格名称, the one that is
+ * called exactly like it wins, else the first; the others count as unknown.
+ */
+export function columnsOf(header: readonly string[]): Column[] {
+  const read = header.map(shMapHead)
+  const choices = new Map<Column, number>()
+  read.forEach(({ column, isExact }, at) => {
+    const chosen = choices.get(column)
+    if (chosen === undefined || (isExact && !read[chosen]!.isExact)) choices.set(column, at)
+  })
+  return read.map(({ column }, at) => (choices.get(column) === at ? column : ''))
+}
+
 /** The synonym that begins earliest decides, so that 分类名称 is the category and 原价格 the list price. */
-export function shMapHead(cell: string): Column {
+function shMapHead(cell: string): { column: Column; isExact: boolean } {
   const text = cell.toLowerCase().replace(/\s/g, '')
   const found = SYNONYMS.filter(({ word }) => text.includes(word))
   const exact = found.find(({ word }) => word === text)
-  return (exact ?? found.sort((a, b) => text.indexOf(a.word) - text.indexOf(b.word))[0])?.column ?? ''
+  const [earliest] = found.sort((a, b) => text.indexOf(a.word) - text.indexOf(b.word))
+  return { column: (exact ?? earliest)?.column ?? '', isExact: !!exact }
 }
 
 function guessed([, price, stock = '', cat = '', img = '']: string[]): Column[] {

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { c, show } from '../../shell/routing'
+import { lyDevId } from '../../shell/platform/identity'
 import { saved } from '../../shell/saving'
 import { BRAND } from '../../shell/state'
 import { changeSeller } from './records'
@@ -24,7 +25,7 @@ export function agGate() {
 }
 
 const agLogin = (login: { account: string; password: string }) =>
-  saved(agPost('/agent/login', login), {
+  saved(agPost('/agent/login', { ...login, device_id: lyDevId() }), {
     alert: true,
     failed: '登录失败',
     next({ token }) {

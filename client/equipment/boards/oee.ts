@@ -101,7 +101,7 @@ function operations(items: OeeBoard['items']) {
         'OEE',
         ({ run_h, oee }) =>
           run_h ? toned(`${oee}%`, oee >= 85 ? 'green' : oee >= 60 ? 'blue' : 'amber') : toned('—', 'gray'),
-        'n',
+        'sum',
       ],
     ],
   )

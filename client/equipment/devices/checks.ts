@@ -33,7 +33,6 @@ import {
   resultTag,
   short,
   toLedger,
-  withActions,
   wrapped,
 } from './pieces'
 import { DEVFIXS, DEVICES, MAINT } from './records'
@@ -69,14 +68,14 @@ export async function vDevices() {
         ),
         button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
       ),
-      card('设备台账', DEVICES.length ? withActions(deviceTable()) : noDevices()),
-      card('故障报修单', withActions(repairTable())),
+      card('设备台账', DEVICES.length ? deviceTable() : noDevices()),
+      card('故障报修单', repairTable()),
       card('点检记录', [
         table(
           checks.rows,
           [
             ['单号', ({ id }) => id],
-            ['设备', deviceName],
+            ['设备', deviceName, 'name'],
             ['点检人', ({ by }) => by],
             ['日期', ({ at }) => short(at)],
             ['项数', ({ items }) => items, 'n'],
@@ -103,7 +102,7 @@ function noDevices() {
 function deviceTable() {
   return table(DEVICES, [
     ['编号', ({ id }) => id],
-    ['设备', ({ name }) => name],
+    ['设备', ({ name }) => name, 'name'],
     ['型号', ({ model }) => model],
     ['产线', ({ line }) => line],
     ['运行时长', ({ runH }) => (runH || isDemoCo() ? `${fmt(runH)} h` : '—'), 'n'],
@@ -125,7 +124,7 @@ function repairTable() {
     DEVFIXS.toReversed(),
     [
       ['单号', ({ id }) => id],
-      ['设备', deviceName],
+      ['设备', deviceName, 'name'],
       ['产线', ({ line }) => line],
       ['故障描述', ({ fault }) => wrapped(fault)],
       ['级别', ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue')],

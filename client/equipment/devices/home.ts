@@ -11,11 +11,11 @@ import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
-import { backTo, c, show } from '../../shell/routing'
+import { c, show } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { isDemoCo, onReload } from '../../shell/storage/lists'
-import { bars } from '../pieces'
+import { bars, toPark } from '../pieces'
 import { vEquipExportCSV, vEquipPrint } from './exports'
 import { meanUtilisation } from './figures'
 import {
@@ -67,7 +67,7 @@ function drawHome() {
   c(
     page(
       {
-        back: backTo('返回园区', 'vPark'),
+        back: toPark(),
         title: '🏭 生产设备管理',
         sub: '台账 · 状态 · 点检 · 保养 · 报修 · 能耗 · OEE',
       },
@@ -167,7 +167,7 @@ function ledger() {
     DEVICES.filter(passes),
     [
       ['编号', ({ id }) => id],
-      ['设备', ({ id, name }) => link(name, () => show('vEquipDetail', id))],
+      ['设备', ({ id, name }) => link(name, () => show('vEquipDetail', id)), 'name'],
       ['分类', catName],
       ['型号', brandAndModel],
       ['功率', ({ kw }) => `${kw}kW`, 'n'],

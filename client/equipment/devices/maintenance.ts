@@ -14,7 +14,7 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c } from '../../shell/routing'
 import { act } from '../pieces'
-import { deviceName, planColour, planTag, short, toLedger, withActions, wrapped } from './pieces'
+import { deviceName, planColour, planTag, short, toLedger, wrapped } from './pieces'
 import { DEVICES, MAINT, MAINT_LOG } from './records'
 
 export async function vMaintPlans() {
@@ -34,22 +34,20 @@ export async function vMaintPlans() {
       overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
       card(
         '保养计划',
-        withActions(
-          table(
-            MAINT,
-            [
-              ['编号', ({ id }) => id],
-              ['设备', deviceName],
-              ['类型', ({ type }) => type],
-              ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
-              ['上次', ({ last }) => short(last)],
-              ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
-              ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
-              ['状态', planTag],
-              may('device.edit') && ['操作', (plan) => link('执行保养', () => vMaintDo(plan))],
-            ],
-            { none: '暂无保养计划，系统不提供计划录入' },
-          ),
+        table(
+          MAINT,
+          [
+            ['编号', ({ id }) => id],
+            ['设备', deviceName, 'name'],
+            ['类型', ({ type }) => type],
+            ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
+            ['上次', ({ last }) => short(last)],
+            ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
+            ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
+            ['状态', planTag],
+            may('device.edit') && ['操作', (plan) => link('执行保养', () => vMaintDo(plan))],
+          ],
+          { none: '暂无保养计划，系统不提供计划录入' },
         ),
       ),
       card(
@@ -58,7 +56,7 @@ export async function vMaintPlans() {
           MAINT_LOG.toReversed(),
           [
             ['单号', ({ id }) => id],
-            ['设备', deviceName],
+            ['设备', deviceName, 'name'],
             ['类型', ({ type }) => type],
             ['保养项', ({ items }) => wrapped(items)],
             ['执行人', ({ by }) => by],

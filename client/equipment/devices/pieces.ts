@@ -33,8 +33,6 @@ export const short = (date: string) => date.slice(5)
 export const links = (...each: View[]) => html`<p class="dev-links">${each}</p>`
 /** A sentence in a table's cell. */
 export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`
-/** A table whose last column stays in sight on a phone, since it holds what can be done. */
-export const withActions = (view: View) => html`<div class="dev-actions">${view}</div>`
 
 export const devStTag = (st: Device['st']) => tag(st, DEVICE_STATES[st].tone)
 export const repairTag = ({ st }: Repair) => tag(st, REPAIR_STATES[st].tone)
@@ -65,9 +63,9 @@ export function spareUseTable(none: string, withTotal = false) {
     SPARE_USE.toReversed(),
     [
       ['维修单', ({ fid }) => fid],
-      ['备件', ({ name }) => name],
+      ['备件', ({ name }) => name, 'name'],
       ['数量', ({ qty }) => qty, 'n'],
-      ['金额', (use) => roundedYuan(amountOf(use)), 'n'],
+      ['金额', (use) => roundedYuan(amountOf(use)), 'sum'],
       ['日期', ({ at }) => short(at)],
     ],
     { none, total: withTotal ? ['合计', '', '', roundedYuan(sum(SPARE_USE, amountOf)), ''] : undefined },

@@ -13,7 +13,8 @@ import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
-import { ifMay } from '../../shell/may'
+import { may } from '../../shell/may'
+import { myUser } from '../../shell/company'
 import { inIndustryWords, mirror } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -56,7 +57,7 @@ const daysLate = ({ st, due }: Rectification) =>
   RECTIFICATION_STATES[st].next ? daysBetween(due, dayText()) : 0
 
 function orderRow(order: Rectification) {
-  const { no, point, item, owner, due, level, st } = order
+  const { no, point, item, owner, ownerId, due, level, st } = order
   const late = daysLate(order)
   const { tone, next } = RECTIFICATION_STATES[st]
   return row({
@@ -70,10 +71,8 @@ function orderRow(order: Rectification) {
     ],
     buttons:
       next &&
-      ifMay(
-        MANAGING,
-        button(next.step, () => rectifyNext(no, st, next.told), 'small main'),
-      ),
+      (may(MANAGING) || ownerId === myUser().id) &&
+      button(next.step, () => rectifyNext(no, st, next.told), 'small main'),
   })
 }
 

@@ -14,6 +14,7 @@ import { card, facts, note, notes, page } from '../../kit/page'
 import { readPicture, thumbnails } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { calledToday } from '../../org/people/employees'
+import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -21,7 +22,8 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { TO_TASKS, whereText } from './pieces'
+import { toPark } from '../pieces'
+import { MANAGING, TO_TASKS, whereText } from './pieces'
 
 export async function vInspect() {
   state.v = 'inspect'
@@ -35,7 +37,7 @@ export async function vInspect() {
   c(
     page(
       {
-        back: isWorker ? backTo('返回我的任务', 'vMytask') : backTo('返回园区', 'vPark'),
+        back: isWorker ? backTo('返回我的任务', 'vMytask') : toPark(),
         title: '日常巡检',
         sub: `${today()} · 安全巡检`,
       },
@@ -44,7 +46,9 @@ export async function vInspect() {
         kpi('已完成', count('已完成'), '项', '按时完成'),
         kpi('异常上报', count('异常'), '项', '需处理', count('异常') ? 'wn' : ''),
       ),
-      figures ? card('巡检管理', management(figures as PatrolFigures)) : nothing,
+      figures
+        ? card('巡检管理', management(figures as PatrolFigures))
+        : button('🛠 我的整改单', () => show('vRectify')),
       card(
         isWorker ? '我的巡检任务（按授权）：' : '巡检任务',
         rows(
@@ -155,8 +159,8 @@ export async function vInspectDetail(id: string) {
 
   function draw() {
     if (!stillShown()) return
-    const { point, st, area, owner, ownerId, time, items, loc } = task
-    const patrols = may('inspect.edit')
+    const { point, st, area, owner, ownerId, users, time, items, loc } = task
+    const patrols = may(MANAGING) || [ownerId, ...users].includes(myUser().id!)
     const photos = [...task.photos, ...unsent]
     c(
       page(

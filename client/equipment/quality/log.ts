@@ -12,6 +12,8 @@ import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { nextNo, PROD_ORDERS, saveAll } from '../../production/orders/schedule/records'
+import { onlyHere } from '../../shell/storage/only-here'
+import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { _indT } from '../../shell/industry-words'
@@ -29,11 +31,19 @@ export async function vQCHome() {
     const judged = (verdict: string) => QC_LOG.filter((record) => qcRes(record) === verdict).length
     c(
       page(
-        { back: backTo('返回', 'vMes'), title: '🔍 生产质检', sub: '批次 · 合格率 · 返工跟踪' },
-        html`<div class="actions quality-ways">
-          ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
-          ${button(`待检 ${pending}`, () => show('vQCInsp', true))}
-        </div>`,
+        {
+          back: backTo('返回', 'vMes'),
+          title: '🔍 生产质检',
+          sub: '批次 · 合格率 · 返工跟踪',
+          tools: onlyHere(),
+        },
+        ifMay(
+          'qc.view',
+          html`<div class="actions quality-ways">
+            ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
+            ${button(`待检 ${pending}`, () => show('vQCInsp', true))}
+          </div>`,
+        ),
         kpis(
           kpi('质检批次', QC_LOG.length),
           kpi('综合合格率', all.total ? qcRate(all) : 100, '%'),
@@ -50,6 +60,7 @@ export async function vQCHome() {
   }
   draw()
   followWindows(draw)
+  if (!may('qc.view')) return
   pending = (await here(apiGet('/qc/insp/stats'))).data?.pending ?? 0
   draw()
 }

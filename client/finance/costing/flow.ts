@@ -9,7 +9,7 @@ import { round, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, note, page } from '../../kit/page'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { backTo, show } from '../../shell/routing'
@@ -20,22 +20,33 @@ import { ofReport } from './segment-report'
 
 const isWaiting = ({ qc_status }: Segment) => Boolean(qc_status && INSPECTION_STATES[qc_status].waiting)
 
+const COSTS = { module: 'fin', prices: true } as const
+const NO_COSTS = Promise.resolve({ ok: true, data: undefined } as const)
+
 export function vOpFlow(wo_no: string) {
   state.v = 'opflow'
   const query = new URLSearchParams({ wo_no })
   let sub = wo_no
   return service({
     frame: (content) =>
-      page({ back: backTo('返回工单成本', 'vCostWo'), title: '⚙ 工序段流转', sub }, content),
-    load: () => together(apiGet(`/prod/op/list?${query}`), apiGet(`/prod/op/cost?${query}`)),
+      page(
+        {
+          back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回工序', () => show('vWoOps', wo_no)],
+          title: '⚙ 工序段流转',
+          sub,
+        },
+        content,
+      ),
+    load: () =>
+      together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
     content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
       sub = `${wo.wo_no} · ${inIndustryWords(wo).product} · ${wo.qty} 件`
       const waiting = segs.filter(isWaiting).length
       const cards = segs.map((segment) =>
         segmentCard(
           segment,
-          costs.segs.find(({ seg_no }) => seg_no === segment.seg_no),
-          () => ofReport(wo, segment, costs.cfg.energy_price, reload),
+          costs?.segs.find(({ seg_no }) => seg_no === segment.seg_no),
+          () => ofReport(wo, segment, costs?.cfg.energy_price, reload),
         ),
       )
       return [
@@ -45,7 +56,7 @@ export function vOpFlow(wo_no: string) {
           kpi('工步数', step_count),
           kpi('报工点', checkpoint_count),
         ),
-        ofCostBar(costs),
+        costs ? ofCostBar(costs) : nothing,
         callout(
           '一条线连续走料 → 段末才出半成品 → 质检合格 → 转下一条线。段内工步不单独报工，成本按段摊销。',
         ),
@@ -120,7 +131,7 @@ function dueAction(segment: Segment, report: () => void) {
   const { done, can_start, checkpoint_name, line_qty } = segment
   if (!done && can_start)
     return ifMay(
-      { module: 'fin', edit: true, prices: true },
+      { module: ['fin', 'mes'], edit: true },
       button(html`📝 段末报工（${checkpoint_name}）`, report, 'main'),
     )
   if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`

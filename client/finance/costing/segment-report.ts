@@ -12,7 +12,12 @@ import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { line } from './pieces'
 
-export function ofReport(wo: Flow['wo'], segment: Segment, kwhPrice: number, reload: () => Promise<void>) {
+export function ofReport(
+  wo: Flow['wo'],
+  segment: Segment,
+  kwhPrice: number | undefined,
+  reload: () => Promise<void>,
+) {
   const { seg_no, seg_name, steps, checkpoint_seq } = segment
   const rating = ratingOf(steps)
   const { kW, men, spd, isWeb, mpp } = rating
@@ -76,7 +81,7 @@ export function ofReport(wo: Flow['wo'], segment: Segment, kwhPrice: number, rel
     const figures = { good_qty, bad_qty, run_hours, man_count, meters: isWeb ? meters : undefined }
     return saved(apiPost('/prod/seg/report', { wo_no: wo.wo_no, op_seq: checkpoint_seq, ...figures }), {
       done: ({ meters, kwh, seg_cost }) =>
-        `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh · 段成本 ¥${seg_cost}`,
+        `段${seg_no} 报工完成 · ${meters ? `${meters}m · ` : ''}耗电 ${kwh}kWh${seg_cost === undefined ? '' : ` · 段成本 ¥${seg_cost}`}`,
       failed: '报工失败',
       next: () => (box.close(), reload()),
     })
@@ -96,11 +101,12 @@ export function ofReport(wo: Flow['wo'], segment: Segment, kwhPrice: number, rel
           ? [report.fields('run_hours', 'meters'), callout(calculation), report.fields('good_qty')]
           : [report.fields('good_qty'), report.fields('run_hours')],
         report.fields('bad_qty', 'man_count'),
-        notes(
-          `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
-          '人工 = 人数 × 时薪 × 开机时长',
-          '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
-        ),
+        kwhPrice !== undefined &&
+          notes(
+            `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
+            '人工 = 人数 × 时薪 × 开机时长',
+            '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
+          ),
         button('提交报工', () => report.submit(ofSubmit), 'main'),
       ),
     { id: 'ofReport' },

@@ -14,14 +14,14 @@ import { FIRST_LINE, IW_TPL, stepsOf, type TemplateStep } from '../../../api/fin
 import { groupBy } from '../../../api/groups'
 import { actionBar, button } from '../../kit/buttons'
 import { Editor } from '../../kit/edits'
+import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
-import { card, note, page, stack, type View } from '../../kit/page'
+import { callout, card, note, page, stack, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, nav, passOver, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { iwLater } from '../../shell/session'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { choices, line, stepRating } from './pieces'
@@ -43,10 +43,11 @@ export async function vInitWiz(force = false) {
   let known = rev
   let step = 1
   let industry = config.industry
+  const { cost_method, alloc_base, meter_unit } = config
   let cfg: Pick<Advised, 'cost_method' | 'alloc_base' | 'meter_unit'> = {
-    cost_method: 'batch_step',
-    alloc_base: 'hours',
-    meter_unit: 'm',
+    cost_method,
+    alloc_base,
+    meter_unit,
   }
   let firstLine = FIRST_LINE
   let ops = IW_TPL[industry]
@@ -96,6 +97,7 @@ export async function vInitWiz(force = false) {
 
   /** Each of the three requests may be repeated, so a failure at any of them leaves the user here for another try. */
   async function iwSubmit() {
+    if (rev && !(await ask('已有一条产线，完成后它和它的工序会被这里的替换。\n继续吗？'))) return
     toast('正在创建…')
     const settings = { industry, ...adviceOf(industry), ...cfg, wip_method: 'none' } as const
     const created = { line: firstLine, ops: stepsOf(ops, firstLine, cfg.meter_unit) }
@@ -129,7 +131,12 @@ export async function vInitWiz(force = false) {
       note('产量主要按什么数？'),
       choices('计量方式', UNITS, cfg.meter_unit, (meter_unit) => iwPick({ meter_unit }), { tiled: true }),
     ],
-    () => [note('先建一条主生产线，后面可以再加。'), card('', stack(lineForm.fields()))],
+    () => [
+      rev
+        ? callout('成本核算按一条主生产线计算。你已建过产线，完成向导后它会被这里的替换。', 'amber')
+        : note('建一条主生产线，成本核算按它计算。以后再运行向导会替换它。'),
+      card('', stack(lineForm.fields())),
+    ],
     () => segmentBoxes(ops, iwDel),
   ]
 
@@ -168,4 +175,10 @@ function segmentBoxes(ops: readonly TemplateStep[], remove: (op: TemplateStep) =
     segments.map(([seg_no, own]) => card(html`段${seg_no} ${own[0]!.seg_name}`, own.map(opLine))),
     note(`共 ${ops.length} 道工序 · ${segments.length} 段`),
   ]
+}
+
+function iwLater() {
+  device.set('ly_wiz_later', '1')
+  toast('已跳过，可在 成本核算 → 成本核算配置 中重新打开')
+  return nav('wk')
 }

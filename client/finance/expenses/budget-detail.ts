@@ -12,14 +12,15 @@ import { progress, toned } from '../../kit/figures'
 import { callout, card, facts, notes, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { nav, passOver } from '../../shell/routing'
+import { nav, passOver, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { claimRows, countOf } from './claims'
 import {
+  BUDGET_KEEPING,
   BUDGETING,
   isOver,
   monthChart,
@@ -63,10 +64,12 @@ export function vBudgetDetail(dept: string, item: string) {
         card('执行分析', analysis(book, budget, claims)),
         card(`调整记录（${log.length}）`, rows(log, changeRow, '暂无调整记录')),
         actionBar(
-          ifMay(
-            BUDGETING,
-            button('调整预算', () => adjBudget(budget, reload), 'main'),
-          ),
+          may(BUDGET_KEEPING)
+            ? button('调整预算', () => adjBudget(budget, reload), 'main')
+            : ifMay(
+                BUDGETING,
+                button('申请调整预算', () => show('vBudgetReq'), 'main'),
+              ),
           button('返回列表', () => nav('cost')),
         ),
       ]

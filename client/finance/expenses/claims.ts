@@ -2,7 +2,7 @@
 import { stateOf } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
-import type { Expense, Expenses } from '../../../api/finance/expenses/claims'
+import type { Expense, Expenses, OwnClaim } from '../../../api/finance/expenses/claims'
 import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { sum, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
@@ -11,9 +11,10 @@ import { kpi, kpisInLine } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { nav } from '../../shell/routing'
+import { nav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import {
@@ -83,7 +84,7 @@ export async function newExpense(book: BudgetBook, filed: Reload) {
       '费用科目',
       book.items.map(({ name }) => name),
     ),
-    dept: choiceField('所属部门', [...own, ...book.budgets.map(({ dept }) => dept)], '', deptName),
+    dept: choiceField('所属部门', [...own, ...book.budgets.map(({ dept }) => dept)], myUser().dept, deptName),
     amt: amountField('金额（元）', '请填写金额', '0.00'),
     memo: field.text('事由', { hint: '简要说明用途', max: 200 }),
   })
@@ -110,8 +111,9 @@ export function vStaffCost() {
     load: () => apiGet('/expense/mine'),
     content(claims) {
       const count = (st: Status) => claims.filter((claim) => claim.st === st).length
-      const line = ({ no, date, item, amt, memo, st }: Expense) =>
+      const line = ({ no, date, item, amt, memo, st, isDocument }: OwnClaim) =>
         row({
+          open: isDocument && (() => show('vDocTrace', no)),
           title: item,
           mark: statusTag(st),
           edge: statusColour(st),
@@ -135,7 +137,7 @@ export function vStaffCost() {
           `我的报销记录（${claims.length}）`,
           rows(claims, line, empty('还没有报销记录', html`<p>点上面按钮填写第一张报销单</p>`)),
         ),
-        notes('用上面按钮提交的报销单走审批流程，进度见工作台的「我的申请」'),
+        notes('点一张报销单查看审批进度'),
       ]
     },
   })

@@ -10,7 +10,7 @@ import { $ } from '../../kit/dom'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, empty, page, spread, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { nav, type PlainScreen, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
@@ -20,6 +20,7 @@ import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
 import {
+  BUDGET_KEEPING,
   BUDGETING,
   changeOf,
   deptName,
@@ -69,10 +70,17 @@ export async function vCost(tab?: Tab): Promise<void> {
   if (state.role === 'staff') return vStaffCost()
   costTab = tab ?? costTab
   let most = PAGE
+  /** Needs the budget, so it is there once that has come. */
+  let claim: (() => unknown) | undefined
   await service({
     frame: (content) =>
       page(
-        { back: ['返回工作台', () => nav('wk')], title: '费控中心', sub: '预算 · 报销 · 费用分析' },
+        {
+          back: ['返回工作台', () => nav('wk')],
+          title: '费控中心',
+          sub: '预算 · 报销 · 费用分析',
+          tools: claim && ifMay(BUDGETING, button('＋ 新增费用报销', claim, 'small main')),
+        },
         content,
       ),
     load: () =>
@@ -84,6 +92,7 @@ export async function vCost(tab?: Tab): Promise<void> {
     content([book, claims, requests], { redraw, reload }) {
       const openTab = (next: Tab) => ((costTab = next), redraw(), revealTab())
       const reloadOn = (next: Tab) => ((costTab = next), reload().then(revealTab))
+      claim = () => newExpense(book, () => reloadOn('待审批'))
       const hub = { book, claims, requests, reload, openTab, reloadOn }
       return [
         figures(hub),
@@ -93,16 +102,6 @@ export async function vCost(tab?: Tab): Promise<void> {
           ${WAYS.map(([title, sub, screen]) => html`<button @click=${() => show(screen)}><b>${title}</b><small>${sub}</small></button>`)}
         </nav>`,
         tabBody(hub, most, () => ((most *= 2), reload())),
-        ifMay(
-          BUDGETING,
-          html`<button
-            class="new-expense"
-            aria-label="新增费用报销"
-            @click=${() => newExpense(book, () => reloadOn('待审批'))}
-          >
-            ＋
-          </button>`,
-        ),
       ]
     },
   })
@@ -187,7 +186,9 @@ function tabBody(hub: Hub, most: number, showMore: Reload): View {
 }
 
 function execution({ book, reload, reloadOn }: Hub) {
-  const add = () => newBudget(book, () => reloadOn('预算执行'))
+  const [add, words] = may(BUDGET_KEEPING)
+    ? [() => newBudget(book, () => reloadOn('预算执行')), '新增预算项']
+    : [() => show('vBudgetReq'), '申请预算']
   // The alert panel holds the way to the settings only while it has something to warn of.
   const settings = budgetAlerts(book).length
     ? nothing
@@ -201,13 +202,16 @@ function execution({ book, reload, reloadOn }: Hub) {
       rows(
         book.budgets,
         (each) => budgetRow(each, [`已用 ${yuan(each.used)}`, restOf(each), `预算 ${yuan(each.budget)}`]),
-        empty('还没有预算', ifMay(BUDGETING, button('设置第一项预算', add, 'small'))),
+        empty(
+          '还没有预算',
+          ifMay(BUDGETING, button(may(BUDGET_KEEPING) ? '设置第一项预算' : '申请第一项预算', add, 'small')),
+        ),
       ),
       settings,
     ],
     spread(
       link('⚙ 科目管理', () => show('vItems')),
-      ifMay(BUDGETING, link('＋ 新增预算项', add)),
+      ifMay(BUDGETING, link(`＋ ${words}`, add)),
     ),
   )
 }

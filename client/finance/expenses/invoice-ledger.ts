@@ -1,5 +1,6 @@
 /** Every invoice that paid a purchase or backed a reimbursement, and every reimbursement without one. */
 import { html, nothing } from 'lit-html'
+import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import type { Ledger, LedgerLine } from '../../../api/finance/expenses/reimbursements'
 import { sum, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
@@ -78,7 +79,7 @@ function figures({
         '',
         `采购 ${purchases.count} ｜ 费用 ${expenses.count}`,
       ),
-      kpi('发票金额', yuan(sum([purchases.amt, expenses.amt])), '', '已验真入账'),
+      kpi('发票金额', yuan(sum([purchases.amt, expenses.amt])), '', isDemoCo() ? '已验真入账' : '付款时入账'),
       kpi('无票报销', without.count, '', `${yuan(without.amt)} 需特批`, 'wn'),
       kpi('重复校验', repeats ? `${repeats} 张重复` : '通过', '', '一票一用', repeats ? 'dn' : 'ok'),
     )}
@@ -95,7 +96,7 @@ function ledgerRow({ kind, no, reason, amt, date, seller, source, imgs }: Ledger
       `关联单据 ${source}`,
       ...(reason ? [`⚠ ${reason} ｜ 需总经理特批`] : []),
     ],
-    end: html`${toned(yuan(amt), colour)}<br />${tag(reason ? '无票·待特批' : '验真通过', colour)}`,
+    end: html`${toned(yuan(amt), colour)}<br />${tag(reason ? '无票·待特批' : invoiceVerdict(isDemoCo()), colour)}`,
     buttons: imgs.length > 0 && photoRow(imgs),
   })
 }

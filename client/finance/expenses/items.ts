@@ -107,7 +107,7 @@ function delItem(item: ItemStats, reload: Reload) {
   if (!withData) return myConfirm('删除科目', `科目「${name}」无关联数据，可直接删除。`, '删除', remove)
   if (!may({ role: 'admin' })) {
     const has = `科目「${name}」已存在 ${docs} 笔费用、预算 ${yuan(budget)}。\n\n`
-    return myConfirm('无权限删除', [has, html`有数据的科目仅<b>管理层</b>可删除，请联系管理员。`], '我知道了')
+    return myConfirm('无权限删除', [has, html`有数据的科目仅<b>管理层</b>可删除，请联系管理员。`])
   }
   const has = `科目「${name}」已有数据：\n· 预算 ${yuan(budget)}（${depts} 个部门）\n· 已用 ${yuan(used)}\n· 关联单据 ${docs} 笔\n\n`
   const warning = html`删除后科目将从列表移除，<b>历史单据数据仍保留</b>但不再归入该科目。此操作需谨慎。`

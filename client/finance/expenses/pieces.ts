@@ -1,9 +1,9 @@
 /** What the screens of expense control share. */
-import { stateOf } from '../../../api/approval/documents/record'
+import { type Status, stateOf } from '../../../api/approval/documents/record'
 import { yuan } from '../../../api/money'
 import './expenses.css'
 import { html, nothing } from 'lit-html'
-import type { BudgetRequest, Place, Status, Usage } from '../../../api/finance/expenses/budgets'
+import type { BudgetRequest, Place, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
 import { button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -88,6 +88,9 @@ export function monthChart(months: readonly Usage[], { units, current, open }: C
 
 /** Whoever keeps budgets and decides about claims. */
 export const BUDGETING = { role: 'manager', module: 'fin', edit: true } as const
+
+/** Who sets budgets at once. Others ask for it by a request. */
+export const BUDGET_KEEPING = { ...BUDGETING, role: 'admin' } as const
 
 export const cancel = (box: Layer) => ({ beside: button('取消', box.close) })
 

@@ -1,7 +1,12 @@
 /** The short form for a reimbursement. It files an approval document, with an invoice or with the reason for having none. */
 import { html, nothing } from 'lit-html'
 import { NO_INVOICE_REASONS, reimbRuleText } from '../../../api/approval/claims'
-import { type InvoiceFault, invoiceFault, plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import {
+  type InvoiceFault,
+  invoiceFault,
+  invoiceVerdict,
+  plainInvoiceNo,
+} from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
 import type { QuickClaim } from '../../../api/finance/expenses/reimbursements'
@@ -17,7 +22,7 @@ import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, notes, spread } from '../../kit/page'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
+import { meName, myUser } from '../../shell/company'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -31,7 +36,7 @@ export async function quickReimb(item = '', dept = '') {
   let noInv = false
   const entry = form({
     name: field.text('报销人姓名', { required: true, value: meName(), max: 40 }),
-    dept: choiceField('报销部门', choices.depts, dept, deptName),
+    dept: choiceField('报销部门', choices.depts, dept || myUser().dept, deptName),
     item: choices.items.length
       ? choiceField('费用科目', choices.items, item)
       : field.select('费用科目', [] as string[], { none: '暂无预算科目' }),
@@ -131,7 +136,7 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
     const warning = exceeds(claimed(), amt)
       ? toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber')
       : nothing
-    check.pass(typed, callout([html`<b>✓ 验真通过</b>`, lines, warning], 'green'))
+    check.pass(typed, callout([html`<b>✓ ${invoiceVerdict(isDemoCo())}</b>`, lines, warning], 'green'))
   }
 
   return {
@@ -167,7 +172,9 @@ function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument
     `金额：${yuan(amt)}`,
     `费用发生日期：${vals['费用发生日期']}`,
     `附件：${attach.length} 张`,
-    invoice ? `发票 ${invoice.no} 已验真` : toned('无票报销 · 需总经理特批', 'amber'),
+    invoice
+      ? `发票 ${invoice.no} ${isDemoCo() ? '已验真' : invoiceVerdict(false)}`
+      : toned('无票报销 · 需总经理特批', 'amber'),
     '',
     `审批链：${nodes.map(({ users }) => namesOf(users)).join(' → ')}`,
     `适用规则：${reimbRuleText(amt, noInv)}`,
@@ -176,6 +183,5 @@ function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument
   myConfirm(
     '报销单已提交',
     lines.map((line, at) => [at ? '\n' : '', line]),
-    '我知道了',
   )
 }

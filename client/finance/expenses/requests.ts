@@ -97,7 +97,7 @@ async function brAct({ id, item }: BudgetRequest, act: 'pass' | 'reject', reload
       if (!excess) return toast(act === 'pass' ? '已通过，预算已生效' : '已驳回')
       const { months, year } = excess
       const text = `通过后「${item}」12 个月预算合计 ${yuan(months)}，超出年度预算 ${yuan(year)} 共 ${yuan(months - year)}。`
-      myConfirm('无法通过：超出年度预算', `${text}\n\n请先通过该科目的年度预算调整，再审批本条。`, '我知道了')
+      myConfirm('无法通过：超出年度预算', `${text}\n\n请先通过该科目的年度预算调整，再审批本条。`)
     },
   })
   await reload()

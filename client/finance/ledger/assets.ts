@@ -72,14 +72,14 @@ function assetRow(asset: Asset, open: () => unknown) {
 }
 
 function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
-  const { origin_value, dep_years, salvage_rate, subject_code } = asset
+  const { origin_value, dep_years, salvage_rate, subject_code, acc_dep, opening_dep } = asset
   sheet(
     asset.name,
     (box) => [
       headLine(asset.code, dotted(asset.cat_name, asset.spec)),
       facts(
         ['原值', yuan(origin_value)],
-        ['累计折旧', yuan(asset.acc_dep)],
+        ['累计折旧', [yuan(acc_dep), opening_dep ? `（其中建账前 ${yuan(opening_dep)}）` : '']],
         ['净值', yuan(asset.net_value)],
         ['月折旧', yuan(asset.monthly)],
         ['购置日期', asset.buy_date],
@@ -163,8 +163,11 @@ function faEdit(
       next,
     })
 
-  async function remove({ id }: Asset) {
-    if (await ask('删除后不可恢复，确定？'))
+  async function remove({ id, acc_dep, origin_value }: Asset) {
+    const left = acc_dep
+      ? `1602 累计折旧中的 ${yuan(acc_dep)} 和 1601 固定资产中的 ${yuan(origin_value)} 仍留在账上，请另记清理凭证。\n`
+      : ''
+    if (await ask(`${left}删除后不可恢复，确定？`))
       await saved(apiPost('/fin/asset/del', { id }), { done: '已删除', failed: '删除失败', next })
   }
 
@@ -185,7 +188,7 @@ function faCalcPrev(cost = 0, years = 0, salvage = 0) {
   return [
     `预计残值 ${yuan(residual)} · 应计折旧总额 ${yuan(base)}`,
     `每月折旧 ${yuan(monthly)} · 共 ${months} 个月`,
-    '直线法（平均年限法），按月计提',
+    '直线法（平均年限法），购入的下月起按月计提',
   ].join('\n')
 }
 

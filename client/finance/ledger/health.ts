@@ -1,7 +1,8 @@
 /** 数据体检: which data the books still lack, and the import of opening balances. */
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
-import type { Health, HealthAction, HealthCheck, OpeningTotals } from '../../../api/finance/ledger/books'
+import type { OpeningTotals } from '../../../api/finance/ledger/openings'
+import type { Health, HealthAction, HealthCheck } from '../../../api/finance/ledger/health'
 import { groupBy } from '../../../api/groups'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'

@@ -1,7 +1,7 @@
 /** 财务报表: one accounting period's statements, trial balance and vouchers, each on a tab. */
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import type { Report } from '../../../api/finance/ledger/books'
+import type { Report } from '../../../api/finance/ledger/reports'
 import { button } from '../../kit/buttons'
 import { monthChoice, tabs } from '../../kit/choices'
 import { failed, loading, page, type View } from '../../kit/page'

@@ -1,6 +1,6 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
 import { html, nothing } from 'lit-html'
-import type { Report, StatementLine } from '../../../api/finance/ledger/books'
+import type { Report, StatementLine } from '../../../api/finance/ledger/reports'
 import { editOf } from '../../../api/edits'
 import { exact, round, sum, yuan } from '../../../api/money'
 import { numberWithUnit } from '../../../api/numbers'
@@ -17,8 +17,14 @@ import { fmtAmt, headLine, signedAmt } from './pieces'
 
 type Reload = () => unknown
 
-export const profitAndLoss = ({ pl, period }: Report, reload: Reload) =>
-  statement('利润表', pl, period, reload)
+/** What the records that are booked by themselves don't hold. */
+const UNKNOWN =
+  '自动记账的口径：收入在开具销售发票时扣除税额，未开票的含税；采购按含税价入账；工资按部门名称归入制造、销售、研发或管理费用。'
+
+export const profitAndLoss = ({ pl, period }: Report, reload: Reload) => [
+  statement('利润表', pl, period, reload),
+  notes(UNKNOWN),
+]
 
 export function balanceSheet({ bs_a, bs_l, period, balanced, diff }: Report, reload: Reload) {
   return [
@@ -30,7 +36,7 @@ export function balanceSheet({ bs_a, bs_l, period, balanced, diff }: Report, rel
     balanced
       ? callout('✔ 试算平衡：资产总计 = 负债和所有者权益总计', 'green')
       : callout(`✖ 试算不平：差额 ${fmtAmt(diff)} 元，请核对数据`, 'red'),
-    notes('点 ⓘ 查看该行填表说明。资产总计必须等于负债和所有者权益总计，否则报表不平。'),
+    notes('点 ⓘ 查看该行填表说明。资产总计必须等于负债和所有者权益总计，否则报表不平。', UNKNOWN),
   ]
 }
 

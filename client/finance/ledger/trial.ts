@@ -1,6 +1,6 @@
 /** The trial balance, and the ledger of one of its subjects. */
 import { html } from 'lit-html'
-import type { SubjectLedger, Trial } from '../../../api/finance/ledger/books'
+import type { SubjectLedger, Trial } from '../../../api/finance/ledger/reports'
 import { link } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { callout, card, facts, notes } from '../../kit/page'
@@ -15,23 +15,21 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
   return [
     card('科目余额表', [
       headLine(`${list.length} 个科目`, period, '单位：元'),
-      html`<div class="trial">
-        ${table(
-          list,
-          [
-            ['科目', ({ code }) => code],
-            ['名称', ({ code, name }) => link(name, () => finLedger(code, period))],
-            ['期初', ({ open }) => fmtAmt(open), 'n'],
-            ['借方', ({ debit }) => fmtAmt(debit), 'n'],
-            ['贷方', ({ credit }) => fmtAmt(credit), 'n'],
-            ['期末', ({ end }) => html`<b>${signedAmt(end)}</b>`, 'n'],
-          ],
-          {
-            none: '本期无发生额，请先录入凭证',
-            total: ['合计', '', '', fmtAmt(total.debit), fmtAmt(total.credit), ''],
-          },
-        )}
-      </div>`,
+      table(
+        list,
+        [
+          ['科目', ({ code }) => code],
+          ['名称', ({ code, name }) => link(name, () => finLedger(code, period)), 'name'],
+          ['期初', ({ open }) => fmtAmt(open), 'n'],
+          ['借方', ({ debit }) => fmtAmt(debit), 'n'],
+          ['贷方', ({ credit }) => fmtAmt(credit), 'n'],
+          ['期末', ({ end }) => html`<b>${signedAmt(end)}</b>`, 'sum'],
+        ],
+        {
+          none: '本期无发生额，请先录入凭证',
+          total: ['合计', '', '', fmtAmt(total.debit), fmtAmt(total.credit), ''],
+        },
+      ),
     ]),
     balanced ? callout('✔ 借贷合计相等，账务平衡', 'green') : callout('✖ 借贷不平', 'red'),
     notes('点科目名称查看明细账。期末为负数表示该科目出现逆向余额（如库存商品未录期初却已结转成本）。'),

@@ -1,6 +1,6 @@
 /** A period's vouchers, and the editor of one. */
 import { html, nothing } from 'lit-html'
-import type { Voucher } from '../../../api/finance/ledger/books'
+import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum } from '../../../api/money'

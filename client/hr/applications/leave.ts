@@ -93,7 +93,7 @@ export async function vLeaveApprove() {
             ['姓名', ([first]) => first!.name],
             ['部门', ([first]) => first!.dept],
             ['次数', ({ length }) => length, 'n'],
-            ['总天数', (leaves) => `${sum(leaves, ({ days }) => days)} 天`, 'n'],
+            ['总天数', (leaves) => `${sum(leaves, ({ days }) => days)} 天`, 'sum'],
             ['待审批', (leaves) => (waiting(leaves) ? tag(`${waiting(leaves)} 单`, 'amber') : '')],
           ],
         ),
@@ -105,7 +105,7 @@ export async function vLeaveApprove() {
 
 function leaveRow(leave: Leave) {
   const { no, name, dept, st, type, from, to, days, reason } = leave
-  const approveL = (ok: boolean) =>
+  const decide = (ok: boolean) =>
     saved(apiPost('/hr/leave/decide', { no, ok }), {
       alert: true,
       done: ({ st }) => outcome(`${name} 的请假单`, st),
@@ -115,7 +115,7 @@ function leaveRow(leave: Leave) {
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${type}　${from} 至 ${to}　共 ${days} 天`, `事由：${reason}`, `单号 ${no}`],
-    buttons: verdictButtons(leave, approveL),
+    buttons: verdictButtons(leave, decide),
   })
 }
 

@@ -2,6 +2,7 @@
 import { FILE_KINDS } from '../../../api/hr/choices'
 import { dayText } from '../../../api/times'
 import { link } from '../../kit/buttons'
+import { shownName } from '../../org/people/departments'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
@@ -22,7 +23,7 @@ export async function vArchive() {
   state.v = 'archive'
   await ready([ARCHIVES], loadEmployees())
   const entry = form({
-    emp: employeeField(({ name, dept }) => `${name}（${dept}）`),
+    emp: employeeField(({ name, dept }) => `${name}（${shownName(dept)}）`),
     file: field.select('档案类型', FILE_KINDS, { value: FILE_KINDS[0], required: true }),
     out: field.date('调出日期', { value: dayText() }),
     due: field.date('预计归还', { value: dayText(2) }),
@@ -50,7 +51,7 @@ export async function vArchive() {
         '调出记录',
         table(ARCHIVES.toReversed(), [
           ['单号', ({ no }) => no],
-          ['员工 / 档案', ({ name, file }) => over(name, file)],
+          ['员工 / 档案', ({ name, file }) => over(name, file), 'name'],
           ['用途', ({ use }) => use],
           ['调出', ({ out }) => out],
           ['归还', ({ back, due, st }) => (st === '调出中' && due ? over(back, `预计 ${due}`) : back)],
@@ -62,6 +63,7 @@ export async function vArchive() {
                 : may('hr.edit')
                   ? link('调出中·点此归还', () => returnA(no))
                   : tag('调出中', 'amber'),
+            'state',
           ],
         ]),
       ),

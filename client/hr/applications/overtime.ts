@@ -15,7 +15,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { figure, outcome, over, stateTag, verdictButtons } from '../pieces'
+import { backToHr, figure, outcome, over, stateTag, verdictButtons } from '../pieces'
 import { OVERTIME } from '../requests'
 
 export async function vOvertime() {
@@ -24,7 +24,11 @@ export async function vOvertime() {
   const decides = may('hr.view')
   c(
     page(
-      { title: '加班申请', sub: decides ? '审批加班单' : '提交加班 · 查看记录' },
+      {
+        back: decides ? backToHr() : undefined,
+        title: decides ? '加班审批' : '加班申请',
+        sub: decides ? '审批加班单' : '提交加班 · 查看记录',
+      },
       decides && state.role !== 'staff' ? [] : [creditCard(credit), requestForm()],
       card(
         decides ? '待审批加班单' : '我的加班记录',
@@ -35,7 +39,9 @@ export async function vOvertime() {
 }
 
 function creditCard(credit: number) {
-  const inDays = note(`≈ ${round(credit / HOURS_A_DAY, 1).toFixed(1)} 天（8 小时 = 1 天）`)
+  const inDays = note(
+    `≈ ${round(credit / HOURS_A_DAY, 1).toFixed(1)} 天（8 小时 = 1 天）；已计薪的加班不能再兑换，已兑换的不再计薪`,
+  )
   return card(
     '',
     figure(
@@ -67,7 +73,7 @@ function requestForm() {
 
 function overtimeRow(request: Overtime) {
   const { no, name, dept, st, date, hours, reason } = request
-  const approveO = (ok: boolean) =>
+  const decide = (ok: boolean) =>
     saved(apiPost('/hr/ot/decide', { no, ok }), {
       alert: true,
       done: ({ st }) =>
@@ -78,7 +84,7 @@ function overtimeRow(request: Overtime) {
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${date}　${hours} 小时`, reason, `单号 ${no}`],
-    buttons: verdictButtons(request, approveO),
+    buttons: verdictButtons(request, decide),
   })
 }
 

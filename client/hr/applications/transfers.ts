@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
-import { DEPTS } from '../../org/people/departments'
+import { DEPTS, placeOf } from '../../org/people/departments'
 import { _indT } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
@@ -23,7 +23,7 @@ export async function vTransfer(emp?: string) {
   await ready([TRANSFERS], loadEmployees())
   const required = '请填写调入部门和岗位'
   const entry = form({
-    emp: employeeField(({ name, dept, pos }) => `${name}（${dept} · ${pos}）`, emp),
+    emp: employeeField(({ name, dept, pos }) => `${name}（${placeOf({ dept, pos })}）`, emp),
     dept: field.text('调入部门', {
       hint: _indT('如 印刷车间'),
       max: 50,
@@ -56,7 +56,7 @@ export async function vTransfer(emp?: string) {
 
 function transferRow(transfer: Transfer) {
   const { no, name, st, kind, from, to, date, reason, by } = transfer
-  const approveT = (ok: boolean) =>
+  const decide = (ok: boolean) =>
     saved(apiPost('/hr/transfer/decide', { no, ok }), {
       alert: true,
       done: ({ st }) => outcome(`${name} 调岗单`, st),
@@ -66,6 +66,6 @@ function transferRow(transfer: Transfer) {
     title: name,
     mark: [stateTag(st), kind ? tag(kind) : ''],
     text: [`${from} → ${to}`, `生效 ${date} ｜ ${reason}`, `单号 ${no} · 发起人 ${by}`],
-    buttons: verdictButtons(transfer, approveT),
+    buttons: verdictButtons(transfer, decide),
   })
 }

@@ -11,8 +11,7 @@ import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { saveTable } from '../people/import'
-import { figure, signed } from '../pieces'
+import { figure, saveTable, signed } from '../pieces'
 import { ASSESS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 function byPerson(records: Assessment[]) {

@@ -148,11 +148,11 @@ async function ruleForm(id: number, at?: number) {
       edit.set({ score: Math.abs(draft.score || 5) * (nature === '加分' ? 1 : -1) })
     },
   )
-  const krFill = ({ name, score }: Rule) => edit.set({ name, score, nature: natureOf(score) })
+  const fillIn = ({ name, score }: Rule) => edit.set({ name, score, nature: natureOf(score) })
   const vKRuleDel = async () => (await ask(`确认删除规则「${old!.name}」？`)) && doDelKRule(type, at!)
   const quick = () => [
     note('常用规则（点击快速填入）'),
-    buttons(...QUICK.map((rule) => button(ruleText(rule), () => krFill(rule), 'small'))),
+    buttons(...QUICK.map((rule) => button(ruleText(rule), () => fillIn(rule), 'small'))),
   ]
   c(
     page(

@@ -3,6 +3,7 @@ import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
+import { shownName } from '../../org/people/departments'
 import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
@@ -16,8 +17,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { saveTable } from '../people/import'
-import { distinct, myScope, over, scopeNotice } from '../pieces'
+import { distinct, myScope, over, saveTable, scopeNotice } from '../pieces'
 import { FIXCARDS, waitingFixCards } from './fix-cards'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
@@ -39,10 +39,14 @@ export async function vAttStat() {
   const draw = (): void =>
     c(
       page(
-        { back: backTo('返回', 'vMine'), title: '考勤统计', sub: all ? today() : `${today()} · ${dept}` },
-        scopeNotice((dept) => `仅显示【${dept}】考勤数据（${day.expected} 人）`),
+        {
+          back: backTo('返回', 'vMine'),
+          title: '考勤统计',
+          sub: all ? today() : `${today()} · ${shownName(dept)}`,
+        },
+        scopeNotice((dept) => `仅显示【${shownName(dept)}】考勤数据（${day.expected} 人）`),
         kpis(
-          kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${dept}在职`),
+          kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${shownName(dept)}在职`),
           kpi('实到', day.came, '人', `到岗率 ${rateOf(day)}%`),
           kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
           kpi('请假', day.leave.length, '人', kinds.join(' · ')),
@@ -55,7 +59,7 @@ export async function vAttStat() {
         card(
           '部门到岗率',
           day.depts.map((each) =>
-            barRow(each.name.slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`),
+            barRow(shownName(each.name).slice(0, 4), rateOf(each), 100, 'blue', `${rateOf(each)}%`),
           ),
         ),
         card(
@@ -90,7 +94,7 @@ function anomalyTable(anomalies: Anomaly[]) {
   return table(
     anomalies,
     [
-      ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+      ['姓名 / 部门', ({ name, dept }) => over(name, shownName(dept))],
       ['异常类型', ({ type }) => tag(type, TYPE_COLOURS[type] ?? 'pur')],
       ['详情', ({ detail }) => detail],
       ['处理', ({ done }) => (done ? toned('已处理', 'green') : '待处理')],

@@ -1,5 +1,6 @@
 /** A department's salary calculation, and the attendance and reports behind it. */
 import { html } from 'lit-html'
+import { stateOf } from '../../../api/approval/documents/record'
 import {
   ALL_DEPTS,
   calcsFor,
@@ -24,7 +25,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { onReload } from '../../shell/storage/lists'
+import { isDemoCo, onReload } from '../../shell/storage/lists'
 import { distinct, over } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { exportPay } from './sheet'
@@ -65,9 +66,16 @@ export async function vSalaryCalc() {
     }),
   })
 
+  /** A passed calculation speaks for what is shown only while it covers every slip as it stands. */
+  function stateOfAll(shown: Person[]) {
+    const calcs = calcsFor(sheet.calcs, dept)
+    const isCovered = shown.every(({ payable }) => payable)
+    return salaryDocState(isCovered ? calcs : calcs.filter((calc) => !stateOf(calc.st).passed))
+  }
+
   function draw() {
     const shown = ofDept(people, dept)
-    const { st, colour, doc } = salaryDocState(calcsFor(sheet.calcs, dept))
+    const { st, colour, doc } = stateOfAll(shown)
     c(
       page(
         { back: backTo('返回工资发放', 'vSalary'), title: '部门工资核算', sub: subtitle(shown.length) },
@@ -88,7 +96,7 @@ export async function vSalaryCalc() {
               ...WHO,
               ['核算依据', ({ auto }) => auto.detail],
               AMOUNT,
-              ['应发', (slip) => money(payCalc(slip).gross), 'n'],
+              ['应发', (slip) => money(payCalc(slip).gross), 'sum'],
               may('hr.edit') && ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
             ],
             { none: '该部门暂无员工' },
@@ -116,7 +124,8 @@ export async function vSalaryCalc() {
 
 function autoCalcPayroll() {
   return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
-    done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
+    done: ({ count, idle }) =>
+      `已按考勤与工单自动核算 ${count} 人工资${idle.length ? `；${idle.join('、')} 本月没有报工，工资条未改动` : ''}`,
     next: () => show('vSalaryCalc'),
   })
 }
@@ -141,7 +150,7 @@ export async function vAttendBoard() {
   const total = (key: 'days' | 'otH' | 'qty' | 'amount') => sum(shown, ({ auto }) => auto[key])
   const basis = ({ auto: { wt, qty, days, otH, leaveH } }: Person) =>
     wt === '计件'
-      ? over(`完成 ${fmt(qty)} 件`, `单价 ¥${PIECE_RATE}/件`)
+      ? over(`完成 ${fmt(qty)} 件`, isDemoCo() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
       : over(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
   c(
     page(
@@ -155,7 +164,12 @@ export async function vAttendBoard() {
       card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
       notes(
         '计时工种：按考勤出勤天数 × 日薪（月薪 ÷ 21.75）+ 加班 1.5 倍 − 请假扣减',
-        `计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`,
+        ...(isDemoCo()
+          ? [`计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`]
+          : [
+              `计件工种：按已确认报工的工资合计，工序未定单价的按 ¥${PIECE_RATE}/件`,
+              '年假和调休不扣工资；加班已兑换调休的不再计薪',
+            ]),
         '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
       ),
       ifMay('hr.edit', actions(button('🧮 按此数据自动核算', autoCalcPayroll, 'main'))),

@@ -39,7 +39,7 @@ export async function vPayEdit(no: string) {
   c(
     page(
       { back: back(), title: '编辑工资条', sub: html`${slip.name} · ${slip.dept} · ${slip.month}` },
-      slip.st === '已确认' ? confirmedSlip(slip) : card('', slipForm(slip)),
+      slip.st === '待发放' ? card('', slipForm(slip)) : settledSlip(slip),
       actions(
         button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
         button('📜 调薪记录', () => show('vPayLog', no)),
@@ -48,9 +48,11 @@ export async function vPayEdit(no: string) {
   )
 }
 
-function confirmedSlip(slip: Payslip) {
+function settledSlip(slip: Payslip) {
   return [
-    callout('该工资条已由员工确认签收，不可再修改', 'green'),
+    slip.st === '已确认'
+      ? callout('该工资条已由员工确认签收，不可再修改', 'green')
+      : callout('该工资条已发放，请先撤回再修改', 'amber'),
     card(
       '',
       facts(...FIGURE_KEYS.map((key) => [labelOf(key), money(slip[key])] as const), [
@@ -135,7 +137,7 @@ export async function vPayBatch() {
       card(
         '',
         batch.view('批量应用', async ({ amount = 0, ...values }) => {
-          const { length } = ofDept(slips, values.dept).filter(({ st }) => st !== '已确认')
+          const { length } = ofDept(slips, values.dept).filter(({ st, own }) => st === '待发放' && !own)
           if (!length) return say('没有可调整的工资条')
           const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
           if (
@@ -152,7 +154,7 @@ export async function vPayBatch() {
         }),
       ),
       notes(
-        '已确认签收的工资条不会被修改',
+        '已发放和已签收的工资条不会被修改',
         '金额填正数即可，扣款自动从实发中减',
         '应用后可再次调整或撤回（重新批量填相同金额的负数）',
       ),

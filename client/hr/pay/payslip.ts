@@ -60,7 +60,7 @@ function paidSlip(slip: Payslip) {
 }
 
 function linesOf(slip: Payslip, taxLabel: string) {
-  const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
+  const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct, unpaid } = slip
   const less = (amount: number) => html`<span class="bad">${minus(amount)}</span>`
   const lines: [string, View][] = [
     ['发放月份', `${payMonthCN(month)}（${month}）`],
@@ -74,7 +74,7 @@ function linesOf(slip: Payslip, taxLabel: string) {
     ['社保（个人）', less(ins)],
     ['公积金（个人）', less(fund)],
     [taxLabel, less(tax)],
-    ['其他扣款', deduct && less(deduct)],
+    [unpaid ? `其他扣款（含请假 ${money(unpaid)}）` : '其他扣款', deduct && less(deduct)],
   ]
   return lines.filter(([, value]) => value)
 }

@@ -13,6 +13,7 @@ import {
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { inWan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
+import { shownName } from '../../org/people/departments'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
@@ -48,9 +49,9 @@ export async function vSalary() {
         tools: link('我的工资条 ›', () => show('vMyPayslip')),
       },
       monthChips(months, month, (month) => (chooseMonth(month), redraw())),
-      scopeNotice((dept) => `仅显示【${dept}】工资数据`),
-      callout('✓ 工资发放无需发票\n依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。', 'green'),
+      scopeNotice((dept) => `仅显示【${shownName(dept)}】工资数据`),
       calculationPanels(sheet),
+      changedSince(slips),
       kpis(
         kpi('应发总额', inWan(gross), '万元', `${slips.length} 人明细`),
         kpi('扣缴合计', inWan(cut), '万元', '五险一金+个税+扣款', 'wn'),
@@ -72,22 +73,33 @@ export async function vSalary() {
       card(
         may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
         table(slips, [
-          ['姓名 / 部门', ({ name, dept }) => over(name, dept)],
+          ['姓名 / 部门', ({ name, dept }) => over(name, shownName(dept))],
           ['发放月份', ({ month }) => payMonthCN(month)],
           ['应发', (slip) => money(payCalc(slip).gross), 'n'],
           ['扣缴', (slip) => html`<span class="bad">${minus(payCalc(slip).cut)}</span>`, 'n'],
-          ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'n'],
+          ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'sum'],
           ['状态', ({ st }) => payStTag(st)],
-          ['操作', (slip) => slipActions(sheet, slip)],
+          ['操作', (slip) => slipActions(sheet, slip), 'acts'],
         ]),
       ),
       notes(
         '编辑可改基本工资/加班/绩效/奖励/扣款/社保公积金/个税，实发自动重算',
         '发放后员工端可看到并「确认签收」；已发放未签收可撤回',
+        '已发放的工资条先撤回再改；已确认的不可再改（防止争议）',
+        '自己的工资条由企业负责人修改和发放',
+        '加班已兑换调休的不再计薪，已计薪的不能再兑换调休',
         '已确认的工资条不可再改（防止争议）',
+        '工资发放无需发票：依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。',
       ),
     ),
   )
+}
+
+function changedSince(slips: Slip[]) {
+  const names = slips.filter(({ st, changed }) => st === '待发放' && changed).map(({ name }) => name)
+  return names.length
+    ? callout(`⚠ 核算通过后有变动，需重新提交核算才能发放：${names.join('、')}`, 'amber')
+    : nothing
 }
 
 /** One panel for each department that was submitted: its newest calculation. */
@@ -114,17 +126,22 @@ function calculationPanels({ calcs }: PaySheet) {
 
 function slipActions(sheet: PaySheet, slip: Slip) {
   const { no, st } = slip
-  const reads = html`${link('记录', () => show('vPayLog', no))} · ${link('PDF', () => printPayslip(slip))}`
-  if (!may('hr.edit')) return reads
+  const reads = [link('记录', () => show('vPayLog', no)), link('PDF', () => printPayslip(slip))]
+  if (!may('hr.edit') || slip.own) return buttons(reads)
   const last = {
     待发放: link('发放', () => payOne(sheet, slip)),
     已发放: link('撤回', () => payRevoke(slip)),
     已确认: undefined,
   }[st]
-  return html`${link('编辑', () => show('vPayEdit', no))} · ${reads}${last ? html` · ${last}` : nothing}`
+  return buttons(
+    link('编辑', () => show('vPayEdit', no)),
+    reads,
+    last,
+  )
 }
 
-function cannotPay({ calcs }: PaySheet, dept: string) {
+function cannotPay({ calcs }: PaySheet, dept: string, changed: boolean) {
+  if (changed) return say('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
   // A passed calculation that doesn't cover the slip says nothing about it.
   const { st } = salaryDocState(calcsFor(calcs, dept).filter(({ st }) => !stateOf(st).passed))
   myConfirm(
@@ -134,13 +151,18 @@ function cannotPay({ calcs }: PaySheet, dept: string) {
 }
 
 async function payAll(sheet: PaySheet) {
-  const waiting = sheet.slips.filter(({ st }) => st === '待发放')
+  const waiting = sheet.slips.filter(({ st, own }) => st === '待发放' && !own)
   const payable = waiting.filter((slip) => slip.payable)
   if (!waiting.length && sheet.slips.length) return say('没有待发放的工资条')
-  if (!payable.length) return cannotPay(sheet, ALL_DEPTS)
+  if (!payable.length)
+    return cannotPay(
+      sheet,
+      ALL_DEPTS,
+      waiting.some(({ changed }) => changed),
+    )
   const { net } = payTotals(payable)
   const left = waiting.length - payable.length
-  const question = `一键发放 ${payable.length} 人的工资条？\n合计实发 ${money(net)}${left ? `\n另有 ${left} 人的核算尚未通过，本次不发放` : ''}`
+  const question = `一键发放 ${payable.length} 人的工资条？\n合计实发 ${money(net)}${left ? `\n另有 ${left} 人的核算尚未通过或已有变动，本次不发放` : ''}`
   if (!(await ask(question))) return
   await saved(apiPost('/hr/pay/pay', { month: sheet.month, net }), {
     alert: true,
@@ -150,7 +172,7 @@ async function payAll(sheet: PaySheet) {
 }
 
 async function payOne(sheet: PaySheet, slip: Slip) {
-  if (!slip.payable) return cannotPay(sheet, slip.dept)
+  if (!slip.payable) return cannotPay(sheet, slip.dept, slip.changed)
   const { month, no, name } = slip
   const { net } = payCalc(slip)
   if (await ask(`确认发放 ${name} 的工资条？\n实发 ${money(net)}`))
@@ -167,7 +189,7 @@ async function payRevoke({ month, no, name }: Payslip) {
 }
 
 async function recalcTaxAll(month: string) {
-  if (!(await ask('按累计预扣法重算本月个税？\n将覆盖当前个税值（已确认的工资条不受影响）'))) return
+  if (!(await ask('按累计预扣法重算本月个税？\n将覆盖当前个税值（已发放的工资条不受影响）'))) return
   await saved(apiPost('/hr/pay/tax', { month }), {
     alert: true,
     done: ({ count, change }) =>

@@ -6,7 +6,8 @@ import { editOf } from '../../../api/edits'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
 import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
-import { menu, say } from '../../kit/dialogs'
+import { shownName } from '../../org/people/departments'
+import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
 import { callout, card, facts, note, notes, page, stack, type View } from '../../kit/page'
@@ -75,7 +76,7 @@ function basicCard(employee: Employee) {
     ),
     isOwn ? selfService(no) : nothing,
     card(
-      html`${dept} · 其他同事`,
+      html`${shownName(dept)} · 其他同事`,
       rows(
         colleagues,
         (each) =>
@@ -134,11 +135,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
     card(
       '',
       stack(
-        head(
-          employee,
-          cstTag(employee.cst),
-          html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
-        ),
+        head(employee, cstTag(employee), html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`),
         buttons(
           edits ? button('📷 更换头像', () => setAvatar(employee), 'small') : nothing,
           edits && isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
@@ -155,6 +152,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['部门', dept],
             ['岗位', pos],
             ['入职日期', join],
+            ...(employee.left ? [['离职日期', employee.left] as const] : []),
             ['手机号', ph],
           ),
         ),
@@ -176,7 +174,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['合同编号', employee.cno],
             ['签订日期', employee.cs],
             ['到期日期', employee.ce],
-            ['合同状态', cstTag(employee.cst)],
+            ['合同状态', cstTag(employee)],
             ...(demo?.contract ?? []),
           ),
         ),
@@ -250,7 +248,10 @@ function head(employee: Employee, mark: View, below?: View) {
     >
     <div>
       <p>${over(html`<b>${name}</b> ${mark}`, `${no} ｜ 入职 ${join || '—'}`)}</p>
-      <p>${tag(dept, 'blue')} ${pos ? tag(pos) : nothing} ${below ? headMark(employee) : nothing}</p>
+      <p>
+        ${tag(shownName(dept), 'blue')} ${pos ? tag(shownName(pos)) : nothing}
+        ${below ? headMark(employee) : nothing}
+      </p>
       ${below}
     </div>
   </div>`
@@ -276,16 +277,8 @@ async function setAvatar(employee: Employee) {
   })
 }
 
-function toggleEmpStatus(employee: Employee) {
-  const st = isWorking(employee) ? '离职' : '在职'
-  const effect = st === '离职' ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'
-  async function doToggleStatus() {
-    const stillShown = screenNow()
-    if (!(await changeEmployee(employee, editOf({ st: employee.st }, { st })))) return
-    await say(`${employee.name} 已办理为 ${st}`)
-    if (stillShown()) await redraw()
-  }
-  menu(over(`确定将「${employee.name}」办理为 ${st}？`, effect), [
-    [`确认${st}`, doToggleStatus, st === '离职' ? 'danger' : undefined],
-  ])
+async function toggleEmpStatus(employee: Employee) {
+  const stillShown = screenNow()
+  const { changeWorking } = await import('../../org/people/leaving')
+  await changeWorking(employee, () => stillShown() && redraw())
 }

@@ -1,10 +1,11 @@
 /** The home of human resources, and the list of risks behind its cards. */
-import { contractOf, isWorking } from '../../../api/org/employee-rules'
+import { contractOf, contractState, isWorking } from '../../../api/org/employee-rules'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
+import { placeOf, shownName } from '../../org/people/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
@@ -30,7 +31,8 @@ export async function vHr() {
   const [counts] = await ready([], apiGet('/hr/counts'), freshEmployees())
   const people = hrEmps()
   const employed = people.filter(isWorking).length
-  const inState = (cst: string) => people.filter((each) => each.cst === cst).length
+  const inState = (cst: string) =>
+    people.filter((each) => isWorking(each) && contractState(each) === cst).length
   const joinedIn = (month: string) => people.filter(({ join }) => join?.startsWith(month)).length
   const more = joinedIn(thisMonth()) - joinedIn(monthBefore(thisMonth()))
   const depts = groupBy(people, ({ dept }) => dept)
@@ -40,7 +42,7 @@ export async function vHr() {
     c(
       page(
         { title: '智能人事', sub: '档案 · 劳动合同 · 岗位' },
-        scopeNotice((dept) => `当前仅显示【${dept}】人员（${employed} 人），其他部门数据不可见`),
+        scopeNotice((dept) => `当前仅显示【${shownName(dept)}】人员（${employed} 人），其他部门数据不可见`),
         kpis(
           kpi('在职员工', employed, '人', `含试用期 ${inState('试用')} 人`),
           kpi('本月新入职', joinedIn(thisMonth()), '人', `较上月 ${more < 0 ? more : `+${more}`}`),
@@ -67,7 +69,7 @@ export async function vHr() {
         card(
           '合同到期提醒',
           rows(
-            people.filter(({ cst }) => cst && cst !== '生效'),
+            people.filter((each) => isWorking(each) && !['生效', '未登记'].includes(contractState(each))),
             reminder,
             '暂无需要续签的合同',
           ),
@@ -77,7 +79,9 @@ export async function vHr() {
           chips(
             [
               ['全部', '全部'],
-              ...[...depts].map(([dept, { length }]) => [dept, html`${dept}（${length}）`] as const),
+              ...[...depts].map(
+                ([dept, { length }]) => [dept, html`${shownName(dept)}（${length}）`] as const,
+              ),
             ],
             chosenDept,
             (dept) => {
@@ -137,7 +141,7 @@ export async function vHrRisk() {
       levels.map((level) => {
         const [name, holds, edge] = LEVELS[level]
         const riskRow = ({ emp, name, dept, text }: Risk) =>
-          row({ title: `${name} · ${dept}`, text, edge, open: () => openEmployee(emp) })
+          row({ title: `${name} · ${shownName(dept)}`, text, edge, open: () => openEmployee(emp) })
         return card(
           `${name} ${summary[level]}`,
           rows(
@@ -152,12 +156,14 @@ export async function vHrRisk() {
   )
 }
 
-function reminder({ no, name, dept, pos, cst, cno, ce }: Employee) {
+function reminder(employee: Employee) {
+  const { no, name, dept, pos, cno, ce } = employee
+  const { ended } = contractOf(contractState(employee))
   return row({
-    title: `${name}（${dept} · ${pos}）`,
-    mark: cstTag(cst),
-    text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${contractOf(cst).ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
-    edge: contractOf(cst).ended ? 'red' : 'amber',
+    title: `${name}（${placeOf({ dept, pos })}）`,
+    mark: cstTag(employee),
+    text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
+    edge: ended ? 'red' : 'amber',
     open: () => openEmployee(no),
   })
 }
@@ -178,10 +184,10 @@ function employeeTable(people: Employee[]) {
     people,
     [
       ['工号', (each) => dimmed(each, each.no)],
-      ['姓名 / 部门', (each) => over(dimmed(each, each.name), each.dept)],
-      ['岗位', (each) => dimmed(each, each.pos)],
+      ['姓名 / 部门', (each) => over(dimmed(each, each.name), shownName(each.dept)), 'name'],
+      ['岗位', (each) => dimmed(each, shownName(each.pos))],
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
-      ['合同', ({ cst }) => cstTag(cst)],
+      ['合同', cstTag],
     ],
     { open: ({ no }) => openEmployee(no), none: '暂无员工' },
   )

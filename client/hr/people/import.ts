@@ -1,12 +1,12 @@
 /** Many employees at once: in from a table, and out into one. */
 import { html, nothing } from 'lit-html'
-import type { Cell } from '../../../api/csv'
 import { type ImportRow, parseImport } from '../../../api/hr/import-rules'
+import { contractState } from '../../../api/org/employee-rules'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
-import { chooseFiles, saveCsv } from '../../kit/files'
+import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, locked, note, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -19,7 +19,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here, nav } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, buttons, freshEmployees, myScope, over } from '../pieces'
+import { backToHr, buttons, freshEmployees, myScope, over, saveTable } from '../pieces'
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
 const examples = () =>
@@ -27,10 +27,6 @@ const examples = () =>
     ['王建国', '13800001111', '印刷车间', '机长', dayText(), 7000],
     ['刘春梅', '13800002222', '后道车间', '模切工', dayText(), 6500],
   ])
-
-/** The form of all of this subsystem's files but the pay sheet. */
-export const saveTable = (name: string, lines: Cell[][]) =>
-  saveCsv(name, lines, { quotes: 'needed', lineEnd: '\n' })
 
 export async function vEmpImport() {
   state.v = 'empimport'
@@ -93,7 +89,7 @@ function preview(parsed: ImportRow[]) {
       stack(
         table(parsed, [
           ['#', (_, at) => at + 1],
-          ['姓名', ({ name }) => name],
+          ['姓名', ({ name }) => name, 'name'],
           ['手机号', ({ ph }) => ph],
           [
             '部门/岗位',
@@ -124,8 +120,9 @@ export function saveEmployees(people: Employee[], file: string) {
     '工号 姓名 部门 岗位 入职日期 手机号 身份证号 合同编号 合同起始 合同到期 合同状态 基本工资 紧急联系人 在职状态'.split(
       ' ',
     ),
-    ...people.map(({ no, name, dept, pos, join, ph, id, cno, cs, ce, cst, salary, emg, st = '在职' }) => {
-      return [no, name, dept, pos, join, ph, id, cno, cs, ce, cst, salary, emg, st]
+    ...people.map((employee) => {
+      const { no, name, dept, pos, join, ph, id, cno, cs, ce, salary, emg, st = '在职' } = employee
+      return [no, name, dept, pos, join, ph, id, cno, cs, ce, contractState(employee), salary, emg, st]
     }),
   ])
   return say(`已导出 ${people.length} 名员工\n文件：${file}`)

@@ -1,10 +1,12 @@
 /** Word-processing documents, spreadsheets and presentations. Their markup comes from outside, so it is cleaned. */
 import purify from 'dompurify'
-import { strFromU8, unzipSync } from 'fflate'
+import { unzipSync } from 'fflate'
 import { html, nothing } from 'lit-html'
 import type { View } from '../page'
 import { PreviewFault, TOO_LARGE } from './fault'
+import { isArchive } from './archive'
 import type { Sheet } from './sheets.worker'
+import type { Slide } from './slides.worker'
 
 export async function wordsOf(bytes: Uint8Array, signal: AbortSignal): Promise<View> {
   refuseBomb(bytes)
@@ -25,15 +27,15 @@ export async function sheetsOf(bytes: Uint8Array, signal: AbortSignal): Promise<
 }
 
 /** The texts of a presentation, slide by slide. */
-export function parsePptx(bytes: Uint8Array): View {
+export async function parsePptx(bytes: Uint8Array, signal: AbortSignal): Promise<View> {
   refuseBomb(bytes)
-  const numberOf = (name: string) => Number(/^ppt\/slides\/slide(\d+)\.xml$/.exec(name)?.[1])
-  const slides = Object.entries(unzipSync(bytes, { filter: ({ name }) => numberOf(name) >= 0 }))
+  const worker = new Worker(new URL('./slides.worker.ts', import.meta.url), { type: 'module' })
+  const slides = await answerOf<Slide[]>(worker, bytes, signal)
   if (!slides.length) return '暂无预览内容'
   return slides
-    .sort(([a], [b]) => numberOf(a) - numberOf(b))
-    .map(([, xml], at) => {
-      const runs = new DOMParser().parseFromString(strFromU8(xml), 'text/xml').getElementsByTagName('a:t')
+    .sort((a, b) => a.number - b.number)
+    .map(({ xml }, at) => {
+      const runs = new DOMParser().parseFromString(xml, 'text/xml').getElementsByTagName('a:t')
       const texts = [...runs].map((run) => run.textContent.trim()).filter(Boolean)
       return html`<section class="slide">
         <h3>幻灯片 ${at + 1}</h3>
@@ -63,11 +65,19 @@ export function cleaned(markup: string) {
 
 const MOST_UNPACKED = 150 * 1_048_576
 
-/** A small archive can unpack to gigabytes. Its directory tells the sizes without anything being unpacked. */
+/**
+ * A small archive can unpack to gigabytes. Its directory tells the sizes without anything being unpacked; whoever
+ * unpacks it then gives no entry more room than that.
+ */
 function refuseBomb(bytes: Uint8Array) {
-  if (bytes[0] !== 0x50 || bytes[1] !== 0x4b || bytes[2] !== 3) return
+  if (!isArchive(bytes)) return
   let size = 0
-  unzipSync(bytes, { filter: ({ originalSize }) => ((size += originalSize), false) })
+  unzipSync(bytes, {
+    filter({ size: packed, originalSize }) {
+      size += Math.max(packed, originalSize)
+      return false
+    },
+  })
   if (size > MOST_UNPACKED) throw new PreviewFault(TOO_LARGE)
 }
 

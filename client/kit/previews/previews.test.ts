@@ -18,6 +18,14 @@ function bomb() {
   return bytes
 }
 
+/** An archive that unpacks to a thousand times what its directory says. */
+function liar() {
+  const bytes = zipSync({ 'word/document.xml': new Uint8Array(100 * 2 ** 20).fill(32) })
+  const view = new DataView(bytes.buffer)
+  view.setUint32(view.getUint32(bytes.length - 6, true) + 24, 100_000, true)
+  return bytes
+}
+
 const LONG = Array.from({ length: 600 }, (_, at) => [`行${at + 1}`])
 
 test.each<[string, Uint8Array | string, RegExp]>([
@@ -41,6 +49,7 @@ test.each<[string, Uint8Array | string, RegExp]>([
   ['损坏.pdf', 'no pages', /解析失败，请下载查看/],
   ['损坏.png', 'no picture', /解析失败，请下载查看/],
   ['炸弹.docx', bomb(), /文件过大，请下载查看/],
+  ['谎报.docx', liar(), /解析失败，请下载查看/],
   ['巨大.csv', new Uint8Array(13 * 2 ** 20), /文件过大，请下载查看/],
   ['发票.ofd', '', /2 KB · OFD 版式文档/],
 ])('the viewer of %s', async (name, content, expected) => {

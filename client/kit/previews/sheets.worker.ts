@@ -1,6 +1,7 @@
 /** Answers the bytes of a workbook or a CSV file with its sheets, or with null when they can't be read. */
 import { read, utils, type WorkSheet } from '@e965/xlsx'
 import { decodeText } from '../texts'
+import { withTrueSizes } from './archive'
 
 export interface Sheet {
   name: string
@@ -15,7 +16,9 @@ addEventListener('message', ({ data }: MessageEvent<Uint8Array>) => {
   try {
     // Text is taken as it stands: a number of twenty digits must not turn into 2.5E+19.
     const options = { sheetRows: MOST.rows + 1, cellHTML: false, cellFormula: false, raw: true }
-    const book = isBinary(data) ? read(data, options) : read(decodeText(data), { ...options, type: 'string' })
+    const book = isBinary(data)
+      ? read(withTrueSizes(data), options)
+      : read(decodeText(data), { ...options, type: 'string' })
     postMessage(book.SheetNames.map((name) => sheetOf(name, book.Sheets[name])))
   } catch {
     postMessage(null)

@@ -125,6 +125,7 @@ const camera = (facingMode: string) => ({
 async function vcStartMedia(own: Call, isCaller: boolean) {
   const isVideo = own.mode === 'video'
   own.stage = 'talking'
+  hearers.talk?.(true)
   panel?.redraw()
   const asked = iceServers()
   const stream = await capture({ audio: true, video: isVideo && camera(facing) })
@@ -150,7 +151,7 @@ async function vcStartMedia(own: Call, isCaller: boolean) {
 
 function follow(own: Call) {
   const { state, remote } = own.link!
-  if (state === 'failed' || state === 'disconnected') return vcCleanup('连接中断')
+  if (state === 'failed' || state === 'disconnected') return vcHangup('连接中断')
   if (own.sec === undefined && (remote || state === 'connected')) {
     own.sec = 0
     timers.seconds((seconds) => {
@@ -181,6 +182,7 @@ async function vcSwitchCam(own: Call) {
 
 function vcCleanup(reason?: string) {
   timers.stop()
+  if (call?.stage === 'talking') hearers.talk?.(false)
   call?.link?.close()
   stopTracks(call?.stream)
   panel?.close()

@@ -12,8 +12,12 @@ let socket: WebSocket | undefined
 let ready = false
 let retry: ReturnType<typeof setTimeout> | undefined
 
-/** Who hears of calls, and who of voice rooms. */
-export const hearers: { call?: (news: CallNews) => void; room?: (news: RoomNews) => void } = {}
+/** Who hears of calls, who of voice rooms, and who of it when a private call takes or gives back the microphone. */
+export const hearers: {
+  call?: (news: CallNews) => void
+  room?: (news: RoomNews) => void
+  talk?: (isTalking: boolean) => void
+} = {}
 
 export const isReady = () => ready
 

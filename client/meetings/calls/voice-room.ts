@@ -79,6 +79,8 @@ interface Room {
   local?: MediaStream
   servers: IceServer[]
   line: string
+  /** While a private call has the microphone: whether the room gets it back switched on. */
+  wasHeard?: boolean
 }
 
 let room: Room | undefined
@@ -130,6 +132,19 @@ hearers.room = (news) => {
   if (!own?.local || !(own.me || news.t === 'room-joined' || news.t === 'room-full')) return
   mtOnMsg(own, news)
   mtRender(own)
+}
+
+/** The room must not overhear a private call. */
+hearers.talk = (isTalking) => {
+  const microphone = room?.local?.getAudioTracks()[0]
+  if (!room || !microphone) return
+  if (isTalking) {
+    room.wasHeard = microphone.enabled
+    microphone.enabled = false
+  } else {
+    microphone.enabled = room.wasHeard ?? microphone.enabled
+  }
+  mtRender(room)
 }
 
 /** Who joins makes an offer to each member, and they answer. */

@@ -12,6 +12,7 @@ import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { todoBadgeSync } from '../../messaging/badges'
+import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { meetCtrlPanel } from './devices'
@@ -22,8 +23,13 @@ import { meetDemo } from './rooms'
 export function meetRenderBook(centre: Centre) {
   if (!centre.rooms.length) {
     const next = [
-      note('去「会议室管理」添加，或点下面生成演示数据'),
-      button('生成演示会议室', () => meetDemo(centre)),
+      note(
+        may('office.edit') ? '去「会议室管理」添加，或点下面生成演示数据' : '请管理「智能办公」的同事添加',
+      ),
+      ifMay(
+        'office.edit',
+        button('生成演示会议室', () => meetDemo(centre)),
+      ),
     ]
     return card('', empty('还没有会议室', next, '🏛'))
   }

@@ -10,6 +10,7 @@ import { tag } from '../../kit/figures'
 import { callout, card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -105,7 +106,9 @@ export async function meetSessionView(centre: Centre, id: number): Promise<void>
       agenda ? block('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
       materials.length ? block(`会议材料（${materials.length}）`, rows(materials.map(materialRow))) : nothing,
       session.note ? block('备注', html`<p class="lines">${session.note}</p>`) : nothing,
-      sessionActions(centre, session, self, reopen),
+      session.host_id === centre.uid || may({ role: 'manager' })
+        ? sessionActions(centre, session, self, reopen)
+        : nothing,
     ],
     { id: 'meetSession' },
   )
@@ -167,7 +170,7 @@ function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reo
     actions(
       button('编辑', () => meetSessionEdit(centre, id, reopen), 'main'),
       status === SESSION.open ? meetSessStatus('结束会议', SESSION.ended, '已结束') : nothing,
-      status === SESSION.cancelled ? nothing : meetSessStatus('取消', SESSION.cancelled, '已取消'),
+      status === SESSION.cancelled ? nothing : meetSessStatus('取消会议', SESSION.cancelled, '已取消'),
       status === SESSION.open ? nothing : meetSessStatus('恢复', SESSION.open, '已恢复'),
     ),
     html`<div class="meet-delete">${link('删除会议', meetSessDel)}</div>`,

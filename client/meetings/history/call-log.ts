@@ -1,15 +1,19 @@
-/** "通话记录": the calls and meetings that ended on this device. */
+/** "通话记录": the user's calls with colleagues, and the meetings that ended on this device. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { say } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { empty, notes, page } from '../../kit/page'
+import { empty, page } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
+import { toast } from '../../kit/toast'
 import { CHATS, chatPersistInit } from '../../messaging/chats'
+import { apiGet, apiPost } from '../../shell/rest'
 import { c, here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
+import { vcStart } from '../calls/call'
 import { startCall } from '../chat-calls/start'
 import { fmtDur } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
@@ -26,18 +30,33 @@ const FILTERS = [
 
 let _callFilter: (typeof FILTERS)[number][0] = 'all'
 
-export function vCallLog() {
+/** The user's calls with colleagues, as the back end last told them. */
+let calls: CallRecord[] = []
+
+export async function vCallLog(): Promise<void> {
   underMessages('calllog')
   draw()
   followWindows(draw)
+  if (showsDemo()) return
+  const reply = await here(apiGet('/call/records'))
+  if (!reply.ok) return toast(reply.msg || '通话记录加载失败', false)
+  calls = reply.data.map(({ mode, missed, ...call }) => ({
+    ...call,
+    chatId: '',
+    mode: mode === 'video' ? 'video' : 'voice',
+    group: false,
+    ...(missed && { miss: true }),
+  }))
+  draw()
 }
 
 function draw() {
-  const count = CALL_LOG.length
-  const video = CALL_LOG.filter(({ mode }) => mode === 'video').length
-  const talked = CALL_LOG.filter(({ miss }) => !miss)
+  const all = [...(showsDemo() ? [] : calls), ...CALL_LOG].sort((a, b) => b.at.localeCompare(a.at))
+  const count = all.length
+  const video = all.filter(({ mode }) => mode === 'video').length
+  const talked = all.filter(({ miss }) => !miss)
   const total = fmtDur(sum(talked, ({ dur }) => dur))
-  const shown = CALL_LOG.filter(
+  const shown = all.filter(
     ({ mode, miss }) => _callFilter === 'all' || (_callFilter === 'miss' ? miss : mode === _callFilter),
   )
   c(
@@ -52,7 +71,6 @@ function draw() {
       html`<div class="log-rows">
         ${rows(shown, callRow, empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}
       </div>`,
-      showsDemo() ? nothing : notes('这里记录在本机开过的会议，与同事的实时通话不留记录'),
     ),
   )
 }
@@ -71,14 +89,21 @@ function callRow(call: CallRecord) {
     text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${fmtDur(dur)}`}`,
     end: [
       ctrBtn('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),
-      ctrBtn('✕', `删除与${name}的记录`, () => (remove(CALL_LOG, call, '已删除该记录'), draw()), {
+      ctrBtn('✕', `删除与${name}的记录`, () => forget(call), {
         look: 'small',
       }),
     ],
   })
 }
 
-async function redial({ chatId, mode }: CallRecord) {
+async function forget(call: CallRecord) {
+  if (!call.id) return (remove(CALL_LOG, call, '已删除该记录'), draw())
+  const next = () => ((calls = calls.filter(({ id }) => id !== call.id)), draw())
+  await here(saved(apiPost('/call/records/del', { id: call.id }), { done: '已删除该记录', next }))
+}
+
+async function redial({ chatId, mode, peer, name }: CallRecord) {
+  if (peer) return vcStart(peer, name, mode === 'video' ? 'video' : 'audio')
   await here(chatPersistInit())
   return CHATS.some(({ id }) => id === chatId) ? startCall(chatId, mode) : say('会话不存在')
 }

@@ -16,6 +16,9 @@ export interface CallRecord {
   at: string
   /** It was never connected. */
   miss?: true
+  /** A call with a colleague: the back end keeps its record, and this is the colleague's user id. */
+  peer?: number
+  id?: number
 }
 
 export interface LiveRecord {

@@ -15,7 +15,7 @@ import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import './accounts.css'
-import { deptOptions, DEPTS, loadDepts } from '../people/departments'
+import { deptOptions, DEPTS, loadDepts, placeOf } from '../people/departments'
 import { activeEmps, bootEmps } from '../people/employees'
 import { pwdRule, secPwdCheck, secPwdScore } from './passwords'
 
@@ -155,7 +155,8 @@ export async function vAccAdd() {
               <select id="accEmp" @change=${fillAcc}>
                 <option value="">— 手动填写 —</option>
                 ${activeEmps().map(
-                  ({ no, name, dept, pos }) => html`<option value=${no}>${name}（${dept} · ${pos}）</option>`,
+                  ({ no, name, dept, pos }) =>
+                    html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
                 )}
               </select>
             </div>

@@ -4,17 +4,19 @@ import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { actions, button, link } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
-import { ask, askText, menu, say } from '../../kit/dialogs'
+import { ask, askText, menu, say, sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
 import { card, failed, loading, locked, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
-import { apiGet, apiPost } from '../../shell/rest'
+import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { ROLE_NAME, state } from '../../shell/state'
 import { saved } from '../../shell/saving'
+import { left } from '../people/leaving'
 import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
@@ -67,16 +69,14 @@ function draw() {
       card(
         '账号列表',
         html`${search(query, '搜索账号 / 姓名 / 手机号', filter)}
-          <div class="accounts">
-            ${table(found.slice(0, most), [
-              ['账号', (each) => each.u],
-              ['姓名', (each) => each.n],
-              ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
-              ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
-              ['操作', rowActions],
-            ])}
-          </div>
-          ${found.length > most ? button(`显示更多（还有 ${found.length - most} 个）`, showMore) : nothing}`,
+        ${table(found.slice(0, most), [
+          ['账号', (each) => each.u],
+          ['姓名', (each) => each.n, 'name'],
+          ['角色', (each) => tag(each.r, ROLE_COLOURS[each.r])],
+          ['状态', (each) => tag(each.st, STATE_COLOURS[each.st])],
+          ['操作', rowActions, 'acts'],
+        ])}
+        ${found.length > most ? button(`显示更多（还有 ${found.length - most} 个）`, showMore) : nothing}`,
       ),
       button('+ 新增账号', () => show('vAccAdd')),
       card(
@@ -132,19 +132,27 @@ export async function approveAcc({ id, u, n, r }: AccountRow) {
   await saved(apiPost('/account/approve', { id }), { alert: true, done, failed: '审核失败', next: reload })
 }
 
-/** Deletes an account, or turns an application down. */
-export function delAcc({ id, u, n, st }: AccountRow) {
-  const path = st === '待审核' ? '/account/reject' : '/account/delete'
-  const doDelAcc = () =>
-    saved(apiPost(path, { id }), {
-      alert: true,
-      done: `账号「${u}」已删除`,
-      failed: '删除失败',
-      next: reload,
-    })
-  menu(`确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`, [
-    ['确认删除', doDelAcc, 'danger'],
-  ])
+/** Deletes an account, or turns an application down. Whoever loses the account has usually left. */
+export async function delAcc({ id, u, n, st }: AccountRow) {
+  const saying = { alert: true, done: `账号「${u}」已删除`, failed: '删除失败', next: reload }
+  const question = `确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`
+  if (st === '待审核')
+    return menu(question, [['确认删除', () => saved(apiPost('/account/reject', { id }), saying), 'danger']])
+
+  const reply = may('hr.edit') ? await settled(apiGet(`/hr/emp/duties?user=${id}`)) : undefined
+  const { no, st: state = '在职', duties = [] } = (reply?.ok && reply.data) || {}
+  const works = no !== undefined && state === '在职'
+  const choice = form({ leaves: field.toggle('同时办理离职', { value: works }) })
+  sheet(question, (box) => {
+    const remove = (leaves: boolean) =>
+      saved(apiPost('/account/delete', { id, leaves }), { ...saying, next: () => (box.close(), reload()) })
+    return html`${left(duties)}
+    ${
+      works
+        ? choice.view('确认删除', ({ leaves }) => remove(leaves))
+        : actions(button('确认删除', () => remove(false), 'danger'))
+    }`
+  })
 }
 
 export async function editAccRole(account: AccountRow) {

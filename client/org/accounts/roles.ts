@@ -251,16 +251,25 @@ export async function permDel(id: number) {
 export async function permAssign(uid: number, roleId: number) {
   await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
   await reload()
+  const member = PERM_MEMBERS?.list.find((each) => each.uid === uid)
+  const role = PERM_ROLES.find(({ id }) => id === member?.roleId)?.name
+  if (member?.role === 'staff' && ROLE_TPLS.some(({ n, leads }) => leads && n === role))
+    await say(
+      `「${role}」的管理和审核只对「中层」及以上的账号开放。${member.name} 的账号是「员工」，请到「人员账户管理」改为「中层」。`,
+    )
 }
 
 export function permTpls() {
   sheet('⚡ 推荐岗位角色', (box) => [
     html`<p class="note">点「添加」即可创建，之后到「成员」里把员工分到这个角色</p>`,
     rows(
-      ROLE_TPLS.map(({ n, note, p }, at) =>
+      ROLE_TPLS.map(({ n, note, p, leads }, at) =>
         row({
           title: n,
-          text: `${note} · ${p.length} 项权限`,
+          text: [
+            `${note} · ${p.length} 项权限`,
+            ...(leads ? ['成员的账号须为「中层」，才能做其中的管理和审核'] : []),
+          ],
           end: PERM_ROLES.some((role) => role.name === n)
             ? '已添加'
             : button('添加', () => permTplAdd(at, box), 'small'),

@@ -7,7 +7,7 @@ import { actions, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
-import { empty, loading, page, type View } from '../../kit/page'
+import { empty, failed, loading, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { device } from '../../shell/storage/device'
 import { keep, refill } from '../../shell/storage/lists'
@@ -37,6 +37,8 @@ const _deptFold = device.read<Record<string, boolean>>('ly_deptfold', {})
 
 let query = ''
 let isLoading = false
+/** Why the members couldn't be loaded. */
+let refusal = ''
 /** Applications to join that wait for a decision. */
 let waiting = 0
 
@@ -48,8 +50,10 @@ export async function vNewChat() {
     const badge = setTimeout(addrPendingBadge, 600)
     leaving(() => clearTimeout(badge))
   }
+  refusal = ''
   draw()
-  await here(loadMembers())
+  const reply = await here(loadMembers())
+  refusal = reply.ok ? '' : reply.msg || '加载失败'
   isLoading = false
   draw()
 }
@@ -94,6 +98,7 @@ function contacts() {
   const [people, lines] = _cloudMembers
     ? [_cloudMembers, memberLines(_cloudMembers, wanted)]
     : [EMPLOYEES, employeeLines(wanted)]
+  if (!people.length && refusal) return failed(refusal, vNewChat)
   if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
   return lines.length
     ? html`<div class="people">${rows(lines, (line) => line())}</div>`

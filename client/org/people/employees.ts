@@ -5,7 +5,6 @@ import { demoEmployees } from '../../../api/org/demo-employees'
 import type { Edit } from '../../../api/edits'
 import type { Employee, EmployeeFields } from '../../../api/org/people'
 import { say } from '../../kit/dialogs'
-import { companyKey, device, onUnlock } from '../../shell/storage/device'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, apiPost, lyToken, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
@@ -22,19 +21,10 @@ let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
   refill(EMPLOYEES, firstRows({ demo: demoEmployees }, { asWritten: true }))
-  restoreAvatars()
   _empsLoaded = false
 }
 firstEmployees()
 onReload(firstEmployees)
-onUnlock(restoreAvatars)
-
-function restoreAvatars() {
-  for (const { no, avatar } of device.read<Pick<Employee, 'no' | 'avatar'>[]>(companyKey('ly_emps_v1'), [])) {
-    const employee = avatar && EMPLOYEES.find((each) => each.no === no)
-    if (employee) employee.avatar = avatar
-  }
-}
 
 /** Everyone who hasn't left. */
 export function activeEmps() {

@@ -12,7 +12,7 @@ import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { minuteOf } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
-import { may } from '../../shell/may'
+import { may, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -42,7 +42,7 @@ const toAddressBook = ['返回', () => show('vNewChat')] as const
 export async function vInvitePage() {
   state.v = 'invite'
   if (!may({ role: 'manager' }))
-    return c(page({ back: toAddressBook, title: '邀请成员' }, locked('没有权限，请联系管理员')))
+    return c(page({ back: toAddressBook, title: '邀请成员' }, locked(whyNot({ role: 'manager' }))))
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({
@@ -146,7 +146,13 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
   const depts = deptChoices(dept_name)
   return form({
     name: field.text('姓名', { value: name, required: true, max: 50, check: (name) => nameFault(name) }),
-    phone: field.text('手机号（登录账号）', { value: phone, as: 'tel', hint: '11 位手机号', required: true }),
+    phone: field.text('手机号（登录账号）', {
+      value: phone,
+      as: 'tel',
+      hint: '11 位手机号',
+      required: true,
+      check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
+    }),
     deptName: field.select('部门', deptOptions(depts), { value: dept_name || depts[0], required: true }),
     pos: field.text('职务', { value: pos, hint: _indT('如：机长 / 生产主管 / 印刷工'), max: 50 }),
     role: field.select('系统角色', ROLES, { value: role || 'staff', required: true }),

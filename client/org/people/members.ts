@@ -26,6 +26,7 @@ onReload(() => (_cloudMembers = null))
 export async function loadMembers() {
   const reply = await settled(apiGet('/member/list'))
   _cloudMembers = reply.ok && reply.data.length ? reply.data : null
+  return reply
 }
 
 const find = (id: number) => _cloudMembers?.find((member) => member.id === id)

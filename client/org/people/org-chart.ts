@@ -34,7 +34,12 @@ function draw(none: View) {
         title: '组织架构',
         sub: '公司 · 部门 · 岗位',
       },
-      card(companyName(), html`<p class="note">在职 ${activeEmps().length} 人 ｜ ${people.size} 个部门</p>`),
+      DEPTS.length
+        ? card(
+            companyName(),
+            html`<p class="note">在职 ${activeEmps().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
+          )
+        : nothing,
       button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
       DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
       card(

@@ -1,5 +1,5 @@
 /** The device's entries in and out: what a backup takes, what a restore puts back, and the file under a pass phrase. */
-import { today } from '../../kit/dates'
+import { today, ymd } from '../../kit/dates'
 import { ask, askText, say } from '../../kit/dialogs'
 import { chooseFiles, saveFile } from '../../kit/files'
 import { toast } from '../../kit/toast'
@@ -134,7 +134,7 @@ export async function secRestore(chosen: Blob) {
   try {
     const payload = JSON.parse(await secDecStr(file, phrase))
     entries = restorable(payload.data, ours)
-    at = String(payload.at).slice(0, 10)
+    at = ymd(new Date(payload.at))
   } catch {
     return say('口令错误或备份文件已损坏')
   }

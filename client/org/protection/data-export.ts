@@ -213,7 +213,7 @@ function draw() {
           [
             ['时间', ({ at }) => withWeekday(at)],
             ['类型', ({ kind }) => kind],
-            ['内容', ({ what }) => what],
+            ['内容', ({ what }) => what, 'name'],
             ['操作人', ({ by }) => by],
             ['状态', () => tag('已完成', 'green')],
           ],

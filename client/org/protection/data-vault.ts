@@ -2,7 +2,7 @@
 import { ask, askText, say } from '../../kit/dialogs'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
-import { companyKey, hasCipher, isEnciphered, raw, VAULT_KEYS } from '../../shell/storage/device'
+import { companyKey, hasCipher, isEnciphered, personalKey, raw, VAULT_KEYS } from '../../shell/storage/device'
 import { secCryptoOK } from '../../shell/security'
 import { askUnlock } from '../../shell/storage/unlock'
 import { protectedKeys, vaultOn, vaultTurnOff, vaultTurnOn } from '../../shell/storage/vault'
@@ -52,7 +52,8 @@ export async function vaultToggleUI() {
 /** How the current company's protected entries stand in the device's storage. */
 export async function vaultInspect() {
   const lines = VAULT_KEYS.map((key) => {
-    const text = raw(companyKey(key)) ?? ''
+    // What only this user may see is kept under a key of their own.
+    const text = raw(personalKey(key)) ?? raw(companyKey(key)) ?? ''
     const [icon, state] = isEnciphered(text) ? ['🔒', '已加密'] : ['📄', '明文']
     return `${icon} ${key}\u3000${state}\u3000${(text.length / 1024).toFixed(1)}KB`
   })

@@ -84,7 +84,7 @@ function passagesTab(passages: Passage[], reload: Reload) {
       passages.length
         ? table(passages, [
             ['时间', ({ at }) => html`<span class="park-time">${shortTime(at)}</span>`],
-            ['人员', who],
+            ['人员', who, 'name'],
             ['门禁点', ({ door_name }) => door_name],
             ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue')],
             ['结果', result],

@@ -74,11 +74,11 @@ function fireRuleAdd(reload: Reload, rule?: FireRule) {
     dev_type: field.select('设备类型', types, { value: rule?.dev_type ?? 'smoke', required: true }),
     level: field.select('级别', levels, { value: rule?.level ?? 'warn', required: true }),
     op: field.select('条件', ops, { value: rule?.op ?? 'gt', required: true }),
-    threshold: field.number('阈值', { value: rule?.threshold }),
+    threshold: field.number('阈值', { value: rule?.threshold, required: true }),
     enabled: field.toggle('启用该规则', { value: rule?.enabled !== 0 }),
   })
   const body = () =>
-    entries.body(rule && { id: rule.id }, ({ threshold = 0, enabled, ...values }) => ({
+    entries.body(rule && { id: rule.id }, ({ threshold, enabled, ...values }) => ({
       ...values,
       threshold,
       enabled: flag(enabled),

@@ -37,12 +37,12 @@ export function homeAssetBody({ stats, list }: Ledger, reload: () => unknown) {
     ],
     ['购买', ({ buy_date }) => buy_date],
     ['保修', warrantyCell],
-    ['价格', ({ price }) => (price > 0 ? yuan(price) : '—'), 'n'],
+    ['价格', ({ price }) => (price > 0 ? yuan(price) : '—'), 'sum'],
     may('office.edit') && ['操作', (asset) => link('编辑', () => homeAssetEdit(asset, reload))],
   ])
   return html`${kpisInLine(kpi('在册设备', total, '', '台'), kpi('设备总值', yuan(totalValue), '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
   ${expiring || expired ? callout(warning, 'amber') : nothing}
-  ${list.length ? card(`设备台账（${list.length}）`, html`<div class="office-ledger">${ledger}</div>`) : card('', empty('还没有设备，先去「📱 设备」添加'))}`
+  ${list.length ? card(`设备台账（${list.length}）`, ledger) : card('', empty('还没有设备，先去「📱 设备」添加'))}`
 }
 
 function warrantyCell({ warranty_status, warranty_end, days_left }: Asset) {

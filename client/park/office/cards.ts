@@ -8,7 +8,7 @@ import { tag } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { screenNow } from '../../shell/routing'
 import { homeQr } from './binding'
 import { homeCtrl, homeProtoName, powerSwitch, type Send, slider } from './controls'
@@ -22,7 +22,8 @@ export function homeCard(device: OfficeDevice, { redraw, reload }: { redraw(): v
     if (warn) toast(`⚠ ${warn}`)
     if (stillShown()) redraw()
   }
-  const [corner, section] = controlsOf(device, send)
+  const uses = owner_id || may('office.view')
+  const [corner, section] = uses ? controlsOf(device, send) : [state.on ? '已开启' : '已关闭']
   return html`<section class="card device ${state.on ? 'on' : ''}">
     <header>
       <div>

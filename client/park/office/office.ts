@@ -89,7 +89,7 @@ export function vHome(scope?: Scope) {
         kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
         kpi('我的设备', countBound(devices), '', '个人专属'),
       )}
-      ${tabs(TABS, HOME_TAB, homeTabGo)}
+      ${tabs(may('office.view') ? TABS : TABS.filter(([key]) => key === 'dev' || key === 'ticket'), HOME_TAB, homeTabGo)}
       ${HOME_TAB === 'dev' ? homeDevBody(devices, scenes, screen) : tabBody(devices)}`,
   })
   return Promise.all([opened, homeTabGo(HOME_TAB)])

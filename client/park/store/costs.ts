@@ -50,13 +50,14 @@ const ICONS: Record<ExpenseKind, string> = {
   other: '📌',
 }
 
-// The screen opens again at the tab and the month that were chosen last.
+// The screen opens again at the tab that was chosen last, but always in this month: else rent that is paid today
+// would be entered in the month that was looked at last.
 let _SC_TAB: Tab = 'overview'
 let _SC_MONTH = ''
 
 export function vStoreCost() {
   state.v = 'storecost'
-  _SC_MONTH ||= ymd().slice(0, 7)
+  _SC_MONTH = ymd().slice(0, 7)
   return scReload()
 }
 
@@ -105,7 +106,7 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
   return [
     total('本月总成本', cost),
     kpis(
-      kpi('营业额', yuan(revenue), '', '已完成的网店订单'),
+      kpi('营业额', yuan(revenue), '', '已完成的网店和门店订单'),
       kpi('毛利', `${gross < 0 ? '−' : ''}${yuan(round(Math.abs(gross), 0))}`, '', '', gross < 0 ? 'dn' : ''),
       kpi('毛利率', revenue > 0 && Math.abs(grossRate) <= 999 ? `${grossRate}%` : '—'),
       kpi('单均成本', yuan(round(unitCost, 0))),
@@ -260,16 +261,17 @@ function scExpForm() {
       required: true,
       check: (amount) => !amount && '请填写金额',
     }),
+    ymonth: field.month('月份', { value: _SC_MONTH, required: true }),
     note: field.text('备注', { hint: '选填，如：12月房租', max: 200 }),
   })
   sheet(
     '新增固定支出',
     (box) =>
       expense.view('保存', (values) =>
-        saved(apiPost('/store/cost/expense/save', { ...values, ymonth: _SC_MONTH }), {
+        saved(apiPost('/store/cost/expense/save', values), {
           done: '已记录',
           failed: '保存失败',
-          next: () => (box.close(), scReload()),
+          next: () => ((_SC_MONTH = values.ymonth), box.close(), scReload()),
         }),
       ),
     { id: 'store' },

@@ -30,7 +30,7 @@ export function vStoreStock() {
   return service({
     frame: (content, { reload }) =>
       page(
-        { back: backTo('返回工作台', 'vStoreDash'), title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
+        { back: backTo('返回工作台', 'vDashboard'), title: '📦 库存台账', sub: '原料 · 商品 · 预警' },
         content,
         ifMay(
           'store.edit',

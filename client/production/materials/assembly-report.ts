@@ -55,10 +55,10 @@ export async function vAsmReport() {
           newest.map(inIndustryWords),
           [
             ['单号', ({ no }) => no],
-            ['成品', nameCell],
+            ['成品', nameCell, 'name'],
             ['数量', (each) => `${fmt(each.qty)} 件`, 'n'],
             ['工时', ({ hours }) => `${hours} h`, 'n'],
-            ['工资', (each) => money(each.wage), 'n'],
+            ['工资', (each) => money(each.wage), 'sum'],
             ['报工人', ({ by }) => by],
           ],
           { none: '暂无报工' },

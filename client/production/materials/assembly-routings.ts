@@ -22,8 +22,9 @@ import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { _indT } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
+import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
@@ -32,18 +33,18 @@ import { goodsName } from '../goods'
 import { firstOf } from '../orders/pieces'
 import { isTouched } from '../structure/pieces'
 import { fixed, goodsChoices, loose, marks, money, noRegister, toLineWork } from './pieces'
-import { ASM_BOM, ASM_ROUTINGS } from './records'
+import { ASM_ROUTINGS } from './records'
 
 export async function vAsmSetup() {
   state.v = 'asmsetup'
-  await ready([ASM_ROUTINGS, ASM_BOM])
+  const [goods] = await ready([ASM_ROUTINGS], inWords(apiGet('/asm/goods')))
   c(
     page(
       { back: toLineWork(), title: '⚙️ 组装工艺配置', sub: '组装工序 · 需要的半成品 · 定员' },
       callout(
         '· 每个成品可配置多道组装工序\n· 每道工序填需要的半成品/辅料及单件用量\n· 组装时按工艺自动汇总用料、校验库存',
       ),
-      ASM_BOM.length
+      goods.length
         ? [
             rows(ASM_ROUTINGS, routingRow, '暂无组装工艺'),
             ifMay(
@@ -76,14 +77,14 @@ function routingRow(routing: Stored<'assemblyRoutings'>) {
 /** An empty code begins a new routing. */
 export async function vAsmEdit(code: string) {
   state.v = 'asmedit'
-  await ready([ASM_ROUTINGS, ASM_BOM, WSTOCK])
+  const [goods] = await ready([ASM_ROUTINGS, WSTOCK], inWords(apiGet('/asm/goods')))
   const routing = ASM_ROUTINGS.by('code').get(code)
   const title = `${routing ? '编辑' : '新建'}组装工艺`
   const head = { back: backTo('返回组装工艺', 'vAsmSetup'), title, sub: '工序 · 用料 · 定员' }
-  if (!ASM_BOM.length) return c(page(head, noRegister()))
+  if (!goods.length) return c(page(head, noRegister()))
 
   const general = form({
-    prod: firstOf('成品', goodsChoices()),
+    prod: firstOf('成品', goodsChoices(goods)),
     speed: field.number('组装速度 件/小时', { value: routing?.speed ?? 1000 }),
     base: field.number('基准量', { value: routing?.base ?? 100, min: 0 }),
   })

@@ -1,7 +1,7 @@
 /** Turning semi-finished goods into finished ones: by a routing on the assembly line, or one into one. */
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
-import type { AssemblyRouting } from '../../../api/production/materials/assembly-routings'
+import type { AssemblyRouting, FinishedGood } from '../../../api/production/materials/assembly-routings'
 import {
   asmRtByFg,
   asmRtEnergy,
@@ -20,9 +20,9 @@ import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { inIndustryWords, loadLists } from '../../shell/mirrors'
+import { inIndustryWords, inWords, loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
@@ -32,7 +32,7 @@ import { FG_WH, keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../wareho
 import { firstOf, quantityField } from '../orders/pieces'
 import { semiChoices, tellBooked } from './line-side'
 import { fixed, goodsChoices, headed, money, nameCell, noRegister, stacked, toLineWork } from './pieces'
-import { ASM_BOM, ASM_ROUTINGS } from './records'
+import { ASM_ROUTINGS } from './records'
 
 function storeField() {
   const stores = FG_WH().map(({ id, name }) => [id, name] as const)
@@ -48,11 +48,11 @@ async function freshOnRefusal(booked: Promise<boolean>, entry: { set(values: {})
 
 export async function vAsmLine() {
   state.v = 'asmline'
-  await ready([WSTOCK, WAREHOUSES, ASM_BOM, ASM_ROUTINGS])
+  const [goods] = await ready([WSTOCK, WAREHOUSES, ASM_ROUTINGS], inWords(apiGet('/asm/goods')))
   const head = { back: toLineWork(), title: '🔧 成品组装线', sub: '用半成品组装成品 · 多料配比 · 自动扣减' }
-  if (!ASM_BOM.length) return c(page(head, noRegister()))
+  if (!goods.length) return c(page(head, noRegister()))
   const entry = form({
-    fg: firstOf('组装哪个成品', goodsChoices()),
+    fg: firstOf('组装哪个成品', goodsChoices(goods)),
     qty: quantityField('组装数量', '请填写组装数量', { hint: '0' }),
     wh: storeField(),
   })
@@ -65,7 +65,11 @@ export async function vAsmLine() {
           '确认组装并入库',
           ({ fg, qty, wh = '' }) => freshOnRefusal(alSave({ fg, qty, wh }), entry),
           {
-            live: ({ fg = '', qty = 0 }) => alCalc(fg, Math.max(qty, 0)),
+            live: ({ fg, qty = 0 }) =>
+              alCalc(
+                goods.find(({ sku }) => sku === fg),
+                Math.max(qty, 0),
+              ),
           },
         ),
       ),
@@ -80,9 +84,9 @@ export async function vAsmLine() {
   )
 }
 
-function alCalc(fg: string, qty: number) {
-  const good = ASM_BOM.by('sku').get(fg)
+function alCalc(good: FinishedGood | undefined, qty: number) {
   if (!good) return nothing
+  const { sku: fg } = good
   const routing = asmRtByFg(ASM_ROUTINGS, fg)
   const needs = assemblyNeeds(partsOf(good, routing), WSTOCK, qty)
   const verdict = () => {
@@ -111,11 +115,11 @@ function needsTable(title: string, needs: PartNeed[]) {
     <h3>${title}</h3>
     ${table(needs, [
       ['类型', ({ name }) => kindTag(matKind(name))],
-      ['物料', nameCell],
+      ['物料', nameCell, 'name'],
       ['单件', ({ per, unit }) => `${per}${unit}`, 'n'],
       ['需求', ({ need }) => need, 'n'],
       ['库存', ({ stock }) => stock, 'n'],
-      ['状态', status],
+      ['状态', status, 'state'],
     ])}
   </div>`
 }

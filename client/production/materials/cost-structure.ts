@@ -6,13 +6,14 @@ import { barRow, kpi, kpis, toned } from '../../kit/figures'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { may } from '../../shell/may'
+import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
 import { c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { costsLocked } from '../orders/pieces'
 import { fixed, masterPrice, money, nameCell, noRecipes, toMaster } from './pieces'
-import { BOMS } from './records'
 
 type Share = ReturnType<typeof costStructure>['materials'][number]
 
@@ -23,9 +24,9 @@ const isLarge = ({ share }: Share) => share > 30
 
 export async function vCostStruct() {
   state.v = 'coststruct'
-  await ready([BOMS, MATERIALS])
+  const [recipes] = await ready([MATERIALS], inWords(apiGet('/bom/recipes')))
   const head = { back: toMaster(), title: '🧮 原料成本结构分析', sub: '跨配方原料成本占比 · 优化建议' }
-  const { total, materials } = costStructure(BOMS, masterPrice)
+  const { total, materials } = costStructure(recipes, masterPrice)
   const [top] = materials
   if (!top) return c(page(head, noRecipes()))
   if (!may('prices')) return c(page(head, costsLocked()))

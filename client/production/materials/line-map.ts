@@ -166,7 +166,7 @@ function instructions(stations: Station[]) {
           ),
       ],
       ['每小时耗料', hourly],
-      ['状态', ({ st }) => stateDot(st)],
+      ['状态', ({ st }) => stateDot(st), 'state'],
     ],
     { none: '该产线还没有工序' },
   )

@@ -125,9 +125,9 @@ function assemblyTable(assemblies: Assembly[]) {
     assemblies,
     [
       ['组装单', ({ no }) => no],
-      ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name)],
+      ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name), 'name'],
       ['入库仓', ({ toWh }) => whOf(toWh).name],
-      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone)],
+      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone), 'state'],
     ],
     { none: '暂无组装' },
   )
@@ -239,7 +239,7 @@ export async function vSemiLedger() {
             ['库位', ({ loc }) => loc],
             ['结存', amount, 'n'],
             ['下限', ({ min }) => min, 'n'],
-            ['状态', (row) => (isLow(row) ? toned('低于下限', 'red') : toned('正常', 'green'))],
+            ['状态', (row) => (isLow(row) ? toned('低于下限', 'red') : toned('正常', 'green')), 'state'],
           ],
           { none: '线边仓暂无半成品' },
         ),
@@ -251,11 +251,11 @@ export async function vSemiLedger() {
           [
             ['日期', ({ date }) => date.slice(5)],
             ['单号', ({ no }) => no],
-            ['半成品', nameCell],
+            ['半成品', nameCell, 'name'],
             [
               '增减',
               ({ type, qty, unit }) => toned(`${plus(qty)} ${unit}`, type === 'in' ? 'green' : 'red'),
-              'n',
+              'sum',
             ],
             ['说明', ({ note }) => note],
           ],

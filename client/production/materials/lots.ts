@@ -1,7 +1,7 @@
 /** Batches of raw material by their remaining shelf life, and their disposal. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
-import type { Disposal, Lot } from '../../../api/production/materials/recipes'
+import type { Disposal, Lot } from '../../../api/production/materials/lots'
 import { LOT_STATES } from '../../../api/production/states'
 import { link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
@@ -10,17 +10,15 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
-import { mirror } from '../../shell/mirrors'
+import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
-import { acting, headed, masterPrice, money, nameCell, priced, toMaster } from './pieces'
-
-const LOTS = mirror('lots')
+import { headed, masterPrice, money, nameCell, priced, toMaster } from './pieces'
 
 const WAYS = [
   ['优先投产', '优先投产（安排工单消耗）'],
@@ -31,26 +29,26 @@ const WAYS = [
 
 export async function vLotExpiry() {
   state.v = 'lots'
-  await ready([LOTS, MATERIALS])
-  const count = (wanted: Lot['st']) => LOTS.filter(({ st }) => st === wanted).length
+  const [lots] = await ready([MATERIALS], inWords(apiGet('/lot/list')))
+  const count = (wanted: Lot['st']) => lots.filter(({ st }) => st === wanted).length
   const [near, expired] = [count('临期'), count('过期')]
-  const unusual = LOTS.filter(({ st }) => LOT_STATES[st].unusual).map(
-    ({ name, no, left }) => `${name}（${no}，剩 ${left} 天）`,
-  )
+  const unusual = lots
+    .filter(({ st }) => LOT_STATES[st].unusual)
+    .map(({ name, no, left }) => `${name}（${no}，剩 ${left} 天）`)
   const remaining = ({ left }: Lot) =>
     left < 0 ? toned(`已过 ${-left} 天`, 'red') : toned(`${left} 天`, left <= 30 && 'amber')
   c(
     page(
       { back: toMaster(), title: '⏳ 原料保质期预警', sub: '批次临期 · 过期处置' },
       kpis(
-        kpi('在库批次', LOTS.length, '批', '全部批次'),
+        kpi('在库批次', lots.filter(({ qty }) => qty).length, '批', '全部批次'),
         kpi('临期批次', near, '批', '30 天内到期', 'wn'),
         kpi('已过期', expired, '批', '需立即处置', expired ? 'dn' : ''),
         kpi(
           '批次金额',
           priced(
             money(
-              sum(LOTS, ({ qty, sku }) => qty * masterPrice(sku)),
+              sum(lots, ({ qty, sku }) => qty * masterPrice(sku)),
               0,
             ),
           ),
@@ -63,31 +61,29 @@ export async function vLotExpiry() {
         : nothing,
       card(
         '批次明细',
-        acting(
-          table(
-            LOTS,
+        table(
+          lots,
+          [
+            ['批次', ({ no }) => no],
+            ['物料', nameCell, 'name'],
+            ['数量', amount, 'n'],
+            ['入库', (lot) => lot.in],
+            ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
+            ['剩余', remaining, 'n'],
+            ['库位', ({ loc }) => loc],
+            ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
             [
-              ['批次', ({ no }) => no],
-              ['物料', nameCell],
-              ['数量', amount, 'n'],
-              ['入库', (lot) => lot.in],
-              ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
-              ['剩余', remaining, 'n'],
-              ['库位', ({ loc }) => loc],
-              ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
-              [
-                '操作',
-                ({ no, st }) =>
-                  LOT_STATES[st].unusual
-                    ? ifMay(
-                        'wms.edit',
-                        link('处置', () => show('vLotDeal', no)),
-                      )
-                    : '',
-              ],
+              '操作',
+              ({ id, st }) =>
+                LOT_STATES[st].unusual
+                  ? ifMay(
+                      'wms.edit',
+                      link('处置', () => show('vLotDeal', id)),
+                    )
+                  : '',
             ],
-            { none: '暂无批次：系统尚不能登记带保质期的原料批次' },
-          ),
+          ],
+          { none: '暂无批次：在「批次库存」入库时填写有效期，这里就会提醒' },
         ),
       ),
       notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),
@@ -95,13 +91,13 @@ export async function vLotExpiry() {
   )
 }
 
-export async function vLotDeal(no: string) {
+export async function vLotDeal(id: string) {
   state.v = 'lotdeal'
-  await ready([LOTS])
+  const [lots] = await ready([], inWords(apiGet('/lot/list')))
   const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
-  const lot = LOTS.by('no').get(no)
+  const lot = lots.find((each) => each.id === id)
   if (!lot) return c(page(head, card('', empty('批次不存在'))))
-  const { name, left } = lot
+  const { no, name, left } = lot
   const disposal = form({ way: field.select('处置方式', WAYS, { value: '优先投产', required: true }) })
   c(
     page(
@@ -122,9 +118,9 @@ export async function vLotDeal(no: string) {
 }
 
 async function vLotDealSave(lot: Lot, way: Disposal['way']) {
-  const { no, name } = lot
+  const { id, no, name } = lot
   if (!(await ask(`确认对 ${name}（${no}）执行「${way}」？\n数量 ${amount(lot)}`))) return
-  await saved(apiPost('/lot/dispose', { no, way }), {
+  await saved(apiPost('/lot/dispose', { id, way }), {
     alert: true,
     done: ({ taken }) => `处置完成\n${no}\n方式：${way}\n${taken ? '库存已扣减' : ''}`,
     next: () => show('vLotExpiry'),

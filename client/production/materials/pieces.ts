@@ -1,13 +1,14 @@
 /** What several screens of the material side draw alike. */
 import { html } from 'lit-html'
 import { round } from '../../../api/money'
+import type { FinishedGood } from '../../../api/production/materials/assembly-routings'
 import type { RunState } from '../../../api/production/materials/line-rules'
 import { fmt, toned } from '../../kit/figures'
 import { card, empty, type View } from '../../kit/page'
 import { backTo } from '../../shell/routing'
 import { may } from '../../shell/may'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { ASM_BOM, RUN_COLOURS } from './records'
+import { RUN_COLOURS } from './records'
 import '../../warehouse/warehouse.css'
 import './materials.css'
 
@@ -32,12 +33,16 @@ export const plus = (value: number) => `${value > 0 ? '+' : ''}${fmt(value)}`
 export const masterPrice = (sku: string) => MATERIALS.by('sku').get(sku)?.price ?? 0
 export const priced = (figure: string) => (may('prices') ? figure : '🔒')
 
-export const goodsChoices = () => ASM_BOM.map(({ sku, name }) => [sku, `${sku} · ${name}`] as const)
+export const goodsChoices = (goods: readonly FinishedGood[]) =>
+  goods.map(({ sku, name }) => [sku, `${sku} · ${name}`] as const)
 
 export const noRegister = () =>
-  card('', empty('暂无可组装的成品：系统尚不能登记成品的组装用料。组装入库请用「成品组装入库」。'))
+  card(
+    '',
+    empty('暂无可组装的成品：请先在「成本核算 → BOM 维护」录入成品的用料。组装入库也可用「成品组装入库」。'),
+  )
 
-export const noRecipes = () => card('', empty('暂无 BOM 配方：系统尚不能建立配方。'))
+export const noRecipes = () => card('', empty('暂无 BOM 配方：请先在「成本核算 → BOM 维护」录入产品的用料。'))
 
 export const stateDot = (st: RunState) => html`<b class="mat-state ${RUN_COLOURS[st]}">● ${st}</b>`
 
@@ -58,9 +63,6 @@ export const stacked = (...lines: View[]) =>
 
 /** A cell that wraps, so that the figures beside it stay in sight. */
 export const nameCell = ({ name }: { name: string }) => html`<span class="wms-name">${name}</span>`
-
-/** Around a table whose last column holds buttons. */
-export const acting = (table: View) => html`<div class="mat-acting">${table}</div>`
 
 /** Chips that wrap. */
 export const marks = (...chips: View[]) => html`<span class="mat-marks">${chips}</span>`

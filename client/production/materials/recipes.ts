@@ -1,15 +1,10 @@
 /** The recipes with their costs, and the pick of all that a work order's recipe needs. */
 import { html } from 'lit-html'
 import { round, sum } from '../../../api/money'
-import {
-  bomCost,
-  itemNeed,
-  pickNeeds,
-  shortages,
-  withLoss,
-} from '../../../api/production/materials/recipe-rules'
+import { bomCost, itemNeed, shortages, withLoss } from '../../../api/production/materials/recipe-rules'
 import type { Recipe } from '../../../api/production/materials/recipes'
-import { RAW_STORE } from '../../../api/warehouse/rules'
+import { matSpec } from '../../../api/warehouse/material-rules'
+import { inUnit } from '../../../api/warehouse/units'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
@@ -17,7 +12,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
+import { inIndustryWords, inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, redraw, show } from '../../shell/routing'
@@ -25,7 +20,8 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
-import { stockByKey, wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { WEIGHTS } from '../goods'
 import { firstOf, toList } from '../orders/pieces'
 import {
   fixed,
@@ -40,21 +36,20 @@ import {
   stacked,
   toMaster,
 } from './pieces'
-import { BOMS } from './records'
 
 const wholeYuan = (yuan: number) => priced(money(yuan, 0))
 
 export async function vBOM() {
   state.v = 'bom'
-  await ready([BOMS, MATERIALS, WSTOCK])
+  const [recipes] = await ready([MATERIALS, WSTOCK, WEIGHTS], inWords(apiGet('/bom/recipes')))
   const head = { back: toMaster(), title: '🧩 BOM 配方', sub: '成品用料结构 · 成本测算' }
-  if (!BOMS.length) return c(page(head, noRecipes()))
-  const codes = new Set(BOMS.flatMap(({ items }) => items.map(({ sku }) => sku)))
+  if (!recipes.length) return c(page(head, noRecipes()))
+  const codes = new Set(recipes.flatMap(({ items }) => items.map(({ sku }) => sku)))
   const order = form(
     {
       code: firstOf(
         '选择成品配方',
-        BOMS.map(({ code, prod }) => [code, prod] as const),
+        recipes.map(({ code, prod }) => [code, prod] as const),
       ),
       qty: field.number('生产数量', { value: 50_000 }),
     },
@@ -66,18 +61,27 @@ export async function vBOM() {
       page(
         head,
         kpis(
-          kpi('配方数', BOMS.length, '个', '成品 BOM'),
+          kpi('配方数', recipes.length, '个', '成品 BOM'),
           kpi('涉及物料', codes.size, '种', '原料种类'),
           kpi(
             '平均成本',
-            wholeYuan(sum(BOMS, (each) => bomCost(each, masterPrice)) / BOMS.length),
+            wholeYuan(sum(recipes, (each) => bomCost(each, masterPrice)) / recipes.length),
             '',
             '单配方材料成本',
           ),
           kpi('含损耗率', '已计入', '', '按物料设置'),
         ),
-        BOMS.map(recipeCard),
-        card('按订单算料', loose([order.fields(), bomCalc(BOMS.by('code').get(code)!, Math.max(qty, 0))])),
+        recipes.map(recipeCard),
+        card(
+          '按订单算料',
+          loose([
+            order.fields(),
+            bomCalc(
+              recipes.find((each) => each.code === code)!,
+              Math.max(qty, 0),
+            ),
+          ]),
+        ),
       ),
     )
   }
@@ -98,7 +102,7 @@ function recipeCard(recipe: Recipe) {
       ['损耗率', ({ loss }) => `${loss}%`, 'n'],
       ['实耗', (item) => `${fixed(withLoss(item), 2)} ${item.unit}`, 'n'],
       ['单价', ({ sku }) => priced(`¥${fmt(masterPrice(sku))}`), 'n'],
-      ['成本', (item) => wholeYuan(withLoss(item) * masterPrice(item.sku)), 'n'],
+      ['成本', (item) => wholeYuan(withLoss(item) * masterPrice(item.sku)), 'sum'],
     ]),
   ])
 }
@@ -106,7 +110,9 @@ function recipeCard(recipe: Recipe) {
 function bomCalc(recipe: Recipe, qty: number) {
   const needs = recipe.items.map((item) => {
     const need = itemNeed(recipe, item, qty)
-    return { ...item, need, stock: wStockOf(item.sku)?.qty ?? 0, cost: need * masterPrice(item.sku) }
+    const row = wStockOf(item.sku)
+    const stock = row ? (inUnit(row.qty, row.unit, item.unit, matSpec(WEIGHTS, row.sku).kg) ?? 0) : 0
+    return { ...item, need, stock, cost: need * masterPrice(item.sku) }
   })
   return html`<div class="mat-part">
     <h3>生产 ${fmt(qty)} ${recipe.unit} · 需料与库存对比</h3>
@@ -117,26 +123,24 @@ function bomCalc(recipe: Recipe, qty: number) {
         ['需用量', ({ need, unit }) => `${fixed(need, 1)} ${unit}`, 'n'],
         ['现有库存', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
         ['缺口', ({ need, stock }) => lacking(round(need - stock, 6), 1), 'n'],
-        ['金额', ({ cost }) => wholeYuan(cost), 'n'],
+        ['金额', ({ cost }) => wholeYuan(cost), 'sum'],
       ],
       { total: ['材料成本合计', '', '', '', wholeYuan(sum(needs, ({ cost }) => cost))] },
     )}
   </div>`
 }
 
-const rawRow = (sku: string) => stockByKey(`${sku}@${RAW_STORE}`)
-
 export async function vPickBOM(no: string) {
   const reply = await here(apiGet(`/bom/match?${new URLSearchParams({ no })}`))
   if (reply.data && !reply.data.recipe)
-    return say('该产品未配置 BOM 配方\n系统尚不能建立配方，请在本页逐项领料')
+    return say('该产品未配置 BOM 配方\n请先在「成本核算 → BOM 维护」录入用料，或在本页逐项领料')
   state.v = 'wo'
-  const [match] = await ready([WSTOCK], Promise.resolve(reply))
+  const [match] = await ready([], Promise.resolve(reply))
   const head = { back: toList(), title: '📦 按 BOM 领料' }
   if (!match?.recipe) return c(page(head, card('', empty('工单不存在'))))
 
   const [order, recipe] = [inIndustryWords(match.workOrder), inIndustryWords(match.recipe)]
-  const needs = pickNeeds(recipe, order.qty, (sku) => rawRow(sku)?.qty ?? 0)
+  const needs = match.needs.map(inIndustryWords)
   const gaps = shortages(needs)
   c(
     page(
@@ -151,10 +155,10 @@ export async function vPickBOM(no: string) {
         '需料清单（含损耗）',
         table(needs, [
           ['物料', nameCell],
-          ['库位', ({ sku }) => (rawRow(sku) ? `原料仓 ${rawRow(sku)!.loc}` : '原料仓无货')],
+          ['库位', ({ loc }) => (loc ? `原料仓 ${loc}` : '原料仓无货')],
           ['需用量', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
           ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
-          ['缺口', ({ short }) => lacking(short), 'n'],
+          ['缺口', ({ short }) => lacking(short), 'state'],
         ]),
       ),
       gaps

@@ -1,4 +1,4 @@
-/** The states of the lines' steps, and the lists of recipes and assembly, as this page sees them. */
+/** The states of the lines' steps, and the assembly routings, as this page sees them. */
 import { type RunState, stepKey } from '../../../api/production/materials/line-rules'
 import type { LineStep } from '../../../api/production/structure/lines'
 import type { Colour } from '../../kit/colours'
@@ -17,8 +17,6 @@ declare module '../../shell/state' {
 }
 
 export const STEP_RUN_STATE = mirror('stepStates')
-export const BOMS = mirror('recipes')
-export const ASM_BOM = mirror('assemblyRegister')
 export const ASM_ROUTINGS = mirror('assemblyRoutings')
 
 export const RUN_COLOURS: Record<RunState, Colour> = { 运行: 'green', 待机: 'gray', 异常: 'red' }

@@ -10,7 +10,7 @@ import {
   usesOf,
 } from '../../../api/production/materials/demand-rules'
 import { SHIFT_HOURS } from '../../../api/production/materials/line-rules'
-import type { ConsumablePick } from '../../../api/production/materials/lines'
+import type { ConsumablePick } from '../../../api/production/materials/consumables'
 import { button } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
@@ -27,7 +27,7 @@ import { state } from '../../shell/state'
 import { kindTag } from '../../warehouse/materials/records'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { chosenLine, loadFedLines, showNoLine, toMap } from './lines'
-import { acting, headed, lacking, nameCell, runningOrNot, stacked, toMes } from './pieces'
+import { headed, lacking, nameCell, runningOrNot, stacked, toMes } from './pieces'
 import { STEP_RUN_STATE, stepState } from './records'
 
 const hoursLeft = (hours: number, text = `${fmt(hours)} h`) =>
@@ -74,7 +74,7 @@ export async function vMatPick() {
           '最短物料',
         ),
       ),
-      card('线边仓耗材库存', acting(pickTable(rows))),
+      card('线边仓耗材库存', pickTable(rows)),
       short.length
         ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', matPickAll, 'main'))]
         : callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green'),
@@ -89,7 +89,7 @@ function pickTable(rows: PickRow[]) {
     rows,
     [
       ['类型', ({ kind }) => kindTag(kind)],
-      ['耗材', ({ name, lines }) => named(name, lines.join('、'))],
+      ['耗材', ({ name, lines }) => named(name, lines.join('、')), 'name'],
       ['线边仓', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
       ['每小时', hourly, 'n'],
       ['可撑', ({ hours }) => hoursLeft(hours), 'n'],
@@ -159,10 +159,15 @@ export async function vMatAlert() {
 function demandTable(merged: Demand['merged']) {
   return table(merged, [
     ['类型', ({ kind }) => kindTag(kind)],
-    ['物料', ({ name, wh, lines }) => named(name, `${wh} ｜ ${lines.join('、')}`)],
+    ['物料', ({ name, wh, lines }) => named(name, `${wh} ｜ ${lines.join('、')}`), 'name'],
     ['需求', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
-    ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
-    ['缺口', ({ gap }) => lacking(gap), 'n'],
+    [
+      '现有',
+      ({ stock, rawStock, unit }) =>
+        named(`${fmt(stock)} ${unit}`, rawStock ? `原料仓另有 ${fmt(rawStock)}` : ''),
+      'n',
+    ],
+    ['缺口', ({ gap }) => lacking(gap), 'state'],
     ['可撑', ({ runOut }) => hoursLeft(runOut), 'n'],
   ])
 }
@@ -171,7 +176,7 @@ function detailTable(detail: Demand['detail']) {
   return table(detail, [
     ['产线/工序', ({ line, step }) => named(line, step)],
     ['类型', ({ kind }) => kindTag(kind)],
-    ['物料', nameCell],
+    ['物料', nameCell, 'name'],
     ['每小时', hourly, 'n'],
     ['本单需求', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
   ])
@@ -233,7 +238,7 @@ export async function vMatRate(lineId?: string) {
           [
             ['工序', ({ label, at }) => named(label, runningOrNot(stepState(id, fed.line.steps[at]!)))],
             ['类型', ({ kind }) => kindTag(kind)],
-            ['物料', nameCell],
+            ['物料', nameCell, 'name'],
             ['每小时', hourly, 'n'],
             ['现有库存', ({ stock, unit, wh }) => named(`${fmt(stock)} ${unit}`, wh), 'n'],
             ['可支撑', ({ hours }) => hoursLeft(hours, hours ? `${fmt(hours)} 小时` : '库存为 0'), 'n'],

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
 import { auditDiff, TOLERANCE } from '../../../api/production/materials/demand-rules'
 import { SHIFT_HOURS, stepLabel } from '../../../api/production/materials/line-rules'
-import type { UsageAudit, Weighed } from '../../../api/production/materials/lines'
+import type { UsageAudit, Weighed } from '../../../api/production/materials/usage'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -67,7 +67,7 @@ function details(checks: Check[]) {
     [
       ['日期', ({ date }) => date.slice(5)],
       ['产线/工序', ({ line, step }) => named(line, step)],
-      ['耗材', nameCell],
+      ['耗材', nameCell, 'name'],
       ['开机', ({ runH }) => `${runH}h`, 'n'],
       ['标准', ({ stdQty, unit }) => `${fmt(stdQty)}${unit}`, 'n'],
       ['实称', ({ actQty, unit }) => `${fmt(actQty)}${unit}`, 'n'],

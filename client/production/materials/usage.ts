@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
 import { shiftUsage } from '../../../api/production/materials/demand-rules'
-import type { FedLine, Weighed } from '../../../api/production/materials/lines'
+import type { FedLine } from '../../../api/production/materials/lines'
+import type { Weighed } from '../../../api/production/materials/usage'
 import { actions, button } from '../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -83,7 +84,7 @@ function weighedShift(fed: FedLine, hours: number) {
             '工序',
             ({ label, at }) => named(label, runningOrNot(stepState(fed.line.id, fed.line.steps[at]!))),
           ],
-          ['耗材', ({ name, kind }) => named(name, kindTag(kind))],
+          ['耗材', ({ name, kind }) => named(name, kindTag(kind)), 'name'],
           ['规格', ({ spec }) => spec],
           ['每小时', ({ perH, unit }) => `${fmt(perH)} ${unit}`, 'n'],
           ['每小时kg', (row) => row.kgH, 'n'],

@@ -1,5 +1,5 @@
 /** What a work order costs, and the hours and rates of its operations. */
-import { html, nothing } from 'lit-html'
+import { nothing } from 'lit-html'
 import type { Edit } from '../../../api/edits'
 import { round, yuan } from '../../../api/money'
 import { marginOf, opCost, ratesOf, woOpCost } from '../../../api/production/orders/cost-rules'
@@ -53,7 +53,7 @@ export async function vWoCost(woNo: string) {
         kpi('总成本', wholeYuan(cost), '', '材料+工序'),
         kpi('单位成本', unitCost, `/${unit}`, `计划 ${fmt(qty)}`),
       ),
-      card('工序工时明细', html`<div class="wo-acts">${hoursTable(workOrder)}</div>`),
+      card('工序工时明细', hoursTable(workOrder)),
       card('材料成本明细', materialTable(material)),
       material.detail.some((item) => item.price === undefined) ? callout(UNPRICED, 'amber') : nothing,
       card(
@@ -81,12 +81,12 @@ function hoursTable(workOrder: WorkOrder) {
     workOrder.ops,
     [
       ['序', ({ seq }) => seq],
-      ['工序', ({ name }) => name],
+      ['工序', ({ name }) => name, 'name'],
       ['标准工时', ({ stdH = 0 }) => `${stdH}h`, 'n'],
       ['实际工时', ({ stdH = 0, actH = 0 }) => toned(`${actH}h`, actH > stdH && 'red'), 'n'],
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
-      ['工序成本', (op) => wholeYuan(opCost(workOrder, op)), 'n'],
+      ['工序成本', (op) => wholeYuan(opCost(workOrder, op)), 'sum'],
       [
         '操作',
         ({ id }) =>

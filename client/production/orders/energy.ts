@@ -62,7 +62,7 @@ export function vEnergyAlert() {
         table(MEASURES, [
           ['措施', ([name]) => name],
           ['说明', ([, about]) => html`<span class="wo-wraps">${_indT(about)}</span>`],
-          ['预计节省', ([, , saving]) => saving],
+          ['预计节省', ([, , saving]) => saving, 'sum'],
         ]),
       ),
       notes(
@@ -114,7 +114,7 @@ export function vEnergyLegacy() {
           ['用水 吨', ({ water }) => water, 'n'],
           ['用气 m³', ({ gas }) => gas, 'n'],
           ['产量 万印', ({ out }) => out, 'n'],
-          ['能耗成本', (each) => wholeYuan(dayCost(each)), 'n'],
+          ['能耗成本', (each) => wholeYuan(dayCost(each)), 'sum'],
           ['单位能耗', perPrint, 'n'],
         ]),
       ),

@@ -66,7 +66,7 @@ export async function vGantt() {
           [
             ['产线', ({ line }) => line.name],
             ['工单', ({ workOrder }) => workOrder.no],
-            ['产品', ({ workOrder }) => firstWord(workOrder.prod)],
+            ['产品', ({ workOrder }) => firstWord(workOrder.prod), 'name'],
             ['开工', ({ start }) => dayAt(start)],
             ['交期', ({ start, days }) => dayAt(start + days - 1)],
             ['天数', ({ days }) => `${days} 天`, 'n'],

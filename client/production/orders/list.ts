@@ -42,24 +42,24 @@ export async function vWorkOrders() {
         title: '🏭 生产工单',
         sub: '派工 → 领料 → 生产 → 成品入库',
       },
-      entries([['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork']]),
       kpis(
         kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
         kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
         kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
         kpi('工单总数', fmt(counts.total), '单', '本月累计'),
       ),
+      card('工单列表', workOrderTable(workOrders)),
+      ordersReach.more('查看更早的工单', workOrders.length < counts.total),
+      card('领料记录', pickTable(picks.rows)),
+      picksReach.more('查看更早的领料', picks.more && picks.rows.length < MOST_PICKS),
       entries([
+        ['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork'],
         ['📊', '销售毛利分析', '订单收入 vs 工单成本', 'vProfit'],
         ['🔎', '质量追溯', '订单 → 工单 → 工序 → 原料批次 → 入库', 'vQTrace'],
         ['📺', '全厂生产看板', '产量 · 工单 · 产线 · 异常一屏总览', 'vBoard'],
         ['⏱', '工时异常预警', '实际工时超出标准的工序', 'vHourWarn'],
         ['🏗', '生产流水线', `${LINES.length} 条产线 · ${running} 条运行中 · 产能与利用率`, 'vLines'],
       ]),
-      card('工单列表', html`<div class="wo-acts">${workOrderTable(workOrders)}</div>`),
-      ordersReach.more('查看更早的工单', workOrders.length < counts.total),
-      card('领料记录', pickTable(picks.rows)),
-      picksReach.more('查看更早的领料', picks.more && picks.rows.length < MOST_PICKS),
     ),
   )
 }
@@ -69,7 +69,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
     workOrders,
     [
       ['工单', ({ no }) => no],
-      ['订单/产品', ({ order, prod }) => named(order, prod)],
+      ['订单/产品', ({ order, prod }) => named(order, prod), 'name'],
       ['计划量', amount, 'n'],
       [
         '已完成',
@@ -79,7 +79,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
       [_indT('机台/班组'), ({ machine, team }) => named(machine, team)],
       ['交期', ({ due }) => shortDate(due)],
       ['状态', statusTag],
-      ['操作', nextSteps],
+      ['操作', nextSteps, 'acts'],
     ],
     { none: '暂无工单，管理员从销售订单派工后显示在这里' },
   )
@@ -111,6 +111,7 @@ function pickTable(picks: MaterialPick[]) {
           html`<span class="wo-wraps"
             >${items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`).join('、')}</span
           >`,
+        'name',
       ],
       ['数量', ({ items }) => sum(items, ({ qty }) => qty), 'n'],
       ['领料人', ({ by }) => by],

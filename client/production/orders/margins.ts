@@ -62,11 +62,11 @@ function report({ more, unpriced, ...margins }: Margins) {
         all,
         [
           ['工单', ({ no }) => no],
-          ['产品/订单', ({ prod, order }) => named(prod, order)],
+          ['产品/订单', ({ prod, order }) => named(prod, order), 'name'],
           ['收入(分摊)', (each) => wholeYuan(each.revenue), 'n'],
           ['材料成本', ({ material }) => wholeYuan(material), 'n'],
           ['工序成本', ({ operations }) => wholeYuan(operations), 'n'],
-          ['毛利', ({ profit }) => toned(wholeYuan(profit), profit >= 0 ? 'green' : 'red'), 'n'],
+          ['毛利', ({ profit }) => toned(wholeYuan(profit), profit >= 0 ? 'green' : 'red'), 'sum'],
           ['毛利率', ({ rate }) => toned(`${rate}%`, rate < 15 ? 'red' : rate < 30 ? 'amber' : 'green'), 'n'],
         ],
         {

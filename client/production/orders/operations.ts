@@ -18,7 +18,7 @@ import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, here } from '../../shell/routing'
+import { c, here, show } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES } from '../structure/records'
@@ -53,7 +53,11 @@ export async function vWoOps(woNo: string) {
       page(
         { back: toList(), title: '⚙ 工单工序', sub: titleLine(workOrder) },
         figures(workOrder.ops),
-        card('工艺路线', html`<div class="wo-acts">${route(workOrder, act)}</div>`),
+        card(
+          '工艺路线',
+          route(workOrder, act),
+          link('段末报工 ›', () => show('vOpFlow', woNo)),
+        ),
         ifMay(
           'mes.edit',
           card(
@@ -96,12 +100,12 @@ function route({ no, ops }: WorkOrder, act: Act) {
     ops,
     [
       ['序', (op) => html`<span class=${isRunning(op) ? 'wo-running' : ''}>${op.seq}</span>`],
-      ['工序', ({ name }) => name],
+      ['工序', ({ name }) => name, 'name'],
       [_indT('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
       ['计划/完成', ({ qty, done }) => named(fmt(qty), toned(fmt(done), done >= qty && 'green')), 'n'],
       ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
-      ['操作', actions],
+      ['操作', actions, 'acts'],
     ],
     { none: '尚未设置工序' },
   )

@@ -161,7 +161,7 @@ export async function vFinishIn(woNo: string) {
   const receipt = form({
     qty: quantityField('入库数量', '请输入入库数量', { value: workOrder.done }),
     wh: firstOf('入库仓库', warehouseChoices(WAREHOUSES.filter(takesGoods))),
-    loc: field.text('库位 / 堆位', { value: 'C-01', max: 40 }),
+    loc: field.text('库位 / 堆位', { hint: 'C-01', note: '留空时与已有库存放在一起', max: 40 }),
     quality: field.select('质检结果', ['合格', '让步接收', '不合格'], { value: '合格', required: true }),
   })
   c(

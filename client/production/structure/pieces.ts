@@ -6,7 +6,7 @@ import { c, goBack } from '../../shell/routing'
 import './structure.css'
 
 /** Whoever sets rates, routings and dispatches, and reports for others. Workers report from their step. */
-export const PLANNING = { role: 'manager' } as const
+export const PLANNING = { role: 'manager', module: 'mes', edit: true } as const
 
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
 export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`

@@ -1,5 +1,6 @@
 /** The cards of the hub's tabs. */
 import { html, nothing } from 'lit-html'
+import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, PAYING, REQUESTING } from '../../../api/purchasing/duties'
@@ -21,6 +22,7 @@ import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
 import { show } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
 import { barred, pair } from '../pieces'
 import { grnForm, shipForm } from './deliveries'
 import { genPay, payProofForm } from './payments'
@@ -133,7 +135,7 @@ export function paymentCard(payment: Payment) {
     edge: colour,
     text: [
       `关联 ${po} ｜ 依据 ${grns.join('、')}`,
-      tinted(barred(`✓ 发票 ${invoice.no}`, yuan(invoice.amt), invoice.status), 'green'),
+      tinted(barred(`✓ 发票 ${invoice.no}`, yuan(invoice.amt), invoiceVerdict(isDemoCo())), 'green'),
       isLate ? tinted(plan, 'red') : plan,
       barred(`制单 ${date}`, by, memo),
       ...(offset ? [tag(`预付款冲抵 ${yuan(offset)} ｜ 实付 ${yuan(cashOf(payment))}`, 'blue')] : []),

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { sum } from '../../../api/money'
 import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { poLines } from '../../../api/purchasing/hub/figures'
-import type { NewReceipt, Signer } from '../../../api/purchasing/hub/records'
+import type { NewReceipt, OrderLine, Signer } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { button } from '../../kit/buttons'
@@ -15,7 +15,8 @@ import { meName } from '../../shell/company'
 import { loadLists } from '../../shell/mirrors'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { WAREHOUSES, whOf, whStock, WSTOCK } from '../../warehouse/stock/records'
+import { locationsOf } from '../../warehouse/stock/locations'
+import { keyOf, stockByKey, WAREHOUSES, whOf, whStock, WSTOCK } from '../../warehouse/stock/records'
 import { barred, hint, savedOrRefreshed } from '../pieces'
 import { block, evidence, formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder } from './records'
@@ -73,16 +74,18 @@ export async function shipForm(no: string) {
   )
 }
 
-/** The places that a warehouse uses, or three to begin with. */
-function binsOf(wh = RAW_STORE) {
-  const used = [...new Set(whStock(wh).map(({ loc }) => loc))]
-  return used.length ? used : ['A-01', 'A-02', 'A-03']
+/** The places of a warehouse, first where the ordered goods lie already. */
+function binsOf(items: readonly OrderLine[], wh = RAW_STORE) {
+  const there = items.flatMap(({ sku }) => stockByKey(keyOf({ sku, wh }))?.loc ?? [])
+  const used = whStock(wh).map(({ loc }) => loc)
+  return [...new Set([...there, ...locationsOf(whOf(wh), ...used)])]
 }
 
 export async function grnForm(no: string) {
   const [file, lists] = await Promise.all([fetched(loadOrder(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
   if (!file || !lists) return
   let wh: string | undefined = RAW_STORE
+  const bins = () => binsOf(file.order.items, wh)
   const head = {
     date: field.date('收货时间', { value: dayText() }),
     whId: field.select(
@@ -90,8 +93,8 @@ export async function grnForm(no: string) {
       WAREHOUSES.map(({ id, name, type }) => [id, `${name}（${type}）`] as const),
       { value: wh, required: true },
     ),
-    bin: field.select('入库仓位', () => binsOf(wh).map((bin) => [bin, `${bin} 仓位`] as const), {
-      value: binsOf(wh)[0],
+    bin: field.select('入库仓位', () => bins().map((bin) => [bin, `${bin} 仓位`] as const), {
+      value: bins()[0],
       required: true,
     }),
     deliveryPhotos: evidence('供应商送货单原件'),
@@ -110,7 +113,7 @@ export async function grnForm(no: string) {
     ({ whId }) => {
       if (whId === wh) return box.redraw()
       wh = whId
-      entry.set({ bin: binsOf(wh)[0] })
+      entry.set({ bin: bins()[0] })
     },
   )
 

@@ -5,7 +5,7 @@ import { yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import { prepaidBal } from '../../../api/purchasing/hub/figures'
 import type { HubTotals } from '../../../api/purchasing/hub/records'
-import { button, busy } from '../../kit/buttons'
+import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { fmt, kpi, kpis, tinted, toned } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
@@ -52,22 +52,19 @@ function draw([totals, { list, more }]: readonly [HubTotals, Cards], most: numbe
   const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
   c(
     page(
-      { ...hubHead(), sub: '采购单 · 验收单 · 付款单 三单匹配' },
+      {
+        ...hubHead(),
+        sub: '采购单 · 验收单 · 付款单 三单匹配',
+        tools: ifMay(
+          BUYING,
+          button('＋ 新建采购单', () => newPO(totals.orders), 'small main'),
+        ),
+      },
       figures(totals),
       transitPanel(totals.transit),
       html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
       list(),
       more ? button('查看更早的记录', () => open(hub.tab, most * 3)) : nothing,
-      ifMay(
-        BUYING,
-        html`<button
-          class="pur-add"
-          aria-label="新建采购单"
-          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => newPO(totals.orders))}
-        >
-          ＋
-        </button>`,
-      ),
     ),
   )
 }

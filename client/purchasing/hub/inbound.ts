@@ -84,7 +84,7 @@ function printInb({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) {
     `入库单-${no}`,
     html`<div class="pur-paper">
       <header>
-        ${pair(html`<b>${shortName || name}</b>${below(name)}`, html`入库单号：${no}<br />入库日期：${date}`)}
+        ${pair(html`<b>${shortName || name}</b>${shortName && shortName !== name ? below(name) : nothing}`, html`入库单号：${no}<br />入库日期：${date}`)}
       </header>
       <h2>材 料 入 库 单</h2>
       <table>

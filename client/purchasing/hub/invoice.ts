@@ -1,6 +1,6 @@
 /** The check of a supplier's invoice, which every payment order needs. The back end repeats it when the order is made. */
 import { html } from 'lit-html'
-import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import { invoiceVerdict, plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
@@ -99,5 +99,5 @@ function passed({ no, type, date, amt }: PurchaseInvoice, seller: string) {
     '与采购单、验收单金额匹配，可用于生成付款单',
     '已核对号码格式、开票日期、金额与是否重复使用，未连接税务查验平台',
   ]
-  return callout(html`<b>✓ 验真通过</b>${`\n${lines.join('\n')}`}`, 'green')
+  return callout(html`<b>✓ ${invoiceVerdict(isDemoCo())}</b>${`\n${lines.join('\n')}`}`, 'green')
 }

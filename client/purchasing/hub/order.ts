@@ -23,6 +23,7 @@ import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
 import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
 import { grnForm } from './deliveries'
@@ -148,7 +149,7 @@ function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Paymen
     title: `付款 ${no}`,
     text: [
       `${barred(`计划 ${planDate}`, yuan(amt), st)}${paidDate ? `（实付 ${paidDate}）` : ''}`,
-      below(`发票 ${invoice.no} ${yuan(invoice.amt)} ✓验真`),
+      below(`发票 ${invoice.no} ${yuan(invoice.amt)} ✓${isDemoCo() ? '验真' : '已查重'}`),
       thumbnails(proof),
     ],
     colour: PAYMENT_STATES[st].paid ? 'green' : 'blue',

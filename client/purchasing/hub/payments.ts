@@ -1,5 +1,6 @@
 /** From the request for a payment to the proof that the money has gone out. */
 import { html, nothing } from 'lit-html'
+import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
@@ -16,6 +17,7 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
 import { hint, savedOrRefreshed } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
@@ -30,7 +32,7 @@ export async function genPay(no: string) {
   const { payable, paid } = poFigures(file)
   if (exceeds(payable, paid)) return invoiceForm(file, (invoice) => payForm(file, invoice))
   const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
-  return myConfirm('无可付金额', text, '我知道了')
+  return myConfirm('无可付金额', text)
 }
 
 async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
@@ -65,7 +67,7 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
     '生成付款单',
     () => [
       hint(dotted(file.order.no, file.order.sup)),
-      callout(html`<b>✓ 发票验真通过</b>${carried}`, 'green'),
+      callout(html`<b>✓ 发票${invoiceVerdict(isDemoCo())}</b>${carried}`, 'green'),
       summary(),
       sideBySide(entry.fields('planDate', 'budgetItem')),
       entry.fields('memo'),
@@ -83,7 +85,7 @@ export async function payProofForm(no: string) {
   if (PAYMENT_STATES[payment.st].paid) {
     await redraw()
     const text = `该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。\n如需补传凭证请联系财务在后台处理。`
-    return myConfirm('已完成付款', text, '我知道了')
+    return myConfirm('已完成付款', text)
   }
   const cashLeft = () => Math.max(0, cashOf(payment))
   const entry = form({

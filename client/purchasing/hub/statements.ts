@@ -49,7 +49,7 @@ export async function vSupAccount() {
         facts(
           ['采购总额', yuan(total('amt'))],
           ['已验收金额', yuan(total('recv'))],
-          ['净应付（应付−预付余额）', toned(yuan(net), net > 0 ? 'red' : 'green')],
+          ['净应付', [toned(yuan(net), net > 0 ? 'red' : 'green'), '（应付−预付余额）']],
         ),
       ),
       card(

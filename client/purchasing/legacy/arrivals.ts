@@ -18,7 +18,7 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
-import { WAREHOUSES } from '../../warehouse/stock/records'
+import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { savedOrRefreshed } from '../pieces'
 import { PURCHASES, RETURNS } from './records'
 
@@ -26,10 +26,12 @@ const back = () => backTo('返回采购订单', 'vPurchases')
 
 export async function vPoQC(iid: number) {
   state.v = 'po'
-  await ready([PURCHASES, WAREHOUSES])
+  await ready([PURCHASES, WAREHOUSES, WSTOCK])
   const held = () => PURCHASES.by('iid').get(iid)!
   if (!held()) return
   const awaited = () => rest(held().qty, held().got)
+  const placeIn = (wh: string) => stockByKey(keyOf({ sku: held().sku, wh }))?.loc ?? 'A-05'
+  let { wh: chosen } = held()
   const entry = form(
     {
       total: field.number('本次到货总数', { value: awaited() }),
@@ -44,9 +46,13 @@ export async function vPoQC(iid: number) {
         WAREHOUSES.map(({ id, name }) => [id, name] as const),
         { value: held().wh, required: true },
       ),
-      loc: field.text('库位', { value: 'A-05', max: 40 }),
+      loc: field.text('库位', { value: placeIn(chosen), max: 40 }),
     },
-    () => draw(),
+    ({ wh = '' }) => {
+      if (wh === chosen) return draw()
+      chosen = wh
+      entry.set({ loc: placeIn(wh) })
+    },
   )
   const submit = () =>
     entry.submit(({ total = 0, good = 0, why = '—', wh, loc }) =>

@@ -76,7 +76,7 @@ export async function vQCTrend() {
           ['批次', ({ no }) => no],
           ['采购单', ({ po }) => po],
           ['供应商', ({ vendor }) => shortName(vendor)],
-          ['物料', ({ mat }) => named(mat)],
+          ['物料', ({ mat }) => named(mat), 'name'],
           ['来料', ({ total }) => total, 'n'],
           ['合格', ({ good }) => good, 'n'],
           ['合格率', (entry) => rated(passRate(entry)), 'n'],
@@ -161,7 +161,7 @@ export async function vVendorRating() {
         kpi('A 级以上', count('A+', 'A'), '家', '优秀供应商'),
         kpi('平均得分', round(sum(rated, ({ score }) => score) / rated.length, 0), '分', '综合表现'),
         kpi('待改进', count('C', 'D'), '家', '需约谈', 'wn'),
-        kpi('合作供应商', VENDORS.filter(({ st }) => VENDOR_STATES[st].active).length, '家', '在合作'),
+        kpi('合作供应商', VENDORS.filter(({ st }) => st && VENDOR_STATES[st].active).length, '家', '在合作'),
       ),
       card(
         '评级明细',

@@ -1,13 +1,13 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
 import { inWan, yuan } from '../../../api/money'
-import { BUYING } from '../../../api/purchasing/duties'
+import { APPROVING, BUYING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
-import { button, link } from '../../kit/buttons'
+import { button, link, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -21,9 +21,10 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { below, lockPanel, monthDay, named, pair, tools, withActions } from '../pieces'
+import { below, lockPanel, monthDay, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
 
@@ -44,7 +45,7 @@ export async function vPurchases() {
         kpi('待收货', placed + partly, '单', `已下单 ${placed} / 部分到货 ${partly}`, 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
       ),
-      tools(
+      ways(
         ifMay(
           BUYING,
           button('＋ 新建采购单', () => show('vPoNew'), 'main'),
@@ -56,8 +57,8 @@ export async function vPurchases() {
         button('📄 供应商报价单', () => show('vQuotation')),
         button('💳 采购付款', () => show('vPurchase')),
       ),
-      card('采购单列表', withActions(orderTable())),
-      RETURNS.length ? card('退货单', withActions(returnTable())) : nothing,
+      card('采购单列表', orderTable()),
+      RETURNS.length ? card('退货单', returnTable()) : nothing,
     ),
   )
 }
@@ -72,13 +73,13 @@ function orderTable() {
     [
       ['单号', ({ no }) => no],
       ['供应商', ({ vendor }) => shortName(vendor)],
-      ['物料', ({ mat }) => named(mat)],
+      ['物料', ({ mat }) => named(mat), 'name'],
       ['数量', (line) => [amount(line), line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing], 'n'],
       ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
-      ['金额', (line) => yuan(amountOf([line])), 'n'],
+      ['金额', (line) => yuan(amountOf([line])), 'sum'],
       ['交期', ({ due }) => monthDay(due)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
-      ['操作', nextStep],
+      ['操作', nextStep, 'acts'],
     ],
     { none: '还没有采购单' },
   )
@@ -100,7 +101,7 @@ function nextStep(line: Purchase) {
       link('到货质检', () => show('vPoQC', line.iid)),
     )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
-  if (!may({ role: 'manager', prices: true })) return tinted('等待审批', 'gray')
+  if (!may(APPROVING)) return tinted('等待审批', 'gray')
   return html`<span class="pur-links">
     ${link('审批', () => poApprove(line))} ${link('驳回', () => poReject(line))}
   </span>`
@@ -111,7 +112,7 @@ function returnTable() {
     ['单号', ({ no }) => no],
     ['采购单', ({ po }) => po],
     ['供应商', ({ vendor }) => shortName(vendor)],
-    ['物料', ({ mat }) => named(mat)],
+    ['物料', ({ mat }) => named(mat), 'name'],
     ['数量', (sentBack) => tinted(amount(sentBack), 'red'), 'n'],
     ['原因', ({ why }) => _indT(why)],
     [
@@ -149,26 +150,34 @@ async function poReject({ oid, no }: Purchase) {
 
 export async function vPoNew() {
   state.v = 'po'
-  await ready([VENDORS, WSTOCK, WAREHOUSES])
+  await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS])
   const materials = goodsChoices()
-  const entry = form({
+  // Nobody knows a price for what the master lacks, nor shows one to who may not see it.
+  const priceOf = (sku?: string) => MATERIALS.by('sku').get(sku ?? '')?.price || undefined
+  let chosen = materials[0]?.[0]
+  const fields = {
     vid: field.select('供应商', vendorChoices(), {
       value: VENDORS[0]?.id,
       none: VENDORS.length ? false : '暂无供应商档案',
     }),
     sku: field.select('物料', materials, {
-      value: materials[0]?.[0],
+      value: chosen,
       required: true,
       note: materials.length ? undefined : '还没有物料，请先在「原料档案」中建立',
     }),
     qty: field.number('数量', { value: 100 }),
-    price: field.number('单价（元）', { value: 400 }),
+    price: field.number('单价（元）', { value: priceOf(chosen), hint: '0.00' }),
     wh: field.select(
       '入库仓库',
       WAREHOUSES.map(({ id, name }) => [id, name] as const),
       { value: WAREHOUSES[0]?.id, required: true },
     ),
     due: field.date('交期', { value: dayText(7) }),
+  }
+  const entry = form(fields, ({ sku }) => {
+    if (sku === chosen) return
+    chosen = sku
+    entry.set({ price: priceOf(sku) })
   })
   const view = entry.view(
     '提交采购单',

@@ -12,11 +12,12 @@ import { dotted } from '../../kit/texts'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
+import { onlyHere } from '../../shell/storage/only-here'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, wStockOf, WSTOCK } from '../../warehouse/stock/records'
 import { mktMatch } from '../market/prices'
-import { below, monthDay, named, tools, withActions } from '../pieces'
+import { below, monthDay, named, tools } from '../pieces'
 import { vendorChoices, VENDORS } from '../vendors'
 import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
 
@@ -44,6 +45,7 @@ function drawRequests() {
         back: backTo('返回仓储管理', 'vWms'),
         title: '💱 采购比价',
         sub: '同一物料 · 多家报价 · 横向对比定标',
+        tools: onlyHere(),
       },
       kpis(
         kpi('询价单', RFQS.length, '单', `询价中 ${RFQS.length - awarded} 单`),
@@ -103,7 +105,7 @@ function drawRequest(id: string) {
         facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', monthDay(need)], ['规格', spec]),
       ),
       quotes.length
-        ? [card('报价对比（按单价升序）', withActions(quoteTable(rfq))), conclusion(rfq), marketPanel(rfq)]
+        ? [card('报价对比（按单价升序）', quoteTable(rfq)), conclusion(rfq), marketPanel(rfq)]
         : card('', empty('还没有报价，点击下方按钮录入')),
       tools(
         button('＋ 录入供应商报价', () => vQuoteNew(rfq), 'main'),
@@ -140,11 +142,11 @@ function quoteTable(rfq: Rfq) {
     [
       ['供应商', supplier],
       ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : toned(`¥${price}`, 'green')), 'n'],
-      ['总价', ({ price }) => yuan(price * rfq.qty), 'n'],
+      ['总价', ({ price }) => yuan(price * rfq.qty), 'sum'],
       ['起订', ({ moq }) => `${moq} ${rfq.unit}`, 'n'],
       ['交期', ({ lead }) => `${lead} 天`, 'n'],
       ['账期', ({ term }) => term],
-      ['操作', actions],
+      ['操作', actions, 'acts'],
     ],
   )
 }

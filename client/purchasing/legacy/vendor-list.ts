@@ -5,7 +5,7 @@ import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
 import { amountOf } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
-import { type Vendor, VENDOR_STATES } from '../../../api/purchasing/vendors'
+import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import type { DocumentPage } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
@@ -28,6 +28,10 @@ import { VENDORS } from '../vendors'
 import { PURCHASES } from './records'
 import { suppliedMaterials, suppliedName } from './supplied'
 
+/** Without the price right, these screens are locked. */
+type Known = Vendor & VendorDetails
+const known = () => VENDORS as readonly Known[]
+
 function lock() {
   const head = { back: backTo('返回仓储管理', 'vWms'), title: '供应商', sub: '合作供应商名录' }
   lockPanel(head, '供应商数据仅管理层可见', '供应商名录与结算信息属于敏感数据。')
@@ -39,7 +43,7 @@ export async function vVendors() {
   await ready([VENDORS, PURCHASES, WSTOCK])
   const month = dayText().slice(0, 7)
   const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && PURCHASE_STATES[st].placed)
-  const count = (fits: (vendor: Vendor) => boolean) => VENDORS.filter(fits).length
+  const count = (fits: (vendor: Known) => boolean) => known().filter(fits).length
   const figures = kpis(
     kpi(
       '供应商总数',
@@ -47,13 +51,10 @@ export async function vVendors() {
       '家',
       `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
     ),
-    kpi(
-      '累计采购',
-      inWan(sum(VENDORS, ({ amt = 0 }) => amt)),
-      '万元',
-      `本月新增 ${inWan(amountOf(placed))} 万`,
-    ),
-    kpi('待付款', inWan(sum(VENDORS, ({ amt = 0, paid = 0 }) => amt - paid)), '万元', '账期内结算', 'wn'),
+    kpi('累计采购', inWan(sum(known(), ({ amt }) => amt)), '万元', `本月新增 ${inWan(amountOf(placed))} 万`),
+    isDemoCo()
+      ? kpi('待付款', inWan(sum(known(), ({ amt, paid }) => amt - paid)), '万元', '账期内结算', 'wn')
+      : kpi('待付款', '—', '', '见采购付款管理'),
     kpi(
       '高信用',
       count(({ credit }) => credit === 'A'),
@@ -64,7 +65,7 @@ export async function vVendors() {
   const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])])
   let [query, chosen] = ['', '全部']
 
-  function fits({ cat, name, contact, phone }: Vendor) {
+  function fits({ cat, name, contact, phone }: Known) {
     const text = query.trim().toLowerCase()
     const isFound = [name, contact, phone].some((each) => each.toLowerCase().includes(text))
     return isFound && (chosen === '全部' || cat === chosen)
@@ -85,16 +86,16 @@ export async function vVendors() {
           button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
         ),
         chips(cats, chosen, (cat) => ((chosen = cat), draw())),
-        rows(VENDORS.filter(fits), vendorCard, '未找到符合条件的供应商'),
+        rows(known().filter(fits), vendorCard, '未找到符合条件的供应商'),
         owedNote(),
       ),
     )
   draw()
 }
 
-function vendorCard(vendor: Vendor) {
-  const { id, name, cat, contact, phone, term, amt = 0, paid = 0, mats } = vendor
-  const owed = toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
+function vendorCard(vendor: Known) {
+  const { id, name, cat, contact, phone, term, amt, paid, mats } = vendor
+  const owed = isDemoCo() ? toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green') : '—'
   return row({
     title: name,
     mark: stateTag(vendor),
@@ -112,11 +113,11 @@ export async function vVendorDetail(id: string) {
   if (!may('prices')) return lock()
   state.v = 'vendors'
   await ready([VENDORS, WSTOCK])
-  const vendor = VENDORS.by('id').get(id)
+  const vendor = known().find((each) => each.id === id)
   if (!vendor) return
   const query = { vid: id, limit: 1000 }
   const [documents] = await ready([], loadDocuments(query))
-  const { name, cat, term, contact, phone, addr, note, amt = 0, paid = 0, orders } = vendor
+  const { name, cat, term, contact, phone, addr, note, amt, paid, orders } = vendor
   const owed = rest(amt, paid)
 
   const draw = (): void =>
@@ -141,8 +142,12 @@ export async function vVendorDetail(id: string) {
           '采购与账务',
           kpis(
             kpi('累计采购额', inWan(amt), '万元', `${orders} 笔订单`),
-            kpi('累计已付', inWan(paid), '万元', '账期结算'),
-            kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
+            ...(isDemoCo()
+              ? [
+                  kpi('累计已付', inWan(paid), '万元', '账期结算'),
+                  kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
+                ]
+              : [kpi('累计已付', '—', '', '见采购付款管理'), kpi('待付款', '—', '', '见采购付款管理')]),
             kpi(
               '本月入库',
               documents.list.filter(({ kind }) => kind === '入库').length,
@@ -162,7 +167,7 @@ export async function vVendorDetail(id: string) {
   draw()
 }
 
-function supplies({ mats }: Vendor) {
+function supplies({ mats }: Known) {
   if (!mats.length) return hint('未关联供应物料，可在编辑中添加')
   const known = suppliedMaterials()
   return stack(
@@ -182,8 +187,8 @@ function documentTable({ list }: DocumentPage) {
     [
       ['单号', ({ no }) => no],
       ['类型', ({ kind }) => wKindTag(kind)],
-      ['物料', ({ mat }) => named(mat)],
-      ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'n'],
+      ['物料', ({ mat }) => named(mat), 'name'],
+      ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'sum'],
       ['时间', ({ at }) => shortTime(at)],
     ],
     { none: '暂无关联单据' },
@@ -200,14 +205,14 @@ function dial(phone: string) {
 function owedNote() {
   return isDemoCo()
     ? nothing
-    : notes('累计采购按已下单的采购订单统计；采购订单不登记付款，待付款未扣除已付金额')
+    : notes('累计采购按已下单的采购订单统计。仓储的采购订单不登记付款，已付与待付请看「采购付款管理」')
 }
 
-const stateTag = ({ st }: Vendor) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')
-const grade = ({ credit }: Vendor) =>
+const stateTag = ({ st }: Known) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')
+const grade = ({ credit }: Known) =>
   toned(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
 
-function stars({ star }: Vendor) {
+function stars({ star }: Known) {
   return html`<span role="img" aria-label="${star} 星"
     >${tinted('★'.repeat(star), 'amber')}${tinted('☆'.repeat(5 - star), 'gray')}</span
   >`

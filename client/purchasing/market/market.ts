@@ -93,7 +93,9 @@ export function vMarketCustom(kw: string) {
       page(
         { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
         callout(
-          '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库',
+          isDemoCo()
+            ? '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库'
+            : '该商品暂无内置基准价，只能查询行情资讯',
           'amber',
         ),
         card('联网资讯', news.view),
@@ -172,7 +174,7 @@ function history(kw: string, unit: string, period: Period, choose: (period: Peri
       ? table(byPeriod(points, period), [
           ['周期', ({ label }) => label],
           ['价格区间', ({ low, high }) => `${yuan(low)}~${fmt(high)}`, 'n'],
-          ['均价', ({ average }) => html`<b>${yuan(average)}</b>`, 'n'],
+          ['均价', ({ average }) => html`<b>${yuan(average)}</b>`, 'sum'],
           ['涨跌', ({ change }) => changed(change), 'n'],
           ['来源', ({ sources }) => sources],
         ])

@@ -3,14 +3,16 @@ import { inWan, yuan } from '../../../api/money'
 import type { PartyKind } from '../../../api/sales/customers/parties'
 import type { LinkedDocument } from '../../../api/sales/customers/trade'
 import { statusTag } from '../../approval/documents/centre/items'
+import { fmt } from '../../kit/figures'
 import { countedRows, row } from '../../kit/rows'
 import { show } from '../../shell/routing'
 import './customers.css'
 
 export const KIND_WORD: Record<PartyKind, string> = { customer: '客户', supplier: '供应商' }
 
-/** 1,286,000 is "128.6万". */
-export const wan = (amount: number, digits = 1) => `${inWan(amount, digits)}万`
+/** 1,286,000 is "128.6万", and 800 stays "800". */
+export const wan = (amount: number, digits = 1) =>
+  Math.abs(amount) < 10_000 ? fmt(amount) : `${inWan(amount, digits)}万`
 
 export const priceText = ({ price, unit }: { price: number; unit: string }) =>
   yuan(price) + (unit && `/${unit}`)

@@ -1,9 +1,13 @@
 /** The customers and suppliers that the user may see: as a manager all of them, else as owner or collaborator. */
 import type { Stamps } from '../../../api/lists'
 import type { Party, PartyKind } from '../../../api/sales/customers/parties'
+import { ask } from '../../kit/dialogs'
+import { dotted } from '../../kit/texts'
 import { inIndustryWords, type Mirror, mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, settled } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { KIND_WORD } from './pieces'
 
 export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v1' })
 const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
@@ -27,4 +31,13 @@ export async function loadDirectory(kind: PartyKind) {
   const reply = await settled(apiGet(`/archive/directory?kind=${kind}`))
   reply.data?.forEach(inIndustryWords)
   return reply
+}
+
+/** Asks before a second record gets the name of another; true when there is none, or when the user means it. */
+export async function isNamedOnPurpose(kind: PartyKind, name: string) {
+  const { data = [] } = await here(loadDirectory(kind))
+  const same = data.filter((each) => each.name.trim() === name.trim())
+  if (!same.length) return true
+  const told = same.map(({ id, contact, label }) => label ?? dotted(id, contact)).join('、')
+  return ask(`已有同名的${KIND_WORD[kind]}：${told}\n仍要新增「${name.trim()}」吗？`, '仍要新增')
 }

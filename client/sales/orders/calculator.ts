@@ -39,7 +39,6 @@ export function vQuote() {
       ),
       real: field.number('实际报价（人工填写 · 留空按建议价）', {
         hint: '输入实际报价金额（元）',
-        required: '请先填写实际报价金额，再确认',
         min: 0,
       }),
     },
@@ -58,7 +57,9 @@ export function vQuote() {
     draw()
   }
 
-  function confirmQuote({ real }: { real: number }) {
+  function confirmQuote({ real }: { real?: number }) {
+    // An empty field is no fault while the price is being worked out.
+    if (real === undefined) return say('请先填写实际报价金额，再确认')
     const job = jobNow()
     if (!job) return say(INCOMPLETE)
     return saved(apiPost('/quote/save', { job, real }), {

@@ -2,8 +2,9 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { roundedYuan } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
-import { planLinesOf } from '../../../api/sales/orders/rules'
+import { isShort, planLinesOf } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
@@ -29,8 +30,6 @@ interface Calculation extends Reckoning {
 /** Each company's calculation that isn't saved yet. It outlives leaving the screen. */
 const unsaved = new Map<string, Calculation>()
 const thisCompany = () => companyKey('mrp')
-
-const isShort = ({ suggest_qty }: MaterialRow) => suggest_qty > 0
 
 export function vMRP() {
   state.v = 'mrp'
@@ -160,7 +159,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
   const short = plan.rows.filter(isShort)
   const mrpToPo = (box: Layer) =>
     saved(apiPost('/mrp/to-po', { plan_id }), {
-      done: ({ po_no, waits }) => `已生成采购单 ${po_no}${waits ? '，超过限额，待审批' : ''}`,
+      done: ({ po_no, waits }) => `已生成采购单 ${po_no}${waits ? '，待审批' : ''}`,
       failed: '生成失败',
       next: () => (box.close(), reload()),
     })
@@ -177,7 +176,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
       ),
     ),
     short.length
-      ? ifMay('mes.edit', actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main')))
+      ? ifMay(BUYING, actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main')))
       : nothing,
   ])
 }
@@ -188,6 +187,7 @@ function shortageRow({
   gross_qty,
   stock_qty,
   in_transit,
+  untold,
   safe_qty,
   net_qty,
   suggest_qty,
@@ -198,7 +198,8 @@ function shortageRow({
     title: mat_name,
     text: [
       `毛需求 ${gross_qty} − 库存 ${stock_qty}${transit} + 安全 ${safe_qty} = 净需求 ${net_qty}`,
-      `预估金额 ${roundedYuan(amount)}`,
+      `预估金额 ${amount ? roundedYuan(amount) : '—（未定价）'}`,
+      ...(untold ? [tinted(`另有在途 ${untold.join('、')}，单位不同，未计入`, 'amber')] : []),
     ],
     end: tinted(`采购 ${suggest_qty} ${unit}`, 'red'),
   })

@@ -61,9 +61,9 @@ function spentOn(order: SalesOrder, expenses: OrderExpense[]) {
       expenses,
       [
         ['单号', ({ no }) => no],
-        ['报销人', ({ by }) => by],
+        ['报销人', ({ by }) => by, 'name'],
         ['类型', ({ kind }) => kind],
-        ['金额', ({ amount }) => html`<b>${roundedYuan(amount)}</b>`, 'n'],
+        ['金额', ({ amount }) => html`<b>${roundedYuan(amount)}</b>`, 'sum'],
         ['状态', ({ st }) => statusTag(st)],
       ],
       { total: ['合计', '', '', roundedYuan(total), ''] },

@@ -44,7 +44,7 @@ export const entries = (
     ${rows(all, ([icon, title, text, open]) => row({ icon, title, text, open }))}
   </div>`
 
-export const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
+const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
 
 /** Without `withCustomer`, for one customer's own page. */
 export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
@@ -53,9 +53,9 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
     [
       ['订单号', ({ id }) => id],
       withCustomer
-        ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod)]
-        : ['产品', ({ prod }) => prod],
-      ['金额', ({ amount }) => money(amount), 'n'],
+        ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod), 'name']
+        : ['产品', ({ prod }) => prod, 'name'],
+      ['金额', ({ amount }) => money(amount), 'sum'],
       ['交期', ({ del }) => monthDay(del)],
       ['状态', orderTag],
     ],
@@ -66,13 +66,13 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
 type Paid = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'> & { cus?: string }
 
 export function paymentTable(payments: readonly Paid[], withCustomer = true) {
-  const customer = ['客户', ({ cus }: Paid) => cus] as const
+  const customer = ['客户', ({ cus }: Paid) => cus, 'name'] as const
   return table(
     payments,
     [
       ['单号', ({ no }) => no],
       ...(withCustomer ? [customer] : []),
-      ['金额', ({ amount }) => roundedYuan(amount), 'n'],
+      ['金额', ({ amount }) => roundedYuan(amount), 'sum'],
       ['方式', ({ way }) => way],
       [withCustomer ? '日期' : '时间', ({ at }) => monthDay(at)],
       ['说明', ({ note }) => note],

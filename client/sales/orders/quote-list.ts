@@ -13,12 +13,15 @@ import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { myUser } from '../../shell/company'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { QUOTES } from './quotes'
+
+const MANAGEMENT = { role: 'manager' } as const
 
 export async function vQuoteList() {
   state.v = 'quotelist'
@@ -32,15 +35,15 @@ export async function vQuoteList() {
         tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
       },
       rows(QUOTES.toReversed(), quoteRow, '暂无报价'),
-      state.role === 'admin' ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
+      may(MANAGEMENT) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
     ),
   )
 }
 
 function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
-  const isAdmin = state.role === 'admin'
+  const decides = may(MANAGEMENT)
   const { colour, waits } = stateOf(st)
-  const margin = isAdmin && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
+  const margin = decides && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const decisions = [
     button('通过', () => approveQ(no, true), 'small main'),
     button('驳回', () => approveQ(no, false), 'small danger'),
@@ -49,7 +52,7 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
     title: no,
     mark: tag(st, colour),
     text: [`${cus} · ${prod}`, dotted(`实际报价 ${roundedYuan(real)}`, margin), `提交人：${by}`],
-    buttons: isAdmin && waits ? decisions : undefined,
+    buttons: decides && waits ? decisions : undefined,
     // The demonstration's decided quotes have no documents.
     open: demo === true ? undefined : () => show('vDocTrace', no),
   })

@@ -1,4 +1,5 @@
 /** What the device is called, so that people recognise their sign-ins, and who worked on it last. */
+import { randomId } from '../../kit/random'
 import { dotted } from '../../kit/texts'
 import { device } from '../storage/device'
 import type { Account, Role } from '../state'
@@ -10,11 +11,11 @@ export function lyDevType(agent = navigator.userAgent): DeviceType {
   return /mobile|android|iphone|harmonyos/i.test(agent) ? 'phone' : 'pc'
 }
 
-/** Made once; a device keeps it for good. */
+/** Made once; a device keeps it for good. It can't be guessed, since an account trusts the devices that it knows. */
 export function lyDevId() {
   const stored = device.get('ly_dev')
   if (stored) return stored
-  const fresh = `D${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8)}`
+  const fresh = `D${randomId()}`
   device.set('ly_dev', fresh)
   return fresh
 }

@@ -117,15 +117,16 @@ async function cloudRegister(form: Layer) {
 
   const reply = await settled(apiPost('/company/register', { ...company, ...thisDevice() }, false))
   if (!reply.ok) return say(reply.msg || '注册失败')
-  const { inPool, agentName, ...session } = reply.data
+  const { inPool, agentName, known, ...session } = reply.data
   clearEntries('cr_pw', 'cr_code')
   form.close()
   const provider = inPool
     ? '📥 已进入公海：暂未绑定服务商，\n后续由厂家统一分配，期间产生的费用不计入服务商佣金。'
     : `✅ 已绑定服务商：${agentName}`
   const isShop = company.industry === 'shop'
+  const account = known ? '\n\n该手机号已有账号：仍用原来的密码登录，在「切换企业」中可进入各家企业' : ''
   await say(
-    `🎉 企业注册成功！\n企业：${company.companyName}\n\n${provider}${isShop ? '\n\n下一步：开通你的网店（免费）' : ''}`,
+    `🎉 企业注册成功！\n企业：${company.companyName}\n\n${provider}${account}${isShop ? '\n\n下一步：开通你的网店（免费）' : ''}`,
   )
   cloudEnter(session)
   if (isShop) setTimeout(() => show('shWizard'), 2600)

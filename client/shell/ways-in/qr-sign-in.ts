@@ -30,7 +30,11 @@ function draw(change: Partial<typeof panel>) {
   )
 }
 
+/** What had the focus before the panel took the card's place. */
+let before: Element | null = null
+
 export function showQrLogin() {
+  before = document.activeElement
   const card = $('#login form')!
   if (!$('#qrLoginPanel')) {
     const place = document.createElement('div')
@@ -39,13 +43,16 @@ export function showQrLogin() {
   }
   $('#qrLoginPanel')!.hidden = false
   card.classList.add('by-phone')
-  return qrLoginNew()
+  const code = qrLoginNew()
+  $('#qrLoginPanel button')!.focus()
+  return code
 }
 
 function qrLoginBack() {
   clearInterval(timer)
   $('#login form')!.classList.remove('by-phone')
   $('#qrLoginPanel')!.hidden = true
+  if (before instanceof HTMLElement) before.focus()
 }
 
 /** Counts the codes asked for, so that an answer about an old one changes nothing on the panel. */

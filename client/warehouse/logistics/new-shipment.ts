@@ -1,6 +1,7 @@
 /** The shipment form: addresses and goods, the carriers compared by their quotes, and the order with one of them. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
+import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import { routeOf } from '../../../api/warehouse/logistics/freight'
 import { LOGI_CARS, logiSum, offersFor } from '../../../api/warehouse/logistics/rules'
@@ -19,6 +20,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
 import { WAREHOUSES } from '../stock/records'
 import { heading, logiTypeTag, priceLine, sayTel } from './pieces'
 import { LOGI_VENDORS } from './records'
@@ -26,7 +28,8 @@ import { LOGI_VENDORS } from './records'
 /** With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. */
 export async function vLogiOrderNew(vid?: number) {
   state.v = 'logio'
-  const [companyTel] = await ready([LOGI_VENDORS], senderDefaults())
+  const [company] = await ready([LOGI_VENDORS], senderDefaults())
+  const { contact_phone: companyTel = '', address = '' } = company
   const details = detailsForm(companyTel, () => (logiWhPick(), draw()))
   let compared: View = nothing
   const offered = LOGI_VENDORS.by('id').get(vid ?? 0)
@@ -38,7 +41,8 @@ export async function vLogiOrderNew(vid?: number) {
     if (whId === lastWarehouse) return
     lastWarehouse = whId
     const warehouse = WAREHOUSES.by('id').get(whId)
-    if (warehouse && !fromAddr) details.set({ fromAddr: `重庆市 · 厂区 ${warehouse.loc}` })
+    const place = isDemoCo() ? '重庆市 · 厂区' : address
+    if (warehouse && !fromAddr) details.set({ fromAddr: `${place} ${warehouse.loc}`.trim() })
   }
 
   function logiCmp() {
@@ -112,10 +116,10 @@ export async function vLogiOrderNew(vid?: number) {
   draw()
 }
 
-/** Loads the warehouses and answers the company's telephone. The form can be filled in without either. */
+/** Loads the warehouses and answers the company's profile. The form can be filled in without either. */
 async function senderDefaults() {
   const [profile] = await Promise.all([settled(apiGet('/company/profile')), loadLists(WAREHOUSES)])
-  return { ok: true as const, data: profile.data?.contact_phone ?? '' }
+  return { ok: true as const, data: (profile.data ?? {}) as Partial<CompanyProfile> }
 }
 
 function detailsForm(companyTel: string, changed: () => void) {
@@ -129,7 +133,7 @@ function detailsForm(companyTel: string, changed: () => void) {
       toCo: field.text('收货单位', { hint: _indT('成都xx印务'), max: 100 }),
       toAddr: field.text('收货地址', { hint: '青白江区xx物流园 3 号库', max: 200 }),
       toTel: field.text('收货电话', { hint: '联系人电话', as: 'tel', max: 40 }),
-      from: field.text('出发城市', { value: '重庆', max: 40 }),
+      from: field.text('出发城市', { value: isDemoCo() ? '重庆' : '', hint: '重庆', max: 40 }),
       via: field.text('途经城市', { hint: '可不填', max: 40 }),
       to: field.text('到达城市', { hint: '成都', max: 40 }),
       items: field.rows(

@@ -59,7 +59,7 @@ function shipmentRow(order: LogiOrder) {
         </button>`
       : mark,
     text: [
-      whole(`${order.cargo} · ${order.from} → ${order.to}`),
+      whole(`${order.cargo} · ${order.from || '—'} → ${order.to}`),
       whole(dotted(wh && `📤 ${wh.name}`, order.vname, order.date)),
       priceLine(yuan(order.fee), '查看单据 →'),
     ],
@@ -109,7 +109,7 @@ function deliveryNote(order: LogiOrder) {
     pair('发货地址', order.fromAddr || from, 3),
     [pair('收货单位', order.toCo), pair('收货电话', order.toTel)],
     pair('收货地址', order.toAddr || to, 3),
-    pair('运输线路', `${from}${via && `→（途经 ${via}）`}→${to}`, 3),
+    pair('运输线路', `${from || '—'}${via && `→（途经 ${via}）`}→${to}`, 3),
     [pair('承运商', order.vname), pair('车型', order.car)],
     [pair('运单号', order.trackingNo), pair('关联销售单', order.soNo)],
   ]
@@ -134,7 +134,7 @@ function deliveryNote(order: LogiOrder) {
       order.items,
       [
         ['序号', (_, at) => at + 1],
-        ['品名', ({ name }) => name],
+        ['品名', ({ name }) => name, 'name'],
         ['规格', ({ spec }) => spec || '—'],
         ['体积(m³)', ({ vol }) => vol || '—', 'n'],
         ['重量(kg)', ({ wt }) => wt || '—', 'n'],

@@ -12,6 +12,8 @@ import { _indT } from '../../shell/industry-words'
 import { vendorChoices, VENDORS } from '../../purchasing/vendors'
 import { MATERIALS } from './records'
 
+const UNITS = ['卷', '版', '桶', '袋', '扎', '张', '个', '公斤', '吨', '米', '根', '件', '套', '箱']
+
 export async function vMatNew() {
   state.v = 'mat'
   await ready([VENDORS])
@@ -20,7 +22,7 @@ export async function vMatNew() {
     name: field.text('物料名称', { hint: '如 牛皮纸 120g', required: '请输入物料名称' }),
     cat: field.select('物料类别', categories, { value: categories[0], required: true }),
     spec: field.text('规格型号', { hint: '787×1092mm' }),
-    unit: field.select('计量单位', ['卷', '版', '桶', '袋', '扎', '张', '个'], {
+    unit: field.select('计量单位', UNITS, {
       value: '卷',
       required: true,
     }),

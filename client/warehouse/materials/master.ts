@@ -5,7 +5,7 @@ import { round, sum, yuan } from '../../../api/money'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, ways } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -39,16 +39,17 @@ export async function vMaterials() {
           ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
-      html`<div class="wms-tools">
-        ${ifMay(
+      ways(
+        ifMay(
           'wms.edit',
           button('＋ 新增原料', () => show('vMatNew'), 'main'),
-        )}
-        ${button('🏷 类别管理', () => show('vMatCat'))} ${button('⏳ 保质期预警', () => show('vLotExpiry'))}
-        ${button('🧩 BOM 配方', () => show('vBOM'))}
-        ${button('📈 原料价格波动趋势', () => show('vPriceTrend'))}
-        ${button('🧮 原料成本结构分析', () => show('vCostStruct'))}
-      </div>`,
+        ),
+        button('🏷 类别管理', () => show('vMatCat')),
+        button('⏳ 保质期预警', () => show('vLotExpiry')),
+        button('🧩 BOM 配方', () => show('vBOM')),
+        button('📈 原料价格波动趋势', () => show('vPriceTrend')),
+        button('🧮 原料成本结构分析', () => show('vCostStruct')),
+      ),
       categories.length
         ? categories.map(([cat, materials]) =>
             card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials)),
@@ -61,11 +62,11 @@ export async function vMaterials() {
 function materialTable(materials: Material[]) {
   return table(materials, [
     ['编码', ({ sku }) => sku],
-    ['名称', ({ name }) => name],
+    ['名称', ({ name }) => name, 'name'],
     ['规格', ({ spec }) => spec],
     ['单位', ({ unit }) => unit],
     ['供应商', (each) => shortName(vendorName(each))],
-    ['单价', ({ price }) => priceText(price), 'n'],
+    ['单价', ({ price }) => priceText(price), 'sum'],
     ['安全库存', (each) => (runsLow(each) ? toned(`${fmt(each.min)} ⚠`, 'red') : each.min), 'n'],
     ['库位', ({ loc }) => loc],
     [
@@ -162,7 +163,7 @@ export async function vMatDetail(sku: string) {
           [
             ['仓库', ({ wh }) => whOf(wh).name],
             ['库位', (each) => each.loc],
-            ['数量', amount, 'n'],
+            ['数量', amount, 'sum'],
             ['安全线', (each) => each.min, 'n'],
             ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('正常', 'green'))],
           ],
@@ -176,7 +177,7 @@ export async function vMatDetail(sku: string) {
           [
             ['单号', ({ no }) => no],
             ['类型', ({ kind }) => tag(kind, kind === '入库' ? 'green' : 'blue')],
-            ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'n'],
+            ['数量', (each) => amount({ qty: each.qty, unit: each.unit || unit }), 'sum'],
             ['关联', ({ rel }) => rel],
             ['日期', ({ at }) => shortTime(at)],
           ],

@@ -52,7 +52,7 @@ export function vPriceTrend() {
         '采购建议',
         table(all, [
           ['物料', ({ name }) => name],
-          ['当前价', ({ last }) => `¥${last}`, 'n'],
+          ['当前价', ({ last }) => `¥${last}`, 'sum'],
           ['6月均价', ({ mean }) => `¥${mean}`, 'n'],
           ['趋势', ({ trend }) => tag(trend, ADVICE[trend].colour)],
           ['建议', ({ trend }) => ADVICE[trend].short],

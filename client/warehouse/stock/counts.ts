@@ -24,7 +24,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { amount, named } from './pieces'
-import { WAREHOUSES, WHCHECKS, whOf, whStock, wStockOf, WSTOCK } from './records'
+import { keyOf, WAREHOUSES, WHCHECKS, whOf, whStock, wStockOf, WSTOCK } from './records'
 
 export async function vWhCheck() {
   state.v = 'whs'
@@ -32,9 +32,11 @@ export async function vWhCheck() {
   const places = WAREHOUSES.map(
     ({ id, name }) => [id, `${name}（${id} · ${whStock(id).length} 项）`] as const,
   )
-  /** What was typed for each row. The rows are those of this opening, so their quantities are what the counter saw. */
-  const found = new Map<StockRow, string>()
-  const stock = groupBy(WSTOCK, ({ wh }) => wh)
+  /** What was typed for each row. */
+  const found = new Map<string, string>()
+  const typedFor = (held: StockRow) => found.get(keyOf(held)) ?? ''
+  /** The rows as the counter saw them: goods that move meanwhile don't change these. */
+  let stock = groupBy(WSTOCK, ({ wh }) => wh)
   const head = form(
     {
       wh: field.select('盘点仓库', places, { value: places[0]?.[0], required: true }),
@@ -50,17 +52,22 @@ export async function vWhCheck() {
       inputmode="decimal"
       aria-label="${held.name} 实盘数量"
       placeholder=${held.qty}
-      .value=${typed(found.get(held) ?? '')}
-      @input=${(event: Event) => (found.set(held, (event.target as HTMLInputElement).value), draw())}
+      .value=${typed(typedFor(held))}
+      @input=${(event: Event) => (found.set(keyOf(held), (event.target as HTMLInputElement).value), draw())}
     />`
   const submit = () =>
-    head.submit(({ wh, by }) => {
-      const entered = counted().filter((held) => found.get(held)?.trim())
-      return pdSubmit({
-        wh,
-        by,
-        lines: entered.map((held) => ({ sku: held.sku, sys: held.qty, real: typedNumber(found.get(held)!) })),
-      })
+    head.submit(async ({ wh, by }) => {
+      const entered = counted().filter((held) => typedFor(held).trim())
+      const lines = entered.map((held) => ({
+        sku: held.sku,
+        sys: held.qty,
+        real: typedNumber(typedFor(held)),
+      }))
+      if ((await pdSubmit({ wh, by, lines })) !== false) return
+      // The stock may have moved while somebody counted. What was typed stays.
+      await here(loadLists(WSTOCK))
+      stock = groupBy(WSTOCK, ({ wh }) => wh)
+      draw()
     })
   // A decision draws the history anew and leaves a count that is being typed alone.
   const decided = () => here(loadLists(WHCHECKS)).then(() => (found.size ? draw() : redraw()))
@@ -84,7 +91,7 @@ export async function vWhCheck() {
                 ['库位', ({ loc }) => loc],
                 ['系统数量', amount, 'n'],
                 ['实盘数量', entry],
-                ['差异', (held) => pdDiff(held, found.get(held)), 'n'],
+                ['差异', (held) => pdDiff(held, typedFor(held)), 'n'],
               ],
               { none: '该仓库暂无库存' },
             ),
@@ -107,7 +114,7 @@ const COLOURS: Record<CountState, Colour> = { 待审批: 'amber', 已完成: 'gr
 
 function history(decided: () => unknown) {
   const decisions = (count: StockCount) =>
-    COUNT_STATES[count.st].undecided && may({ role: 'manager' })
+    COUNT_STATES[count.st].undecided && may({ role: 'manager', module: 'wms', edit: true })
       ? html`<p class="wms-links">
           ${link('通过', () => pdApprove(count, decided))} ${link('驳回', () => pdReject(count, decided))}
         </p>`
@@ -123,6 +130,7 @@ function history(decided: () => unknown) {
   ])
 }
 
+/** False after a refusal. */
 async function pdSubmit({ wh, by, lines: entered }: NewCount) {
   const wrong = entered.find(({ real }) => !(Number.isFinite(real) && real >= 0))
   if (wrong) return say(`${nameOf(wrong.sku)} 的实盘数量请填不小于 0 的数字`)

@@ -1,9 +1,8 @@
 /** The warehouse's home: a few figures, and the ways into stock, purchasing and logistics. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
-import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { isLow, isNear, occupancy } from '../../../api/warehouse/rules'
+import { isLow, isNear, placeOf } from '../../../api/warehouse/rules'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -23,7 +22,7 @@ import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
 import { wKindTag } from './pieces'
-import { WAREHOUSES, WSTOCK } from './records'
+import { allCapacity, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
@@ -37,10 +36,7 @@ export async function vWms() {
     countOf('logiOrders'),
   )
   const isDemo = isDemoCo()
-  const used = occupancy(
-    sum(WSTOCK, ({ qty }) => qty),
-    sum(WAREHOUSES, ({ cap }) => cap),
-  )
+  const { rate } = allCapacity()
   c(
     page(
       { title: 'WMS 仓储管理', sub: _indT('纸张 · 半成品 · 成品') },
@@ -65,7 +61,9 @@ export async function vWms() {
         kpi('今日出入库', fmt(today.in + today.out), '笔', `出 ${today.out} / 入 ${today.in}`),
         isDemo
           ? kpi('库位占用', 78, '%', '旺季逐步升高')
-          : kpi('库位占用', Math.min(100, used), '%', '库存数量 / 仓库容量'),
+          : rate === undefined
+            ? kpi('库位占用', '—', '', '仓库未登记容量')
+            : kpi('库位占用', Math.min(100, rate), '%', '库存数量 / 仓库容量'),
         kpi('低库存', fmt(WSTOCK.filter(isLow).length), '项', '需补货', 'wn'),
       ),
       button(`📦 领料单（${picks.waiting} 单待发料）`, () => show('vPickAdmin')),
@@ -122,9 +120,9 @@ function locationMap(cells: Cell[]) {
 
 /** Each location takes the colour of its scarcest row. */
 function cellsOfStock(): Cell[] {
-  const byLocation = groupBy(WSTOCK, ({ loc }) => loc)
+  const byLocation = groupBy(WSTOCK, ({ loc }) => placeOf(loc))
   return LOCATIONS.map((code) => {
-    const held = byLocation.get(code)
+    const held = byLocation.get(placeOf(code))
     if (!held) return [code, '空闲', '空闲']
     const near = (times: number) => held.some((each) => isNear(each, times))
     return [code, held[0]!.cat, held.some(isLow) ? '预警' : near(1.3) ? '偏低' : near(1.6) ? '正常' : '充足']

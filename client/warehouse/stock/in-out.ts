@@ -1,6 +1,6 @@
 /** Goods into a warehouse, out of it, and from one of its locations to another. */
 import { html, nothing } from 'lit-html'
-import { isLow, isNear } from '../../../api/warehouse/rules'
+import { isLow, isNear, UNPLACED } from '../../../api/warehouse/rules'
 import type { Booking, StockRow } from '../../../api/warehouse/stock'
 import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -20,7 +20,7 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { vendorChoices, VENDORS } from '../../purchasing/vendors'
-import { LOCATIONS } from './locations'
+import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
 import { stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
 
@@ -38,7 +38,7 @@ export async function vWInOut() {
   const low = WSTOCK.filter(isLow)
   const places = [['', '全部仓库'], ...WAREHOUSES.map(({ id, name }) => [id, name] as const)] as const
   const filter = form(
-    { wh: field.select('按仓库筛选', places, { value: _wFilterWh, required: true }) },
+    { wh: field.select('按仓库筛选', places, { value: _wFilterWh, none: false }) },
     async ({ wh = '' }) => {
       const reply = await newest('documents', loadDocuments({ wh }))
       if (!reply.ok) return toast(reply.msg || '加载失败', false)
@@ -79,9 +79,9 @@ export async function vWInOut() {
           table(documents.list, [
             ['单号', ({ no }) => no],
             ['类型', ({ kind }) => wKindTag(kind)],
-            ['物料', ({ mat }) => mat],
+            ['物料', ({ mat }) => mat, 'name'],
             ['仓库', ({ wh }) => wh && whOf(wh).name],
-            ['数量', movedAmount, 'n'],
+            ['数量', movedAmount, 'sum'],
             ['库位', ({ loc }) => loc],
             ['关联', ({ rel }) => rel],
             ['经手', ({ by }) => by],
@@ -105,7 +105,7 @@ function stockTable(stock: StockRow[]) {
     ['物料', ({ name, sku }) => named(name, sku)],
     ['类别', ({ cat }) => cat],
     ['仓库', ({ wh }) => whOf(wh).name],
-    ['数量', amount, 'n'],
+    ['数量', amount, 'sum'],
     ['安全线', ({ min }) => min, 'n'],
     ['库位', ({ loc }) => loc],
     [
@@ -129,9 +129,14 @@ export async function vWNewDoc(kind: Booking['kind']) {
       return [id, label === name ? `${name}（${cat}）` : label] as const
     }),
   ] as const
-  const locations = [...new Set(WSTOCK.map(({ loc }) => loc))]
   let offered = stockChoices(WSTOCK)
-  let chosen: { vendor?: string; stock?: string } = { vendor: '' }
+  let chosen: { vendor?: string; stock?: string; wh?: string } = { vendor: '', wh: WAREHOUSES[0]?.id }
+  /** What the chosen warehouse holds of the material. */
+  const there = () => {
+    const sku = stockByKey(chosen.stock)?.sku
+    return WSTOCK.find((row) => row.sku === sku && row.wh === chosen.wh)
+  }
+  const lying = () => [there()?.loc ?? []].flat()
 
   const entry = form(
     {
@@ -145,7 +150,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
         required: '请选择物料',
         none: () => (chosen.vendor && !offered.length ? '— 该供应商暂无关联物料 —' : '— 选择物料 —'),
       }),
-      held: field.custom('当前库存', '', () => heldText(stockByKey(chosen.stock))),
+      held: field.custom('当前库存', '', () => note(chosen.stock ? heldText(there()) : '选择物料后显示')),
       qty: field.number('数量', {
         value: 1,
         required: '请输入有效数量',
@@ -156,8 +161,12 @@ export async function vWNewDoc(kind: Booking['kind']) {
         required: true,
         note: '（入库到 / 出库自 / 调拨所在）',
       }),
-      from: field.select('从库位', locations, { value: locations[0], required: true, when: () => isMove }),
-      loc: field.select(isMove ? '到库位' : '目标库位', LOCATIONS, { value: 'A-01', required: true }),
+      from: field.select('从库位', lying, { none: '选择物料后显示', when: () => isMove }),
+      loc: field.select(
+        isMove ? '到库位' : '目标库位',
+        () => locationsOf(whOf(chosen.wh ?? ''), ...lying()),
+        { none: isMove ? '请选择' : UNPLACED, required: isMove, when: () => kind !== '出库' },
+      ),
       rel: field.text(isIn ? '入库来源' : '关联订单/领料', {
         value: isIn ? '采购入库' : '领料出库',
         hint: '如 采购订单 PO-221 / 订单 A2026112401',
@@ -165,11 +174,15 @@ export async function vWNewDoc(kind: Booking['kind']) {
       }),
       by: handlerField('经手人'),
     },
-    ({ vendor, stock }) => {
+    ({ vendor, stock, wh }) => {
       const before = chosen
-      chosen = { vendor, stock }
-      if (vendor !== before.vendor) wPickVendor(vendor)
-      else if (stock !== before.stock) entry.set(stock ? { wh: stockByKey(stock)!.wh } : {})
+      chosen = { vendor, stock, wh }
+      if (vendor !== before.vendor) return wPickVendor(vendor)
+      if (stock !== before.stock && stock) chosen.wh = stockByKey(stock)!.wh
+      if (stock === before.stock && wh === before.wh) return
+      // The goods stay where they lie, unless the user says otherwise.
+      const loc = there()?.loc
+      entry.set({ wh: chosen.wh, from: loc, loc: isMove ? undefined : loc })
     },
   )
 
@@ -185,7 +198,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
       { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
       card(
         '',
-        entry.view('提交单据 · 更新库存', ({ vendor = '', stock, qty, wh, from, loc, rel, by }) =>
+        entry.view('提交单据 · 更新库存', ({ vendor = '', stock, qty, wh, from, loc = '', rel, by }) =>
           wSubmitDoc({
             kind,
             sku: stockByKey(stock)!.sku,
@@ -209,8 +222,8 @@ export async function vWNewDoc(kind: Booking['kind']) {
 }
 
 function heldText(held?: StockRow) {
-  const text = held && `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc}`
-  return note(text ?? '选择物料后显示')
+  if (!held) return '该仓库还没有这种物料'
+  return `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc}`
 }
 
 function withSupplier(rel: string, id: string) {

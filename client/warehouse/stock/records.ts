@@ -30,7 +30,15 @@ export function whOf(id: string): Warehouse {
 
 export const whStock = (id: string) => WSTOCK.filter(({ wh }) => wh === id)
 export const whUsed = (id: string) => sum(whStock(id), ({ qty }) => qty)
-export const whRate = (id: string) => Math.min(100, occupancy(whUsed(id), whOf(id).cap))
+/** In per cent; nothing without a capacity. */
+export const whRate = (id: string) =>
+  whOf(id).cap ? Math.min(100, occupancy(whUsed(id), whOf(id).cap)) : undefined
+/** What the warehouses whose capacity is known can hold, and what lies there. */
+export function allCapacity() {
+  const known = WAREHOUSES.filter(({ cap }) => cap)
+  const [cap, used] = [sum(known, (each) => each.cap), sum(known, ({ id }) => whUsed(id))]
+  return { cap, used, rate: cap ? occupancy(used, cap) : undefined }
+}
 const whIsFG = (id: string) => holdsGoods(whOf(id))
 export const FG_WH = () => WAREHOUSES.filter(holdsGoods)
 /** The finished goods that are there. */
@@ -45,7 +53,7 @@ export const wmOutQty = (id: string) => sum(wmOutOf(id), ({ qty }) => qty)
 export const wmInQty = (id: string) => sum(wmInOf(id), ({ qty }) => qty)
 
 /** Tells a row from the others in a form's choice. */
-export const keyOf = ({ sku, wh }: StockRow) => `${sku}@${wh}`
+export const keyOf = ({ sku, wh }: Pick<StockRow, 'sku' | 'wh'>) => `${sku}@${wh}`
 export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === key)
 
 /** What choices call each code: its name, and after one that several codes have, the category and the code. */

@@ -88,8 +88,8 @@ export async function vWMove() {
           WMOVES.toReversed(),
           [
             ['单号', ({ no }) => no],
-            ['物料', ({ name }) => name],
-            ['数量', amount, 'n'],
+            ['物料', ({ name }) => name, 'name'],
+            ['数量', amount, 'sum'],
             ['路径', ({ fromWh, toWh }) => `${whOf(fromWh).name}→${whOf(toWh).name}`],
             ['状态', ({ st }) => tag(st, TRANSFER_STATES[st].moving ? 'pur' : 'green')],
           ],
@@ -159,7 +159,7 @@ function mvSubmit(transfer: NewTransfer) {
         `状态：运输中（在途 ${qty} ${unit}）`,
         '目标仓确认收货后自动入库',
       ]
-      return redraw().then(() => myConfirm('调拨已发出', lines.join('\n'), '好的'))
+      return redraw().then(() => myConfirm('调拨已发出', lines.join('\n')))
     },
   })
 }

@@ -1,6 +1,5 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../api/money'
 import {
   isLow,
   occupancy,
@@ -8,8 +7,8 @@ import {
   stacksByLocation,
   stacksSpread,
 } from '../../../api/warehouse/rules'
-import type { Warehouse } from '../../../api/warehouse/stock'
-import { button } from '../../kit/buttons'
+import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
+import { button, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -25,13 +24,23 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
-import { WAREHOUSES, whOf, whRate, whStock, whUsed, wmInQty, wmOutQty, WMOVES, WSTOCK } from './records'
+import {
+  allCapacity,
+  WAREHOUSES,
+  whOf,
+  whRate,
+  whStock,
+  whUsed,
+  wmInQty,
+  wmOutQty,
+  WMOVES,
+  WSTOCK,
+} from './records'
 
 export async function vWarehouses() {
   state.v = 'whs'
   await ready([WAREHOUSES, WSTOCK, WMOVES])
-  const cap = sum(WAREHOUSES, (each) => each.cap)
-  const used = sum(WAREHOUSES, ({ id }) => whUsed(id))
+  const { cap, used, rate } = allCapacity()
   c(
     page(
       {
@@ -41,19 +50,21 @@ export async function vWarehouses() {
       },
       kpis(
         kpi('仓库数量', WAREHOUSES.length, '个', '原料/成品/半成品/外协/线边'),
-        kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`),
-        kpi('整体占用', fmt(occupancy(used, cap)), '%', '含旺季备货'),
+        cap ? kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`) : kpi('总容量', '—', '', '仓库未登记容量'),
+        rate === undefined ? kpi('整体占用', '—') : kpi('整体占用', fmt(rate), '%', '含旺季备货'),
         kpi('低库存', WSTOCK.filter(isLow).length, '项', '需补货', 'wn'),
       ),
-      html`<div class="wms-tools">
-        ${ifMay(
+      ways(
+        ifMay(
           'wms.edit',
           button('＋ 新增仓库', () => show('vWhNew'), 'main'),
-        )}
-        ${button('🔁 跨仓调拨', () => show('vWMove'))} ${button('📋 库存盘点', () => show('vWhCheck'))}
-        ${button('📈 周转分析', () => show('vStockTurn'))} ${button('🛒 补货建议', () => show('vReplenish'))}
-        ${button('🏭 供应商', () => show('vVendors'))}
-      </div>`,
+        ),
+        button('🔁 跨仓调拨', () => show('vWMove')),
+        button('📋 库存盘点', () => show('vWhCheck')),
+        button('📈 周转分析', () => show('vStockTurn')),
+        button('🛒 补货建议', () => show('vReplenish')),
+        button('🏭 供应商', () => show('vVendors')),
+      ),
       card('', rows(WAREHOUSES, warehouseRow)),
     ),
   )
@@ -72,8 +83,8 @@ function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse)
     text: [
       `${id} · ${type} · 负责人 ${mgr}`,
       `📍 ${loc || '—'} · ${stack || '—'} · ${fmt(area)} ㎡`,
-      progress(rate, 100, colourOf(rate)),
-      `已用 ${fmt(whUsed(id))} / 容量 ${fmt(cap)} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
+      rate === undefined ? nothing : progress(rate, 100, colourOf(rate)),
+      `已用 ${fmt(whUsed(id))} / 容量 ${cap ? fmt(cap) : '—'} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
     ],
     end: html`<span class="wms-rate">${named(rateText(rate), '占用率')}</span>`,
     open: () => show('vWhDetail', id),
@@ -81,7 +92,7 @@ function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse)
 }
 
 const colourOf = (rate: number) => (rate > 85 ? 'red' : rate > 65 ? 'amber' : 'blue')
-const rateText = (rate: number) => toned(`${rate}%`, colourOf(rate))
+const rateText = (rate?: number) => (rate === undefined ? '—' : toned(`${rate}%`, colourOf(rate)))
 
 export async function vWhDetail(id: string) {
   state.v = 'whs'
@@ -99,7 +110,10 @@ export async function vWhDetail(id: string) {
         kpis(
           kpi('面积', fmt(area), '㎡'),
           kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
-          kpi('容量 / 已用', html`<span class="wms-words">${fmt(cap)} / ${fmt(whUsed(id))}</span>`),
+          kpi(
+            '容量 / 已用',
+            html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(whUsed(id))}</span>`,
+          ),
           kpi('占用率', rateText(whRate(id))),
         ),
         card(
@@ -119,7 +133,7 @@ export async function vWhDetail(id: string) {
             [
               ['物料', (each) => named(each.name, each.sku)],
               ['类别', ({ cat }) => cat],
-              ['数量', amount, 'n'],
+              ['数量', amount, 'sum'],
               ['安全线', ({ min }) => min, 'n'],
               ['库位', (each) => each.loc],
               ['状态', (each) => (isLow(each) ? tag('低库存', 'red') : tag('充足', 'green'))],
@@ -133,8 +147,8 @@ export async function vWhDetail(id: string) {
             [
               ['单号', ({ no }) => no],
               ['类型', ({ kind }) => wKindTag(kind)],
-              ['物料', ({ mat }) => mat],
-              ['数量', movedAmount, 'n'],
+              ['物料', ({ mat }) => mat, 'name'],
+              ['数量', movedAmount, 'sum'],
               ['经手', ({ by }) => by],
               ['时间', ({ at }) => shortTime(at)],
             ],
@@ -196,6 +210,12 @@ export async function vWhStacks(id: string) {
   const warehouse = whOf(id)
   const positions = (isDemoCo() ? stacksSpread : stacksByLocation)(warehouse, whStock(id))
   const taken = positions.filter(({ occ }) => occ)
+  // The demonstration also has positions of which nobody knows what is there.
+  const lying = taken.flatMap(({ held, ...position }): (typeof position & Lying)[] =>
+    held.length ? held.map((each) => ({ ...position, ...each })) : [{ ...position, qty: 0 }],
+  )
+  const stocked = whStock(id).filter(({ qty }) => qty > 0).length
+  const elsewhere = isDemoCo() ? 0 : stocked - lying.length
   const cell = (position: StackPosition) =>
     html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => whStackInfo(position)}>
       <b>${position.code}</b>${stateOf(position)}
@@ -221,15 +241,16 @@ export async function vWhStacks(id: string) {
           <p class="wms-legend">
             ${Object.entries(STACK_COLOURS).map(([word, colour]) => tag(word, colour))}
           </p>`,
+        elsewhere ? `${elsewhere} 项库存不在这些堆位上` : '',
       ),
       card(
         '堆位明细',
         table(
-          taken,
+          lying,
           [
             ['堆位', ({ code }) => code],
-            ['物料', ({ row }) => row && named(row.name, row.sku)],
-            ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'n'],
+            ['物料', ({ row }) => row && named(row.name, row.sku), 'name'],
+            ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'sum'],
             ['类别', ({ row }) => row?.cat],
             ['状态', (position) => tag(stateOf(position), STACK_COLOURS[stateOf(position)])],
           ],
@@ -240,11 +261,20 @@ export async function vWhStacks(id: string) {
   )
 }
 
+interface Lying {
+  row?: StockRow
+  qty: number
+}
+
 const STACK_COLOURS = { 已满: 'red', 占用: 'blue', 空闲: 'gray' } as const
-const stateOf = ({ occ, full }: StackPosition) => (full ? '已满' : occ ? '占用' : '空闲')
+const stateOf = ({ occ, full }: Pick<StackPosition, 'occ' | 'full'>) =>
+  full ? '已满' : occ ? '占用' : '空闲'
 
 function whStackInfo(position: StackPosition) {
-  const { code, occ, row, qty } = position
-  const held = row ? `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${row.cat}` : '物料：—'
-  return say(`堆位 ${code}\n状态：${stateOf(position)}\n${occ ? held : '可入库'}`)
+  const lines = position.held.map(
+    ({ row, qty }) => `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${row.cat}`,
+  )
+  return say(
+    [`堆位 ${position.code}\n状态：${stateOf(position)}`, ...(lines.length ? lines : ['可入库'])].join('\n'),
+  )
 }

@@ -1,5 +1,6 @@
 /** Reads the sentences that fill in a form: "领5卷铜版纸", "WO-2201做了8000". */
 import { groupBy } from '../../../api/groups'
+import { exact } from '../../../api/money'
 import { NUMBER, typedNumber } from '../../../api/numbers'
 import type { Goods } from '../../../api/workbench/assistant'
 
@@ -30,13 +31,24 @@ const UNIT = /^\s*(卷|张|令|桶|箱|包|件|米|公斤|kg|升|瓶|套|版|台
 /** What follows a number that tells a weight per area or a size. */
 const MEASURE = /^\s*(g|克|mm|cm|[x×*]\d)/i
 
+/**
+ * A quantity in a sentence: its digits, then 万 or 千. What counts hours, days or money is none, and neither is the
+ * beginning of a longer number.
+ */
+export const QUANTITY = `(${NUMBER})(?:\\s*([万千]))?(?![.,，]?\\d|\\s*(?:[万千]|个?小时|分钟|天|元))`
+
+export const quantityOf = (digits: string, factor = '') =>
+  exact(typedNumber(digits) * ({ 万: 10_000, 千: 1000 }[factor] ?? 1))
+
 function numbersIn(text: string) {
-  return [...text.matchAll(new RegExp(NUMBER, 'g'))].map(({ 0: digits, index }) => ({
-    value: typedNumber(digits),
-    before: text.slice(0, index),
-    digits,
-    after: text.slice(index + digits.length),
-  }))
+  return [...text.matchAll(new RegExp(QUANTITY, 'g'))].map(
+    ({ 0: digits, 1: figures = '', 2: factor, index }) => ({
+      value: quantityOf(figures, factor),
+      before: text.slice(0, index),
+      digits,
+      after: text.slice(index + digits.length),
+    }),
+  )
 }
 
 /** The form that a sentence may fill in. A sentence without a number fills in none. */
@@ -55,6 +67,15 @@ export function reportIn(text: string): ReportCommand | undefined {
 export function goodsIn(text: string, stock: readonly Goods[]): GoodsCommand | undefined {
   const named = stock.filter(({ name }) => squeezed(name) && squeezed(text).includes(squeezed(name)))
   const [longest] = [...groupBy(named, ({ name }) => name)].sort(([a], [b]) => b.length - a.length)
+  const similar = similarGoods(text, stock)
+  const plain = plainName(similar[0] ?? '')
+  if (plain.length > squeezed(longest?.[0] ?? '').length)
+    return similar.length > 1
+      ? undefined
+      : goodsIn(
+          text.replace(withAnyBlanks(plain), () => ` ${similar[0]} `),
+          stock,
+        )
   if (!longest) return undefined
   const [mat_name, namesakes] = longest
   const rest = text.replace(withAnyBlanks(mat_name), '｜')
@@ -72,6 +93,18 @@ export function goodsIn(text: string, stock: readonly Goods[]): GoodsCommand | u
   const { qty = 0, unit = '' } = free.find(hasUnit) ?? free[0] ?? numbers.find(hasUnit) ?? {}
   return { mat_name, sku: rival ? undefined : goods!.sku, qty, unit }
 }
+
+/** The names that the sentence may mean: people leave out what specifies goods, and say 铜版纸 for 157g铜版纸. */
+export function similarGoods(text: string, stock: readonly Goods[]) {
+  const names = [...new Set(stock.map(({ name }) => name))]
+  const said = names.filter((name) => plainName(name).length > 1 && squeezed(text).includes(plainName(name)))
+  const most = Math.max(...said.map((name) => plainName(name).length))
+  return said.filter((name) => plainName(name).length === most)
+}
+
+/** Without what stands in brackets, and without numbers and their measures. */
+const plainName = (name: string) =>
+  squeezed(name).replace(/[（(][^）)]*[）)]|\d[\d.,×x*]*(?:g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
 
 const hasUnit = ({ unit }: { unit: string }) => unit !== ''
 const squeezed = (text: string) => text.replace(/\s/g, '')

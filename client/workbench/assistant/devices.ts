@@ -52,6 +52,7 @@ function aiDevAns(picked: OfficeDevice[]) {
 
 function stateText(device: OfficeDevice) {
   const { temp, bright } = device.state
+  if (!device.online) return '离线，状态未知'
   if (!isOn(device)) return '已关闭'
   if (device.type === 'ac' && temp) return `开着 ${temp}℃`
   return device.type === 'light' && bright ? `开着 亮度${bright}%` : '开着'
@@ -68,7 +69,8 @@ function aiDevAct(text: string, picked: OfficeDevice[]) {
     return tell([`找到 ${picked.length} 台，请说全名：`, ...names].join('\n'))
   }
   const on = !/[关闭]/.test(wish)
-  if (on === isOn(device)) return tell(`${device.name} 现在就是${on ? '开着' : '关着的'}，不用操作。`)
+  if (device.online && on === isOn(device))
+    return tell(`${device.name} 现在就是${on ? '开着' : '关着的'}，不用操作。`)
   const verb = on ? '打开' : '关闭'
   confirmFirst(`要${verb} ${placed(device)}，确认？`, `确认${verb}`, async () => {
     const reply = await settled(apiPost('/home/ctrl', { id: device.id, action: on ? 'on' : 'off' }))

@@ -6,7 +6,7 @@ import { WORKORDERS } from '../../production/orders/records'
 import { meName, myUser } from '../../shell/company'
 import { inIndustryWords, loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { commandKind, goodsIn, type Movement, type ReportCommand, reportIn } from './commands'
+import { commandKind, goodsIn, type Movement, type ReportCommand, reportIn, similarGoods } from './commands'
 import { afterReading, confirmFirst, leaveFor, tell, wayTo } from './conversation'
 
 const MOVEMENTS = { pick: '领料', in: '入库', out: '出库' }
@@ -30,7 +30,13 @@ async function offerMovement(kind: Movement, text: string) {
     tell(stock.offline ? '网络错误，查不到库存' : `库存查询失败：${stock.msg || '未知错误'}`)
     return true
   }
-  const goods = goodsIn(text, stock.data.map(inIndustryWords))
+  const known = stock.data.map(inIndustryWords)
+  const goods = goodsIn(text, known)
+  const similar = goods ? [] : similarGoods(text, known)
+  if (similar.length > 1) {
+    tell(`有 ${similar.length} 种物料都像，请说全名：\n${similar.slice(0, 8).join('\n')}`)
+    return true
+  }
   if (!goods) {
     tell('没在物料台账里找到对应物料。可以去领料页选，或者用台账里的准确名称。', [
       wayTo('打开领料', ['vFieldOps', 'pick']),

@@ -9,7 +9,7 @@ import { QC_LOG } from '../../equipment/quality/records'
 import { fmt, kpi } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { FIN, isLocked, PROD_ORDERS, SEMI } from '../../production/orders/schedule/records'
-import { CONTRACTS, REGISTER_STATES } from '../../sales/customers/contracts/register-rows'
+import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { _indT } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -58,7 +58,7 @@ const names = (list: Named[]) =>
 
 export function business({ sales, contracts, customers, work }: Cockpit): Cards {
   const amount = sum([contracts.amount, ...CONTRACTS.map(({ amt }) => amt)])
-  const running = contracts.running + CONTRACTS.filter(({ st }) => REGISTER_STATES[st].running).length
+  const running = contracts.running + CONTRACTS.filter((contract) => isCarriedOut(contract)).length
   const rate = work ? percentOf(work.finished, work.total) : 0
   return [
     sales && kpi('累计回款', money(sales.received), '元', `已收款笔数 ${sales.payments}`),

@@ -8,8 +8,8 @@ import { kpi, kpis } from '../../kit/figures'
 import { card, locked, notes, page } from '../../kit/page'
 import { drawUnlocked } from '../../production/orders/schedule/pieces'
 import { MAT_INV, PROD_ORDERS } from '../../production/orders/schedule/records'
-import { CONTRACTS } from '../../sales/customers/contracts/register-rows'
-import { may } from '../../shell/may'
+import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
+import { may, whyNot } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
 import { c, doNav } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -24,7 +24,7 @@ export function vReportHome() {
     title: '📊 报表中心',
     sub: '生产 · 物料 · 合同 汇总',
   } as const
-  if (!may('report.view')) return c(page(head, locked('没有权限，请联系管理员')))
+  if (!may('report.view')) return c(page(head, locked(whyNot('report.view'))))
   drawUnlocked(
     head,
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
@@ -63,7 +63,7 @@ function panels(): Panel[] {
   const contracts: Figure[] = [
     ['合同总数', CONTRACTS.length],
     ['合同总额', roundedYuan(sum(CONTRACTS, ({ amt }) => amt))],
-    ['执行中', inState(CONTRACTS, '执行中')],
+    ['执行中', CONTRACTS.filter((contract) => isCarriedOut(contract)).length],
     ['已完成', inState(CONTRACTS, '已完成'), 'ok'],
   ]
   return [

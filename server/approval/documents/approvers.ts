@@ -1,8 +1,8 @@
 /** Finds the people of a flow's nodes for one document, at the moment at which it is filed. */
 import { isWorking } from '../../../api/org/employee-rules'
-import { type FlowNode, isPayout, stopsAt } from '../../../api/approval/flows'
+import type { Condition, Field, FlowNode, Template } from '../../../api/approval/model'
+import { isPayout, stopsAt } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
-import type { Field, Template } from '../../../api/approval/templates'
 import { isBelow, type Placed } from '../../../api/org/departments'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -25,7 +25,7 @@ export function departmentTree({ sql, session }: InCompany) {
 
 export async function peopleFor(
   change: Acting,
-  form: { deptId: number; means: Record<string, Who>; fields: Field[] },
+  form: { deptId: number; means: Record<string, Who>; fields: Pick<Field, 'l' | 't'>[] },
 ) {
   const members = await activeMembers(change)
   const memberOf = await membersMeant(change)
@@ -81,7 +81,7 @@ export async function peopleFor(
       // A filer can't get past a node by choosing nobody, or themselves.
       case 'pick':
         if (picked.includes(filer.id) && filer.id !== owner.id) refuse(`「${name}」不能选自己作为审批人`)
-        return picked.length ? picked.map((id) => ({ id, name: '' })) : [owner]
+        return picked.length ? picked.map((id) => ({ id, name: '' })) : [NO_ACCOUNT]
       case 'role':
         return holdersOf(posts)
       // No connector names anybody, and the node mustn't pass as an empty one.
@@ -94,22 +94,39 @@ export async function peopleFor(
       case 'deptHead2':
         return headOf(deptId)
       case 'formDept':
-        return formDept ? headOf(formDept.id) : []
+        return formDept ? headOf(formDept.id) : [NO_ACCOUNT]
+      // Who leaves the field empty doesn't get past its node.
       case 'formPerson':
-        return formPerson ? [formPerson] : []
+        return [formPerson ?? NO_ACCOUNT]
       default:
         return users
     }
   }
+
+  /** The conditions' people with the accounts that they have got since. */
+  const withAccounts = (conds?: Condition[]) =>
+    conds?.map((each) => ({
+      ...each,
+      people: each.people?.map((who) => ({ ...who, id: who.id || (memberOf(who)?.id ?? 0) })),
+    }))
 
   /** The owner stands in for an approver who has left or has no account, so that their node is never just passed. */
   async function atNodes(nodes: readonly FlowNode[], picks: Picks = []) {
     const filled: FlowNode[] = []
     for (const [place, node] of nodes.entries()) {
       const people = await named(node, picks.find((pick) => pick.node === place)?.users ?? [])
-      const users = stopsAt(node) ? distinct(people.map((who) => memberOf(who) ?? owner)) : present(people)
+      const found = present(people)
+      const users = stopsAt(node) ? distinct(people.map((who) => memberOf(who) ?? owner)) : found
       if (stopsAt(node) && !users.length && (node.emptyAction !== 'auto' || isPayout(node))) users.push(owner)
-      filled.push({ ...node, users, mode: node.atype === 'multiHead' ? '依次审批' : node.mode })
+      const isStandIn = ({ id }: Who) => node.standIns?.includes(id) || !found.some((who) => who.id === id)
+      filled.push({
+        ...node,
+        users,
+        standIns: users.filter(isStandIn).map(({ id }) => id),
+        mode: node.atype === 'multiHead' ? '依次审批' : node.mode,
+        conds: withAccounts(node.conds),
+        bconds: withAccounts(node.bconds),
+      })
     }
     return filled
   }

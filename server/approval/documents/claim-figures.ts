@@ -26,7 +26,7 @@ export function claimedAmount({ vals }: Pick<Stored, 'vals'>, label: string) {
 
 export async function keepClaimFigures({ sql, session: { company } }: InCompany, id: number, doc: Stored) {
   if (!isClaim({ id: doc.template ?? '', name: doc.type })) return
-  const { invoice, resubmitOf } = doc
+  const { invoice } = doc
   const order = filledIn(doc, '关联订单/项目')
   const project = order.startsWith('（') ? '' : order.split(' · ')[0]!
   const backing = invoice ? '费用发票' : doc.noInv ? '无票报销' : ''
@@ -38,7 +38,4 @@ export async function keepClaimFigures({ sql, session: { company } }: InCompany,
       ${toCents(invoice?.amt ?? claimedAmount(doc, '无票金额'))}, 0, ${words})
     on conflict (company, doc) do update set st = excluded.st, kind = excluded.kind, project = excluded.project,
       cents = excluded.cents, backed_cents = excluded.backed_cents`
-  if (!invoice || !resubmitOf) return
-  await sql`update claim_figures set handed_on = 1 where company = ${company}
-    and doc = (select id from approval_documents where company = ${company} and no = ${resubmitOf})`
 }

@@ -1,11 +1,12 @@
 /** What approvers and filers do with a document. The engine decides; these endpoints store its result and tell people. */
+import { claimFault } from '../../../api/approval/claims'
 import { nextCandidates } from '../../../api/approval/candidates'
 import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/approval/documents/decisions'
 import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, awaited, followingOf, turnOf } from '../../../api/approval/documents/record'
 import { isPayout } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
-import { seesAllDocuments } from '../../../api/approval/templates'
+import { isClaim, seesAllDocuments } from '../../../api/approval/templates'
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { ByNumber } from '../../../api/schemas'
@@ -15,13 +16,15 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
+import { dependOnPeople } from '../../org/leaving'
 import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
-import { approvalRights, FTEMPLATES } from '../forms/lists'
+import { approvalRights } from '../forms/lists'
 import { departmentTree, whoOf } from './approvers'
-import { keep } from './door'
-import { fileAgain } from './filing'
+import { keep, tellPayout } from './door'
+import { fileAgain, presentNodes } from './filing'
+import { checkStillUsed } from './invoices'
 import { meantIn } from './meant'
 import { findDocument, hiddenFrom, saveDocument, seenDocument, shownTo } from './store'
 
@@ -34,7 +37,9 @@ export const decisions: Endpoints<DecisionsApi> = {
       const { no, step: seen, ok, op, mentions: chosen, next = [], sign, proof } = change.body
       const doc = await seenDocument(change, no)
       const vals = changedValues(doc, change.body.vals)
-      const template = doc.template ? await FTEMPLATES.get(change, doc.template) : undefined
+      const fault =
+        isClaim({ id: doc.template ?? '', name: doc.type }) && claimFault({ ...doc.vals, ...vals })
+      if (fault && ok && Object.keys(vals).length) refuse(fault)
       const { all, next: allowed } = await peopleAround(change, doc)
       const following = followingOf(doc, Math.max(0, turnOf(doc, change.session.user)))
       const isTheirs = (id: number) => following?.users.some((who) => who.id === id)
@@ -47,7 +52,7 @@ export const decisions: Endpoints<DecisionsApi> = {
         ok,
         op: op.trim(),
         vals,
-        means: await meantIn(change, template?.fields ?? [], { vals }),
+        means: await meantIn(change, doc.form ?? [], { vals }),
         mentions,
         next: named.map(whoOf),
       }
@@ -159,7 +164,9 @@ export const decisions: Endpoints<DecisionsApi> = {
         await audit(change, '修改重提', `${doc.no} ← ${old.no}`)
         return doc
       }
-      const doc = await carryOut(change, old, { do: 'resubmit' })
+      await checkStillUsed(change, old)
+      const nodes = old.byId === change.session.user ? await presentNodes(change, old) : undefined
+      const doc = await carryOut(change, old, { do: 'resubmit', nodes })
       await notify(
         change,
         idsOf(awaited(doc)),
@@ -182,7 +189,8 @@ export const standingIn: Job = {
       select d.company, d.no, p.user_id as gone from approval_documents d
       join approval_parts p on p.company = d.company and p.doc = d.id and p.part = 'turn'
       where d.due_at is not null and not exists (
-        select 1 from members m where m.company = p.company and m.user_id = p.user_id and m.status = 1)
+        select 1 from members m where m.company = p.company and m.user_id = p.user_id and m.status = 1
+          and m.works = 1)
       limit 200`
     for (const { company, no, gone } of stuck) {
       const within = { sql, session: { company } }
@@ -197,6 +205,7 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   const after = act(stored, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)
   const doc = await keep(change, after, before.st)
+  if (doc.payProof && !before.payProof) await tellPayout(change, doc)
   if (doc.st === '已驳回') await tellRejection(change, doc)
   return doc
 }
@@ -263,3 +272,11 @@ function mentionsIn(opinion: string, people: Person[], chosen: number[]) {
 
 const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session.name })
 const idsOf = (people: Who[]) => people.map(({ id }) => id)
+
+dependOnPeople('待审批单据', async ({ sql, session }, { userId = 0 }) => {
+  const turns = await sql<{ no: string }>`
+    select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
+    where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
+    order by d.id`
+  return turns.map(({ no }) => no)
+})

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
-import { type Flow, type FlowNode, nodeOf } from '../../../api/approval/flows'
-import type { Field, Template } from '../../../api/approval/templates'
+import type { Field, Flow, FlowNode, Template } from '../../../api/approval/model'
+import { nodeOf } from '../../../api/approval/flows'
 import type { Employee } from '../../../api/org/people'
 import { DEMO_PEOPLE } from '../../../api/demo'
 import { DAY, dayText, HOUR, timeText } from '../../../api/times'
@@ -290,7 +290,9 @@ describe('deciding', () => {
     expect(doc).toMatchObject({ resubmitOf: rejected.no, invoice: rejected.invoice, log: [] })
     expect((await post('resubmit', staff, rejected)).msg).toContain(doc.no)
 
-    for (const _ of ['主管审核', '会计审核']) doc = (await decide(doc, admin)).data
+    // The owner only stands in for everybody else, and agrees once.
+    doc = (await decide(doc, admin)).data
+    expect(doc).toMatchObject({ nodes: { [doc.cur]: { name: '财务打款' } }, log: [{}, { kind: 'auto' }] })
     const docs = [doc, rejected].map(({ no, step }) => ({ no, step }))
     expect((await post('batch', admin, { docs, ok: true, op: '批量通过' })).data).toEqual({
       done: 0,
@@ -351,6 +353,8 @@ test('a subsystem’s request that lacks the value of a condition goes to that n
 
 test('readers are told, reminded once a day, and confirm only for themselves', async () => {
   const doc = await file(await draw([nodeOf('审批', boss)], { readers: [worker] }), manager)
+  // What was read before the approval isn't what was approved.
+  expect((await post('read', staff, doc)).ok).toBe(true)
   await decide(doc, admin)
   const reminded = async () => (await post('read/remind', admin)).data.count
   const before = await get('inbox', staff)

@@ -8,11 +8,12 @@
  *     await LEAVES.put(change, leave)
  *     await fileDocument(change, { source: 'leave', no: leave.no, template: 'leave', type: '请假', vals })
  */
-import { reimbNodes } from '../../../api/approval/claims'
-import { type Condition, condValue } from '../../../api/approval/conditions'
-import { start } from '../../../api/approval/documents/engine'
+import { claimFault, reimbNodes } from '../../../api/approval/claims'
+import { evalConds, formOf } from '../../../api/approval/conditions'
+import { isUnasked, start } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
-import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
+import type { FlowNode, Template } from '../../../api/approval/model'
+import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
@@ -45,6 +46,7 @@ export interface Filing
         | 'rejection'
         | 'demo'
         | 'confidential'
+        | 'deciders'
       >
     > {
   /** The id of a template. Its present name becomes the type, so a renamed template keeps serving. */
@@ -68,70 +70,82 @@ export async function fileDocument(
   const { picks, no = await documentNumber(change), ...given } = filing
   if (await findDocument(change, no)) refuse(`单号 ${no} 已存在`)
   const template = filing.template ? await FTEMPLATES.get(change, filing.template) : undefined
-  const type = template?.name ?? filing.type
-  const flow = flowOf(await FLOWS.all(change), type)
   const fields = template?.fields ?? []
   const { deptId = change.session.deptId } = filing
   const means = await meantIn(change, fields, filing)
   // The paper names those who were chosen as they are called today.
   const names = Object.entries(means).map(([label, { name }]) => [label, name])
   const vals = { ...filing.vals, ...Object.fromEntries(names) }
-  const people = await peopleFor(change, { deptId, means, fields })
+  const type = template?.name ?? filing.type
+  const fault = isClaim({ id: filing.template ?? '', name: type }) && claimFault(vals)
+  if (fault) refuse(fault)
 
-  const route = flow?.nodes.map((node) => (filing.source ? answerable(node, vals) : node))
-  const drawn = await people.atNodes(route ?? [], picks)
-  const nodes = isClaim({ id: filing.template ?? '', name: type })
-    ? reimbNodes(vals, drawn, people.owner)
-    : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
-      drawn.length || !(filing.source || formListeners.has(filing.template))
-      ? drawn
-      : [nodeOf('一级审批', people.owner)]
-
-  const doc = start({
+  const paper = {
     coords: {},
     files: {},
     attach: [],
     ...given,
     vals,
     means,
+    form: template && formOf(fields),
     no,
     type,
-    st: '待审批',
+    st: '待审批' as const,
     by: change.session.name,
     byId: change.session.user,
     dept: filing.dept ?? (await departmentNames(change)).get(deptId) ?? '',
     deptId,
-    pos: people.pos,
     at,
     startedAt: at,
-    limit: flow?.limit || DEFAULT_LIMIT,
     noInv: vals['无票报销'] === '是',
-    nodes,
     cur: 0,
-    rules: template?.adv ?? {},
     log: [],
     valsLog: [],
     urges: [],
-    readers: people.present(flow?.readers),
-    ccs: people.present(flow?.ccs),
-    viewers: await people.viewersOf(template),
     urgeReadCount: 0,
     step: 0,
-  })
+  }
+  const doc = start({ ...paper, ...(await routeOf(change, paper, template, picks)) })
   if (!doc.source) await formListeners.get(doc.template)?.(change, { ...withHours(doc), st: '待审批' })
   return keep(change, doc, '待审批')
 }
 
-/**
- * A subsystem files under labels of its own, which don't follow a field that was renamed or added in a designer. Where
- * a condition asks for a value that the request doesn't bring, the node's people decide in place of the condition.
- */
-function answerable(node: FlowNode, vals: Filing['vals']): FlowNode {
-  const isUnknown = ({ field }: Condition) =>
-    condValue({ by: '', dept: '', pos: '', vals }, field) === undefined
-  const branch = node.bconds?.some(isUnknown) ? null : node.branch
-  if (!node.conds?.some(isUnknown)) return { ...node, branch }
-  return { ...node, branch, conds: [], approveType: 'manual', emptyAction: 'admin' }
+type Route = Pick<Stored, 'pos' | 'nodes' | 'limit' | 'rules' | 'readers' | 'ccs' | 'viewers'>
+
+/** The way that a document of the caller takes as its flow is drawn now, with everybody who is asked or informed. */
+export async function routeOf(
+  change: Acting,
+  paper: Omit<Stored, keyof Route>,
+  template: Template | undefined,
+  picks?: Picks,
+): Promise<Route> {
+  const { vals, source, deptId = 0, means = {}, form = [], deciders } = paper
+  const flow = flowOf(await FLOWS.all(change), paper.type)
+  const people = await peopleFor(change, { deptId, means, fields: form })
+  const route: Route = {
+    pos: people.pos,
+    nodes: [],
+    limit: flow?.limit || DEFAULT_LIMIT,
+    rules: template?.adv ?? {},
+    readers: people.present(flow?.readers),
+    ccs: people.present(flow?.ccs),
+    viewers: await people.viewersOf(template),
+  }
+  // Where a missing value leaves a node's conditions open, its people decide. So it needs somebody.
+  const isOpen = ({ conds, logic }: FlowNode) =>
+    evalConds({ ...paper, pos: people.pos }, conds, logic) === undefined
+  const asking = flow?.nodes.map((node) => (isOpen(node) ? { ...node, emptyAction: 'admin' as const } : node))
+  const chosen = deciders && [nodeOf('管理层审批', people.owner, { mode: '多人或签', users: [...deciders] })]
+  const drawn = await people.atNodes(chosen ?? asking ?? [], picks)
+  const nodes = isClaim({ id: paper.template ?? '', name: paper.type })
+    ? reimbNodes(vals, drawn, people.owner)
+    : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
+      drawn.length || !(source || formListeners.has(paper.template))
+      ? drawn
+      : [nodeOf('一级审批', people.owner)]
+  if (isUnasked(start({ ...paper, ...route, st: '待审批', nodes })))
+    nodes.push(nodeOf('主管理员审批', people.owner))
+  return { ...route, nodes }
 }
 
 /** "C-1001" and on. */
@@ -160,16 +174,30 @@ export function onForm(template: BuiltInTemplate, listener: Listener) {
   formListeners.set(template, listener)
 }
 
+const payoutListeners: Listener[] = []
+
+/** Tells a subsystem of each payout, whatever was paid, in the transaction of that step. */
+export function onPayout(listener: Listener) {
+  payoutListeners.push(listener)
+}
+
+export async function tellPayout(change: Acting, doc: ApprovalDocument) {
+  for (const listener of payoutListeners) await listener(change, doc)
+}
+
 /** Stores a document after a step, and tells its readers and its subsystem when the step changed its status. */
-export async function keep(change: Acting, stored: Stored, statusBefore: Stored['st']) {
-  await saveDocument(change, stored)
-  const doc = withHours(stored)
-  if (doc.st === statusBefore) return doc
-  if (stateOf(doc.st).passed) {
-    const unread = doc.readers.filter(({ readAt }) => !readAt).map(({ id }) => id)
+export async function keep(change: Acting, after: Stored, statusBefore: Stored['st']) {
+  const isNew = after.st !== statusBefore
+  const isApproved = isNew && stateOf(after.st).passed
+  // Who has read it before hasn't read what was approved.
+  const readers = isApproved ? after.readers.map((who) => ({ ...who, readAt: undefined })) : after.readers
+  const doc = withHours({ ...after, readers })
+  await saveDocument(change, doc)
+  if (!isNew) return doc
+  if (isApproved) {
     await notify(
       change,
-      unread,
+      readers.map(({ id }) => id),
       `📖 传阅：《${doc.type}》${doc.no} 请您确认已阅`,
       '点击单据查看并点「我已阅」',
       '传阅',

@@ -3,18 +3,21 @@ import { needTopApproval, reimbTip } from '../../../api/approval/claims'
 import { conditionsOf } from '../../../api/approval/conditions'
 import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
-import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
+import { invoiceVerdict, plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument, Attachment } from '../../../api/approval/documents/record'
 import { flowOf, namesOf } from '../../../api/approval/flows'
-import { EMPTY, type Field, isClaim, type Template } from '../../../api/approval/templates'
+import type { Field, Template } from '../../../api/approval/model'
+import { EMPTY, isClaim, mayDesign } from '../../../api/approval/templates'
+import { DEMO_COMPANY } from '../../../api/demo'
 import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import { ownRecord } from '../../org/employees'
 import { memberById, postOf } from '../../org/people'
 import { keepPictures } from '../../shell/files'
-import { FLOWS, FTEMPLATES } from '../forms/lists'
-import { documentNumber, fileDocument } from './door'
-import { moveInvoice, useInvoice } from './invoices'
+import { approvalRights, FLOWS, FTEMPLATES } from '../forms/lists'
+import { documentNumber, fileDocument, routeOf } from './door'
+import { moveInvoice, useForClaim } from './invoices'
 import { seenDocument, shownTo } from './store'
 
 export const filing: Endpoints<FilingApi> = {
@@ -64,8 +67,14 @@ export const filing: Endpoints<FilingApi> = {
 async function openTemplate(at: Acting, id: string) {
   const template = (await FTEMPLATES.get(at, id)) ?? refuse('该单据模板不存在，可能已被删除')
   if (!template.filers) return template
-  const own = (await memberById(at, at.session.user))!
-  return mayFile(template, { ...own, pos: postOf(own) }) ? template : refuse('你不在该单据的发起范围内')
+  const own = (await memberById(at, at.session.user)) ?? refuse('你已办理离职，无法进行此操作')
+  const filer = {
+    ...own,
+    emp: (await ownRecord(at))?.no,
+    pos: postOf(own),
+    designs: mayDesign(await approvalRights(at), at.session),
+  }
+  return mayFile(template, filer) ? template : refuse('你不在该单据的发起范围内')
 }
 
 async function conditionsFor(at: Acting, { name }: Template) {
@@ -91,9 +100,10 @@ export async function claimOf(
   }
   if (!invoice) return refuse('费用报销必须上传发票照片。')
   const checked = { no: plainInvoiceNo(invoice.no), amt: round(invoice.amt), date: invoice.date }
-  await useInvoice(change, { ...checked, used: no, sup: change.session.name })
+  await useForClaim(change, { ...checked, used: no, sup: change.session.name })
+  const verdict = invoiceVerdict(change.session.company === DEMO_COMPANY)
   return {
-    vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: '验真通过' },
+    vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: verdict },
     invoice: { ...checked, imgs: await keepPictures(change, invoice.imgs) },
   }
 }
@@ -104,7 +114,8 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   // A subsystem's record has the number of its document, so only that subsystem can make a new one.
   if (old.source) refuse('该单据请回到原业务页面重新发起')
   if (old.payProof) refuse('该单据已打款，不能重新提交')
-  const { template, type, deptId, vals, means, coords, files, invoice, attach, demo } = old
+  const { type, deptId, vals, means, coords, files, invoice, attach, demo } = old
+  const template = old.template && ((await templateOfDocument(change, old))?.id ?? old.template)
   if (template) {
     // The form may have gained a field by which the flow now chooses its way.
     const now = await openTemplate(change, template)
@@ -118,10 +129,6 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   const no = await documentNumber(change)
   if (invoice) await moveInvoice(change, invoice.no, old.no, no)
   const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
-  const picks = (flowOf(await FLOWS.all(change), type)?.nodes ?? []).map(({ name }, node) => {
-    const chosen = old.nodes.find((each) => each.atype === 'pick' && each.name === name)
-    return { node, users: chosen?.users.map(({ id }) => id).filter((id) => id !== old.byId) ?? [] }
-  })
   return fileDocument(change, {
     no,
     template,
@@ -134,9 +141,30 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
     invoice,
     attach,
     demo,
-    picks,
+    picks: await earlierPicks(change, old),
     resubmitOf: old.no,
     rejection: { user, op, at },
+  })
+}
+
+/** The present nodes of a withdrawn document, whose flow may have been drawn anew since it was filed. */
+export async function presentNodes(change: Acting, old: ApprovalDocument) {
+  const template = await templateOfDocument(change, old)
+  return (await routeOf(change, old, template, await earlierPicks(change, old))).nodes
+}
+
+/** The template of a document, also where it was deleted and made again under its name. */
+async function templateOfDocument(at: Acting, { template, type }: ApprovalDocument) {
+  if (!template) return undefined
+  const all = await FTEMPLATES.all(at)
+  return all.find(({ id }) => id === template) ?? all.find(({ name }) => name === type)
+}
+
+/** Whom the filer chose last time, at the flow's present nodes. */
+async function earlierPicks(at: Acting, { type, nodes, byId }: ApprovalDocument) {
+  return (flowOf(await FLOWS.all(at), type)?.nodes ?? []).map(({ name }, node) => {
+    const chosen = nodes.find((each) => each.atype === 'pick' && each.name === name)
+    return { node, users: chosen?.users.map(({ id }) => id).filter((id) => id !== byId) ?? [] }
   })
 }
 

@@ -37,17 +37,27 @@ test('the back end checks an invoice itself, and a refused claim leaves it free'
   expect(await usedBy('33334444')).toBeNull()
 })
 
-test('an invoice stays used after a withdrawal and a rejection, and follows one resubmission only', async () => {
+test('an invoice stays used after a withdrawal and a rejection, but for its filer, and for one document at a time', async () => {
   const { no } = (await claim(at.staff, '55556666')).data!
-  const act = (action: string) => at.call(`POST /approval/${action}`, { token: at.staff, body: { no } })
-  expect(await act('withdraw')).toMatchObject({ ok: true })
-  expect(await usedBy('55556666')).toBe(no)
-  const { step } = (await act('resubmit')).data
-  const body = { no, step, ok: false, op: '事由不清' }
-  expect(await at.call('POST /approval/decide', { token: at.manager, body })).toMatchObject({ ok: true })
+  const act = (action: string, no: string) =>
+    at.call(`POST /approval/${action}`, { token: at.staff, body: { no } })
+  const reject = ({ no, step }: { no: string; step: number }) =>
+    at.call('POST /approval/decide', { token: at.manager, body: { no, step, ok: false, op: '金额不符' } })
   expect((await claim(at.staff, '55556666')).msg).toContain(no)
+  expect(await act('withdraw', no)).toMatchObject({ ok: true })
+  expect([await usedBy('55556666'), await usedBy('55556666', at.staff)]).toEqual([no, null])
+  expect(await reject((await act('resubmit', no)).data)).toMatchObject({ ok: true })
+  expect((await claim(at.manager, '55556666')).msg).toContain(no)
 
-  const again = (await act('resubmit')).data
+  const corrected = (await claim(at.staff, '55556666')).data!
+  expect(await usedBy('55556666')).toBe(corrected.no)
+  expect((await act('resubmit', no)).msg).toContain(corrected.no)
+  await act('withdraw', corrected.no)
+  const third = (await claim(at.staff, '55556666')).data!
+  expect((await act('resubmit', corrected.no)).msg).toContain(third.no)
+
+  await reject(third)
+  const again = (await act('resubmit', third.no)).data
   expect(await usedBy('55556666')).toBe(again.no)
-  expect((await act('resubmit')).msg).toContain(again.no)
+  expect((await act('resubmit', third.no)).msg).toContain(again.no)
 })

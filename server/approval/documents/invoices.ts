@@ -1,6 +1,6 @@
 /**
  * The one register of used invoices, for expense claims and purchase payments. An invoice stays in it when its document
- * is rejected or withdrawn.
+ * is rejected or withdrawn, and only that document's filer may then use it again.
  */
 import {
   type InvoiceFault,
@@ -10,8 +10,10 @@ import {
   type TypedInvoice,
   usedFault,
 } from '../../../api/approval/documents/invoices'
+import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
+import { findDocument } from './store'
 
 export const invoicesTables = [
   `create table used_invoices (
@@ -22,7 +24,10 @@ export const invoicesTables = [
 export const invoices: Endpoints<InvoicesApi> = {
   'GET /approval/invoice': {
     right: 'member',
-    run: async (at) => ({ used: (await invoiceUse(at, at.query.no ?? '')) ?? null }),
+    async run(at) {
+      const used = await invoiceUse(at, at.query.no ?? '')
+      return { used: used === undefined || (await isGivenUp(at, used)) ? null : used }
+    },
   },
 }
 
@@ -50,11 +55,36 @@ export async function useInvoice(at: InCompany, invoice: InvoiceUse, taken = use
   if (!entered) refuseInvoice(taken((await invoiceUse(at, no)) ?? ''))
 }
 
-/** Hands an invoice from a rejected document to the one that repeats it. A second repetition is refused. */
+/** The same for an expense claim, whose filer may have used the invoice for one that came to nothing. */
+export async function useForClaim(at: Acting, invoice: InvoiceUse) {
+  const earlier = await invoiceUse(at, invoice.no)
+  if (earlier === undefined || !(await isGivenUp(at, earlier))) return useInvoice(at, invoice)
+  await moveInvoice(at, invoice.no, earlier, invoice.used)
+  const { amt, date } = invoice
+  return at.sql`update used_invoices set amt = ${amt}, date = ${date}
+    where company = ${at.session.company} and used = ${invoice.used}`
+}
+
+/** Whether the document is the caller's own, rejected or withdrawn, and unpaid. */
+async function isGivenUp(at: Acting, no: string) {
+  const doc = await findDocument(at, no)
+  return doc?.byId === at.session.user && !doc.payProof && ['已驳回', '已撤回'].includes(doc.st)
+}
+
+/** Refuses to go on with a document whose invoice has been used for another one since. */
+export async function checkStillUsed(at: InCompany, { no, invoice }: ApprovalDocument) {
+  const used = invoice && (await invoiceUse(at, invoice.no))
+  if (used && used !== no) refuseInvoice(usedFault(used))
+}
+
+/** Hands an invoice from a document that came to nothing to the one that repeats it. A second repetition is refused. */
 export async function moveInvoice(at: InCompany, no: string, from: string, to: string) {
+  const { company } = at.session
   const [moved] = await at.sql`update used_invoices set used = ${to}
-    where company = ${at.session.company} and no = ${plainInvoiceNo(no)} and used = ${from} returning no`
+    where company = ${company} and no = ${plainInvoiceNo(no)} and used = ${from} returning no`
   if (!moved) refuseInvoice(usedFault((await invoiceUse(at, no)) ?? ''))
+  await at.sql`update claim_figures set handed_on = 1 where company = ${company}
+    and doc = (select id from approval_documents where company = ${company} and no = ${from})`
 }
 
 /** The number of the document that has used the invoice. */

@@ -1,5 +1,6 @@
 /** Whom a form's fields for people and departments mean: what was chosen, or the only bearer of a typed name. */
-import { EMPTY, type Field } from '../../../api/approval/templates'
+import type { Field } from '../../../api/approval/model'
+import { EMPTY } from '../../../api/approval/templates'
 import type { Who } from '../../../api/org/who'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
@@ -11,7 +12,7 @@ type Given = Record<string, Pick<Who, 'id' | 'emp'>>
 /** By label. A person whom nobody fits has the id 0; a department that doesn't exist is refused, as nobody heads it. */
 export async function meantIn(
   at: Acting,
-  fields: readonly Field[],
+  fields: readonly Pick<Field, 'l' | 't'>[],
   { vals, means: given = {} }: { vals: Record<string, string>; means?: Given },
 ) {
   const filled = (type: Field['t']) =>

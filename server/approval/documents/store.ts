@@ -64,13 +64,13 @@ export async function seenDocument(at: Acting, no: string) {
   return standsIn || seesAllDocuments(rights, at.session) ? doc : refuse('单据不存在')
 }
 
-/** All expense claims, newest first, whoever may see them. */
-export async function claimDocuments({ sql, session }: InCompany) {
+/** All expense claims, or those that one user has filed, newest first, whoever may see them. */
+export async function claimDocuments({ sql, session }: InCompany, by = 0) {
   const rows = await sql<DocumentRow>`
     select d.type, c.data from claim_figures f
     join approval_documents d on d.company = f.company and d.id = f.doc
     join approval_contents c on c.company = f.company and c.doc = f.doc
-    where f.company = ${session.company} order by f.doc desc`
+    where f.company = ${session.company} and (${by ? 0 : 1} = 1 or f.by_id = ${by}) order by f.doc desc`
   return rows.map(documentOf)
 }
 

@@ -1,7 +1,7 @@
 /** Saving flows, whichever designer drew them, with their history and their statistics. */
-import { type Condition, namesFiler, namesFilersDept, partsOf } from '../../../api/approval/conditions'
+import type { Condition, Field, Flow } from '../../../api/approval/model'
+import { namedBy, namesFiler, namesFilersDept, needsFigure } from '../../../api/approval/conditions'
 import { isEdit } from '../../../api/edits'
-import type { Flow } from '../../../api/approval/flows'
 import {
   DesignFields,
   FlowCopy,
@@ -12,7 +12,7 @@ import {
   SummaryFields,
 } from '../../../api/approval/forms/flows'
 import { flowFault, summaryOf } from '../../../api/approval/forms/rules'
-import { type Field, templateOf } from '../../../api/approval/templates'
+import { EMPTY, templateOf } from '../../../api/approval/templates'
 import type { Who } from '../../../api/org/who'
 import { timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
@@ -107,9 +107,11 @@ export async function putFlow(
   fields: readonly Field[] | undefined,
 ) {
   const checked = await peopleCheck(change)
-  const meant = await conditionsMeant(change, theOneCalled)
-  const nodes = design.nodes.map((node) => ({
+  const refused = (fault: string) => refuse(`「${type}」的流程条件有误\n${fault}`)
+  const meant = await conditionsMeant(change, theOneCalled, refused)
+  const nodes = design.nodes.map(({ standIns, ...node }) => ({
     ...node,
+    ...(standIns && (node.atype ?? 'member') === 'member' && { standIns }),
     conds: node.conds?.map((each) => meant(each, fields)),
     bconds: node.bconds?.map((each) => meant(each, fields)),
     name: checkedName(node.name, '节点名称'),
@@ -124,27 +126,42 @@ export async function putFlow(
 
 /**
  * Answers a function that notes the people and departments whom a condition names. Those noted before stay meant, and
- * `find` looks for new ones.
+ * `find` looks for new ones. One that nobody fits can never hold: `none` hears of it.
  */
-export async function conditionsMeant(at: InCompany, find: (people: Who[], name: string) => Who | undefined) {
+export async function conditionsMeant(
+  at: InCompany,
+  find: (people: Who[], name: string) => Who | undefined,
+  none: (fault: string) => unknown = () => {},
+) {
   const people = await colleagues(at)
   const all = [...(await departmentNames(at))].map(([id, name]) => ({ id, name }))
   return (given: Condition, fields: readonly Field[] = []): Condition => {
     const { people: before = [], depts = [], ...condition } = given
     const type = fields.find(({ l }) => l === condition.field)?.t
-    const names = partsOf(String(condition.val))
-    if (namesFiler(condition) || type === '人员')
-      return {
-        ...condition,
-        people: names.flatMap((name) => {
-          const who = before.find((each) => each.name === name) ?? find(people, name)
-          return who ? { ...who, name } : []
-        }),
-      }
-    if (!namesFilersDept(condition) && type !== '部门') return condition
-    const named = (name: string) =>
-      depts.find((each) => each.name === name) ?? all.find((each) => each.name === name)
-    return { ...condition, depts: names.flatMap((name) => named(name) ?? []) }
+    const isPerson = namesFiler(condition) || type === '人员'
+    if (needsFigure(condition) || (!isPerson && !namesFilersDept(condition) && type !== '部门'))
+      return condition
+    const names = namedBy(condition).filter((name) => name && name !== EMPTY)
+
+    function meant<Each extends Who>(
+      known: readonly Each[],
+      every: readonly Each[],
+      called: (name: string) => Each | undefined,
+    ) {
+      return names.flatMap((name) => {
+        const one = known.find((each) => each.name === name) ?? called(name)
+        if (one) return { ...one, name }
+        // A part of a name means all who bear it now, whatever they are called later.
+        const partly = (each: Each) => condition.op === '包含' && each.name.includes(name)
+        const keyOf = ({ id, emp }: Each) => id || emp
+        const several = new Map([...every, ...known].filter(partly).map((each) => [keyOf(each), each]))
+        if (!several.size) none(isPerson ? `没有叫「${name}」的同事` : `部门「${name}」不存在`)
+        return [...several.values()]
+      })
+    }
+    return isPerson
+      ? { ...condition, people: meant(before, people, (name) => find(people, name)) }
+      : { ...condition, depts: meant(depts, all, (name) => all.find((each) => each.name === name)) }
   }
 }
 

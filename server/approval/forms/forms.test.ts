@@ -1,10 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { editOf } from '../../../api/edits'
 import type { DesignFields } from '../../../api/approval/forms/flows'
+import { ALL_DESIGNERS } from '../../../api/approval/documents/checks'
 import { awaited } from '../../../api/approval/documents/record'
-import { type FlowNode, flowOf, nodeOf } from '../../../api/approval/flows'
+import type { Field, FlowNode } from '../../../api/approval/model'
+import { flowOf, nodeOf } from '../../../api/approval/flows'
 import type { TemplateSettings } from '../../../api/approval/forms/settings'
-import type { Field } from '../../../api/approval/templates'
 import { DEMO_PEOPLE } from '../../../api/demo'
 import type { ListName, Stored } from '../../../api/lists'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -106,7 +107,8 @@ describe('publishing', () => {
     const saving = await saveFlow('借支', { limit: 8 })
     const [own, other] = [await file('借支'), await file('借支', '1', at.manager)]
     await rename(worker!.name)
-    expect([saving.ok, own.data.st, other.data.st]).toEqual([true, '待审批', '已通过'])
+    const asked = [own, other].map(({ data }) => data.nodes[data.cur].name)
+    expect([saving.ok, ...asked]).toEqual([true, '总经理', '主管理员审批'])
   })
 
   test('the control from which a node takes its people can’t be deleted', async () => {
@@ -134,6 +136,16 @@ describe('publishing', () => {
       expect(data.count).toBe(count)
     },
   )
+
+  test('the first permission group, by which those may file who design', async () => {
+    const perm: Partial<TemplateSettings['perm']> = {
+      visible: { type: 'group', list: [{ id: 0, name: '默认权限组' }] },
+      groups: [{ name: '默认权限组', members: [{ id: 0, name: ALL_DESIGNERS }], scope: 'all', perms: [] }],
+    }
+    await publish('调薪', { settings: templateSettings(perm) })
+    const replies = [await file('调薪', '1', at.admin), await file('调薪')]
+    expect(replies.map(({ ok }) => ok)).toEqual([true, false])
+  })
 
   test('puts into force who may file and who sees every document', async () => {
     const perm: TemplateSettings['perm'] = {
@@ -193,6 +205,21 @@ test('a renamed template keeps its documents and its approvers, and so does one 
   for (const name of ['预支', '借款续期']) expect(awaited((await file(name)).data)).toEqual([supervisor])
 })
 
+test('the name of a deleted template can be given again, and a built-in one then is what it was', async () => {
+  const remove = async (name: string) => post('template/delete', { id: (await templateNamed(name)).id })
+  await remove('来往传阅')
+  await post('template/add', { name: '来往传阅' })
+  expect((await templateNamed('来往传阅')).id).toBe('circular')
+
+  await publish('收文')
+  await remove('来往传阅')
+  const { id } = await templateNamed('收文')
+  expect((await post('template/rename', { id, name: '档案调出' })).msg).toContain('已有同名的审批流程')
+  expect((await post('template/rename', { id, name: '来往传阅' })).ok).toBe(true)
+  expect((await templateNamed('来往传阅')).id).toBe('circular')
+  expect((await flowFor('来往传阅')).nodes).toMatchObject([{ name: '主管' }, { name: '总经理' }])
+})
+
 test('an import finds people by name, and one faulty entry leaves everything as it was', async () => {
   const entry = (name: string, users: string[]) => ({
     name,
@@ -205,7 +232,8 @@ test('an import finds people by name, and one faulty entry leaves everything as 
     flowRev: 0,
   })
   const good = entry('外协', [supervisor!.name, '无账号'])
-  expect((await post('template/import', { templates: [good, entry('空节点', [])] })).ok).toBe(false)
+  const half = await post('template/import', { templates: [good, entry('空节点', [])] })
+  expect(half.msg).toContain('「空节点」导入失败')
   expect((await post('template/import', { templates: [good, good] })).data).toEqual({ added: 1, updated: 1 })
   expect((await post('template/import', { templates: [good] })).msg).toContain('刚被其他人修改过')
   expect((await flowFor('外协')).nodes[0]!.users).toEqual([supervisor, { id: 0, name: '无账号' }])

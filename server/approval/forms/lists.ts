@@ -1,15 +1,17 @@
 /** A company's templates, flows and design rights, with the rows that it begins with. */
 import { claimNodes } from '../../../api/approval/claims'
-import type { Condition } from '../../../api/approval/conditions'
-import { DEFAULT_LIMIT, type Flow, type FlowNode, namesOf, nodeOf } from '../../../api/approval/flows'
-import type { Who } from '../../../api/org/who'
 import type {
   ApprovalRights,
-  BuiltInTemplate,
+  Condition,
   Field,
   FieldType,
+  Flow,
+  FlowNode,
   Template,
-} from '../../../api/approval/templates'
+} from '../../../api/approval/model'
+import { DEFAULT_LIMIT, namesOf, nodeOf, untilChosen } from '../../../api/approval/flows'
+import type { Who } from '../../../api/org/who'
+import { BUILT_IN, type BuiltInTemplate } from '../../../api/approval/templates'
 import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { demoWho } from '../../../api/org/demo-employees'
 import { type InCompany, list, type Owner } from '../../base/lists'
@@ -45,26 +47,18 @@ function firstTemplates({ industry }: Owner): Template[] {
   const goods = industry === 'print' ? '纸张/油墨/版材/设备配件/其他' : '原料/辅料/包装/设备配件/其他'
   const must = (l: string, t: FieldType, more?: Partial<Field>): Field => ({ l, t, req: true, ...more })
   const may = (l: string, t: FieldType, more?: Partial<Field>): Field => ({ l, t, req: false, ...more })
-  const templates: [BuiltInTemplate, string, ...Field[]][] = [
+  const templates: [BuiltInTemplate, ...Field[]][] = [
     [
       'leave',
-      '请假申请',
       must('请假类型', '下拉', { opt: '事假/病假/年假/调休' }),
       must('开始日期', '日期'),
       must('结束日期', '日期'),
       must('请假天数', '数字'),
       must('请假事由', '多行文本'),
     ],
-    [
-      'overtime',
-      '加班申请',
-      must('加班日期', '日期'),
-      must('加班时长', '数字'),
-      must('加班事由', '多行文本'),
-    ],
+    ['overtime', must('加班日期', '日期'), must('加班时长', '数字'), must('加班事由', '多行文本')],
     [
       'transfer',
-      '调岗申请',
       must('调岗员工', '人员'),
       must('原部门岗位', '单行文本'),
       must('调入部门岗位', '单行文本'),
@@ -73,7 +67,6 @@ function firstTemplates({ industry }: Owner): Template[] {
     ],
     [
       'claim',
-      '费用报销',
       must('报销类型', '下拉', { opt: '差旅费/办公用品/业务招待/交通费/通讯费/其他' }),
       may('关联订单/项目', '订单'),
       may('关联客户', '客户'),
@@ -86,7 +79,6 @@ function firstTemplates({ industry }: Owner): Template[] {
     ],
     [
       'quote',
-      '报价审批',
       must('关联客户', '客户'),
       must('产品', '单行文本'),
       must('成本', '金额'),
@@ -95,9 +87,8 @@ function firstTemplates({ industry }: Owner): Template[] {
     ],
     [
       'purchase',
-      '原材料采购',
       must('采购类别', '下拉', { opt: goods }),
-      must('关联供应商', '供应商'),
+      may('关联供应商', '供应商'),
       must('采购明细', '明细', { cols: ['物料名称', '规格', '数量', '单价', '金额'] }),
       must('采购总金额', '金额'),
       may('期望到货日期', '日期'),
@@ -105,7 +96,6 @@ function firstTemplates({ industry }: Owner): Template[] {
     ],
     [
       'circular',
-      '来往传阅',
       must('来文单位', '单行文本'),
       must('文件标题', '单行文本'),
       may('文号', '单行文本'),
@@ -115,7 +105,7 @@ function firstTemplates({ industry }: Owner): Template[] {
       may('附件', '附件', { acc: 'jpg,png,pdf,doc,docx', size: 10, max: 5 }),
     ],
   ]
-  return templates.map(([id, name, ...fields], order) => ({ id, name, order, fields }))
+  return templates.map(([id, ...fields], order) => ({ id, name: BUILT_IN[id], order, fields }))
 }
 
 function demoFlows() {
@@ -138,7 +128,8 @@ function firstFlows(
   function flow(id: string, type: string, nodes: FlowNode[], more?: Partial<Flow>): Flow {
     const second = nodes.find(({ conds }) => conds)
     const cond = second ? { ...second.conds![0]!, l2: namesOf(second.users) } : null
-    return { id, type, cond, limit: DEFAULT_LIMIT, readers: [], ccs: [], nodes, ...more }
+    const drawn = cast.supervisor ? nodes : untilChosen(nodes, boss)
+    return { id, type, cond, limit: DEFAULT_LIMIT, readers: [], ccs: [], nodes: drawn, ...more }
   }
 
   return [

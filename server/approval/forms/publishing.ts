@@ -1,6 +1,6 @@
 /** Templates that arrive whole, with their flows: from the free designer, and from a file. */
-import type { Condition } from '../../../api/approval/conditions'
-import { type Flow, flowOf } from '../../../api/approval/flows'
+import type { Condition, Flow, Template } from '../../../api/approval/model'
+import { flowOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
 import type { Permissions, TemplateSettings } from '../../../api/approval/forms/settings'
@@ -10,10 +10,10 @@ import {
   Publication,
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
-import type { Template } from '../../../api/approval/templates'
 import type { Stored } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { Refusal } from '../../base/refusal'
 import { audit } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
@@ -66,7 +66,14 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       for (const { name, templateRev, flowRev } of change.body.templates)
         refuseUnseen(name.trim(), all, flows, { templateRev, flowRev })
       const counts = { added: 0, updated: 0 }
-      for (const entry of change.body.templates) counts[await importOne(change, entry)]++
+      for (const entry of change.body.templates) {
+        const imported = importOne(change, entry).catch((error: unknown) => {
+          throw error instanceof Refusal
+            ? new Refusal(`「${entry.name}」导入失败\n${error.msg}`, error.status)
+            : error
+        })
+        counts[await imported]++
+      }
       await audit(change, '导入单据模板', `新增 ${counts.added} 个，更新 ${counts.updated} 个`)
       return counts
     },
@@ -107,6 +114,7 @@ function byNames({ nodes, readers, ccs, limit }: Design): Design {
   return {
     nodes: nodes.map((node) => ({
       ...node,
+      standIns: undefined,
       users: named(node.users),
       nextUsers: node.nextUsers && named(node.nextUsers),
       conds: condsOf(node.conds),

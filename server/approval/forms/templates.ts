@@ -1,5 +1,6 @@
 /** Changing templates one step at a time. Each step starts from the stored template, so two editors don't undo each other. */
 import { conditionsOf } from '../../../api/approval/conditions'
+import type { Field, Flow, Template } from '../../../api/approval/model'
 import { flowOf } from '../../../api/approval/flows'
 import { nodeFault } from '../../../api/approval/forms/rules'
 import {
@@ -10,7 +11,7 @@ import {
   Renaming,
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
-import type { Field, Template } from '../../../api/approval/templates'
+import { BUILT_IN } from '../../../api/approval/templates'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
@@ -49,7 +50,9 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const all = await FTEMPLATES.all(change)
       if (all.some((each) => each.name === name)) refuse('已存在同名模板')
       await moveFlow(change, all, template, name)
-      await FTEMPLATES.put(change, { ...template, name })
+      const id = freeId(all, name) ?? template.id
+      if (id !== template.id) await FTEMPLATES.remove(change, template.id)
+      await FTEMPLATES.put(change, { ...template, id, name })
       await renameDocuments(change, template.name, name)
       await audit(change, '重命名模板', `${template.name} → ${name}`)
       return null
@@ -102,7 +105,13 @@ async function editable(change: Acting, id: string) {
 /** A template that stands behind all others. */
 export function newTemplate(all: readonly Template[], name: string, fields: Field[]): Template {
   if (all.length >= MOST_TEMPLATES) refuse(`最多 ${MOST_TEMPLATES} 个模板`)
-  return { id: `t${newId()}`, name, order: lastPlace(all), fields }
+  return { id: freeId(all, name) ?? `t${newId()}`, name, order: lastPlace(all), fields }
+}
+
+/** A template that takes the name of a built-in one, after that was deleted, is what other subsystems file by. */
+function freeId(all: readonly Template[], name: string) {
+  const id = Object.entries(BUILT_IN).find(([, each]) => each === name)?.[0]
+  return all.some((each) => each.id === id) ? undefined : id
 }
 
 export const lastPlace = (all: readonly Template[]) => Math.max(-1, ...all.map(({ order }) => order)) + 1
@@ -127,12 +136,20 @@ export async function checkFlowKeepsItsFields(at: InCompany, template: Template,
   }
 }
 
+/** Whether the flow was made for a template. Payroll and lent files have flows of their own, without one. */
+const isOfTemplate = ({ id }: Flow) => Object.hasOwn(BUILT_IN, id) || id.startsWith('f')
+
 /** The template keeps its approvers under its new name, and so does every other template that shares its flow. */
 async function moveFlow(change: InCompany, all: Template[], { id, name: oldName }: Template, type: string) {
   const flows = await FLOWS.all(change)
   const flow = flowOf(flows, oldName)
   if (!flow || flow.type === type) return
-  if (flows.some((other) => other.type === type)) refuse('已有同名的审批流程，请换一个名称')
+  const leftOver = flows.find((other) => other.type === type)
+  if (leftOver) {
+    const isServing = all.some((other) => other.id !== id && flowOf(flows, other.name) === leftOver)
+    if (isServing || !isOfTemplate(leftOver)) refuse('已有同名的审批流程，请换一个名称')
+    await FLOWS.remove(change, leftOver.id)
+  }
   const isShared = all.some((other) => other.id !== id && flowOf(flows, other.name) === flow)
   await FLOWS.put(change, { ...flow, ...(isShared ? newFlow(type) : { type }) })
 }

@@ -59,30 +59,34 @@ export async function openSqlite(folder: string): Promise<Database> {
       try {
         for (const answer of await together(group)) answer()
       } catch (error) {
-        // The commit failed, on a full disk for example, so every change of the group has failed.
+        // The only change failed, or the commit did, on a full disk for example.
         for (const { failed } of group) failed(error)
       }
     }
     busy = undefined
   }
 
-  /** Runs each change in its own savepoint and commits all with one write to the disk. Returns how to answer them. */
+  /**
+   * Runs each change in its own savepoint and commits all with one write to the disk. Returns how to answer them. A change
+   * alone goes without: under a savepoint, each row of a long change takes longer than the one before.
+   */
   async function together(group: typeof waiting) {
+    const isAlone = group.length === 1
     const answers: (() => void)[] = []
     try {
       begin.run()
       for (const { work, done, failed } of group) {
         const effects: Effect[] = []
-        savepoint.run()
+        if (!isAlone) savepoint.run()
         try {
           const result = await carryOut(work, writeSql, effects)
           answers.push(() => done(result), ...effects.map((effect) => () => runEffect(effect)))
         } catch (error) {
-          if (!writer.inTransaction) throw error
+          if (isAlone || !writer.inTransaction) throw error
           undo.run()
           answers.push(() => failed(error))
         }
-        release.run()
+        if (!isAlone) release.run()
       }
       commitAndRefresh()
       return answers

@@ -10,7 +10,9 @@ import { checkedDay } from '../../base/days'
 import { networkOf, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Markup, markup } from '../../base/markup'
+import { notifyThoseWho } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
+import { edit } from '../inquiries'
 import {
   checkLengths,
   type Entry,
@@ -63,12 +65,16 @@ export function serveInquiry(pages: FastifyInstance, { sql, change }: Database) 
       if (phone.replace(/\D/g, '').length < 7) refuse('请填写联系电话')
       if (!product) refuse('请填写需要什么')
       await countAttempt(change, `inquiry ${networkOf(ip)}`, { most: 10, minutes: 10 })
-      await change(
-        ({ sql }) => sql`
-        insert into inquiries (company, id, receipt, customer, product, qty, spec, phone, need_date, remark, created_at)
-        values (${id}, ${newId()}, ${receipt}, ${customer}, ${product}, ${qty}, ${spec}, ${phone}, ${need_date}, ${remark}, ${timeText()})
-        on conflict (receipt) do nothing`,
-      )
+      await change(async ({ sql }) => {
+        const [added] = await sql<{ id: number }>`
+          insert into inquiries (company, id, receipt, customer, product, qty, spec, phone, need_date, remark, created_at)
+          values (${id}, ${newId()}, ${receipt}, ${customer}, ${product}, ${qty}, ${spec}, ${phone}, ${need_date}, ${remark}, ${timeText()})
+          on conflict (receipt) do nothing returning id`
+        if (!added) return
+        const text = [`${product} ${qty}`.trim(), spec, `电话：${phone}`].filter(Boolean).join('，')
+        const within = { sql, session: { company: id } }
+        await notifyThoseWho(within, edit, `${customer}在线询价，请报价`, text, '询价', added.id)
+      })
     })
     if (!refusal) return reply.redirect(`${PATH}?cid=${id}&sent=1`, 303)
     return send(reply.code(Math.max(refusal.status, 400)), inquiryPage(name, inquiryForm(form, refusal.msg)))

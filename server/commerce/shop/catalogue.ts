@@ -162,11 +162,8 @@ export const catalogue: Endpoints<CatalogueApi> = {
       const held = (await recipeOf(change, product_id)).map(({ item_id, qty }) => ({ item_id, qty }))
       const { items } = edited(Recipe, { items: held }, edit)
       if (new Set(items.map(({ item_id }) => item_id)).size < items.length) refuse('同一种原料只能填一行')
-      await sql`delete from shop_recipes where company = ${company} and product = ${product_id}`
-      for (const [place, { item_id, qty }] of items.entries()) {
-        await storeItemOf(change, item_id)
-        await sql`insert into shop_recipes (company, product, item, place, qty) values (${company}, ${product_id}, ${item_id}, ${place}, ${qty})`
-      }
+      for (const { item_id } of items) await storeItemOf(change, item_id)
+      await putRecipe(change, product_id, items)
       await audit(change, '保存商品配方', name)
       return null
     },
@@ -274,4 +271,15 @@ export function recipeOf({ sql, session }: InCompany, product: number) {
   return sql<RecipeLine>`select r.item as item_id, i.name, i.unit, i.qty as stock, r.qty
     from shop_recipes r join store_items i on i.company = r.company and i.id = r.item
     where r.company = ${session.company} and r.product = ${product} order by r.place`
+}
+
+export async function putRecipe(
+  { sql, session: { company } }: InCompany,
+  product: number,
+  lines: readonly Pick<RecipeLine, 'item_id' | 'qty'>[],
+) {
+  await sql`delete from shop_recipes where company = ${company} and product = ${product}`
+  for (const [place, { item_id, qty }] of lines.entries())
+    await sql`insert into shop_recipes (company, product, item, place, qty)
+      values (${company}, ${product}, ${item_id}, ${place}, ${qty})`
 }

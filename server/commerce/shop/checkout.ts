@@ -7,10 +7,11 @@ import { dayText, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { nextCount, padded } from '../../base/numbers'
+import { notifyThoseWho } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { offeredCoupons } from './marketing'
 import { type OrderLine, takeFromShelves } from './orders'
-import type { OpenShop } from './records'
+import { edit, type OpenShop } from './records'
 
 export const PICKUP = '到店自取'
 export const DELIVERY = '外卖配送'
@@ -78,11 +79,14 @@ export async function placeOrder(sql: Sql, shop: OpenShop, receipt: string, wish
   const items =
     lines.map(({ name, qty }) => `${name}×${qty}`).join('，') + (coupon ? `（用券：${coupon.name}）` : '')
   const taken = await takeFromShelves(change, lines)
+  const no = `W${dayText().slice(2).replaceAll('-', '')}-${padded(id, 4)}`
   await sql`insert into shop_orders (company, id, shop, shop_name, order_no, receipt, code, customer, phone, items, lines,
       coupon, total, otype, address, remark, created_at, status, is_open)
-    values (${company}, ${id}, ${shop.id}, ${shop.name}, ${`W${dayText().slice(2).replaceAll('-', '')}-${padded(id, 4)}`},
+    values (${company}, ${id}, ${shop.id}, ${shop.name}, ${no},
       ${receipt}, ${await freeCode(sql, company)}, ${customer}, ${phone}, ${items}, ${JSON.stringify(taken)},
       ${coupon?.id ?? 0}, ${total}, ${delivers ? DELIVERY : PICKUP}, ${address}, ${wishes.remark ?? ''}, ${timeText()}, '待接单', 1)`
+  const text = `${shop.name} ${no}：${items}，共 ¥${total}，${delivers ? DELIVERY : PICKUP}`
+  await notifyThoseWho(change, edit, `${customer}在网店下了单，请接单`, text, '网店', no)
 }
 
 /** Six digits that no open or recent order of the company has. */

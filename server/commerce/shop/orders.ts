@@ -14,6 +14,7 @@ import { countAttempt, forgetAttempts } from '../../base/attempts'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
@@ -117,6 +118,23 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
       await forgetAttempts(change, guesses)
       return { order_no, customer, items, total }
     },
+  },
+}
+
+export const waitingOrders: Waiting<'shop'> = {
+  type: 'shop',
+  icon: '🏪',
+  name: '网店订单',
+  title: '客户在网店下了单，接单后自动移除',
+  sub: '有网店订单等待接单',
+  right: edit,
+  async find(sql, { company }, most) {
+    const [waiting] = await sql<{ count: number }>`
+      select count(*) as count from shop_orders where company = ${company} and status = '待接单'`
+    const items = await sql<{ no: string; customer: string; items: string; time: string }>`
+      select order_no as no, customer, items, substr(created_at, 1, 16) as time from shop_orders
+      where company = ${company} and status = '待接单' order by id limit ${most}`
+    return { count: waiting!.count, items }
   },
 }
 

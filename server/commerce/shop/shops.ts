@@ -18,7 +18,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { keepFile } from '../../shell/files'
-import { catalogueOf, categoryFinder, putProduct } from './catalogue'
+import { catalogueOf, categoryFinder, putProduct, putRecipe, recipeOf } from './catalogue'
 import { addCoupon, couponsOf } from './marketing'
 import { currentShop, edit, ownShop, putShop, settingsOf, view } from './records'
 
@@ -61,11 +61,20 @@ export const shops: Endpoints<ShopsApi> = {
     async run(change) {
       const { name, slug, phone, theme } = change.body
       const shop = await putShop(change, { name, slug, phone, theme })
-      if (theme)
-        await change.sql`update shops set is_current = case when id = ${shop.id} then 1 else 0 end
-          where company = ${change.session.company}`
+      if (theme) await makeCurrent(change, shop.id)
       await audit(change, '新建网店', name)
       return shop
+    },
+  },
+
+  'POST /shop/site/current': {
+    right: edit,
+    body: ById,
+    async run(change) {
+      const { id, name } = await ownShop(change, change.body.id)
+      await makeCurrent(change, id)
+      await audit(change, '切换当前网店', name)
+      return null
     },
   },
 
@@ -133,10 +142,6 @@ const PICTURES = [
 ] as const
 
 async function copyShop(change: InCompany, from: Shop, to: Shop, scope: string[]): Promise<Synced> {
-  const {
-    sql,
-    session: { company },
-  } = change
   const done = {
     site_id: to.id,
     products_new: 0,
@@ -160,12 +165,12 @@ async function copyShop(change: InCompany, from: Shop, to: Shop, scope: string[]
       const category = source.categories.find(({ id }) => id === product.cat_id)?.name
       const cat_id = scope.includes('cats') ? await categories.idOf(category) : categories.known(category)
       const { id } = await putProduct(change, to.id, { ...product, id: undefined, cat_id })
-      await sql`insert into shop_recipes (company, product, item, place, qty)
-        select company, cast(${id} as bigint), item, place, qty from shop_recipes where company = ${company} and product = ${product.id}`
+      await copyRecipe(change, product.id, id)
       done.products_new++
-    } else if (same.price !== price || same.orig_price !== orig_price || same.stock !== stock) {
-      await putProduct(change, to.id, { ...same, price, orig_price, stock })
-      done.products_upd++
+    } else {
+      const isRepriced = same.price !== price || same.orig_price !== orig_price || same.stock !== stock
+      if (isRepriced) await putProduct(change, to.id, { ...same, price, orig_price, stock })
+      if ((await copyRecipe(change, product.id, same.id)) || isRepriced) done.products_upd++
     }
   }
 
@@ -179,4 +184,23 @@ async function copyShop(change: InCompany, from: Shop, to: Shop, scope: string[]
   if (done.settings)
     await putShop(change, { ...to, ...settingsOf(from), address: to.address, phone: to.phone })
   return { ...done, cats: categories.added() }
+}
+
+/** Answers whether the other shop's product had another recipe. Where the source has none, the other keeps its own. */
+async function copyRecipe(change: InCompany, from: number, to: number) {
+  const lines = async (product: number) =>
+    (await recipeOf(change, product)).map(({ item_id, qty }) => [item_id, qty] as const)
+  const [recipe, held] = [await lines(from), await lines(to)]
+  if (!recipe.length || String(recipe) === String(held)) return false
+  await putRecipe(
+    change,
+    to,
+    recipe.map(([item_id, qty]) => ({ item_id, qty })),
+  )
+  return true
+}
+
+/** The back office shows the company's current shop. */
+async function makeCurrent({ sql, session }: InCompany, id: number) {
+  await sql`update shops set is_current = case when id = ${id} then 1 else 0 end where company = ${session.company}`
 }

@@ -8,15 +8,15 @@ import {
 } from '../../../api/enterprise/providers'
 import { Editing } from '../../../api/schemas'
 import { isBelow } from '../../../api/org/departments'
-import { countAttempt, forgetAttempts } from '../../base/attempts'
+import { countAttempt } from '../../base/attempts'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { passwordFits } from '../../base/passwords'
 import { departmentOfDuty } from '../../org/department-ids'
 import { departmentsOf } from '../../org/departments'
 import { checkedName } from '../../org/people'
 import { declared, edited } from '../../base/edits'
+import { checkPassword, rememberDevice } from '../../shell/ways-in/guesses'
 import { hasOperator } from '../verification'
 import { assessmentOf, quotaOf } from './grades'
 import { bossOf, lendToken, providerOf, sellerOf, signInSeller } from './sellers'
@@ -86,17 +86,24 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
   'POST /agent/login': {
     right,
     body: ProviderLogin,
-    async steps({ sql, change, body, address }) {
+    async steps(request) {
+      const { sql, change, body } = request
       const account = body.account.toUpperCase()
-      const attempt = `provider login ${account} ${address}`
-      await countAttempt(change, `provider login ${address}`, { most: 300, minutes: 10 })
-      await countAttempt(change, attempt, { most: 10, minutes: 10 })
       const [known] = await sql<{ id: number; password: string; status: number }>`
         select id, password, status from provider_accounts where account = ${account}`
-      if (!(await passwordFits(body.password, known?.password)) || !known) return refuse('账号或密码错误')
-      if (known.status !== 1) refuse('账号已停用，请联系所属服务商')
-      await forgetAttempts(change, attempt)
-      return { token: await change(({ sql }) => signInSeller(sql, known.id)) }
+      const { id, status } = await checkPassword(request, {
+        kind: 'provider login',
+        login: account,
+        password: body.password,
+        device: body.device_id,
+        account: known,
+        advice: '该账号密码错误次数过多，请在登录过的设备上登录，或请为你开通账号的人重设密码',
+      })
+      if (status !== 1) refuse('账号已停用，请联系所属服务商')
+      return change(async ({ sql }) => {
+        await rememberDevice(sql, id, body.device_id)
+        return { token: await signInSeller(sql, id) }
+      })
     },
   },
 

@@ -8,6 +8,7 @@ import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { pruning } from '../../base/jobs'
 import { decipher, encipher } from '../../base/secrets'
+import { forgetGuesses } from '../../shell/ways-in/guesses'
 
 export const providersTables = [
   // A provider begins as its application, and its stage ends at 'open'. Its own account is the one with `boss`.
@@ -142,6 +143,7 @@ export async function addAccount(
 export async function setPassword(sql: Sql, account: number, hash: string) {
   await sql`update provider_accounts set password = ${hash} where id = ${account}`
   await signOutSeller(sql, account)
+  await forgetGuesses(sql, account, 'provider login')
 }
 
 /** A referral code: four capitals, without I and O, which are taken for digits. */

@@ -45,11 +45,11 @@ export const findings: Endpoints<FindingsApi> = {
   },
 
   'POST /patrol/rectify/next': {
-    right: MANAGING,
+    right: 'member',
     body: RectifyStep,
     async run(change) {
-      checkManages(change.session)
-      const order = (await RECTIFY.get(change, change.body.no)) ?? refuse('整改单不存在')
+      const order = (await RECTIFY.seen(change, change.body.no)) ?? refuse('整改单不存在')
+      if (order.ownerId !== change.session.user) checkManages(change.session)
       if (order.st !== change.body.st) refuse(`该整改单状态已变为「${order.st}」`)
       const { st, step } = RECTIFICATION_STATES[order.st].next ?? refuse('该整改单已闭环')
       await RECTIFY.put(change, { ...order, st })
@@ -76,6 +76,7 @@ export async function raiseRectifications(
       item,
       level: '中',
       owner,
+      ownerId,
       at: dayText(),
       due: dayText(DAYS_TO_RECTIFY),
       st: '待整改',

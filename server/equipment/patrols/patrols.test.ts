@@ -86,6 +86,26 @@ test('a worker does only what the plan allows now, and removes no file but a pho
   expect((await post('task/submit', { id }, staff)).msg).toBe('您没有被授权执行该巡检任务')
 })
 
+test('who is named patrols and puts right what they found, even with a role that leaves patrols out', async () => {
+  await at.database.change(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 3, '出纳', '', '["fin.view"]')`
+    await sql`update members set role_id = 3 where company = ${OTHER_COMPANY} and user_id = ${WORKER}`
+  })
+  const { task: id } = await newPoint('危化品库', { ownerId: WORKER, users: [WORKER] })
+  const { task: other } = await newPoint('地下车库', { ownerId: MANAGER, users: [MANAGER] })
+  await post('task/answer', { id, item: 0, r: '异常' }, staff)
+  expect((await post('task/submit', { id }, staff)).ok).toBe(true)
+  expect((await post('task/submit', { id: other }, staff)).ok).toBe(false)
+  const [order] = (await rowsOf('rectifications')).filter(({ point }) => point === '危化品库')
+  const next = { no: order.no, st: order.st }
+  expect((await post('rectify/next', next, staff)).ok).toBe(true)
+  const [foreign] = (await rowsOf('rectifications')).filter(({ ownerId }) => ownerId !== WORKER)
+  expect((await post('rectify/next', { no: foreign.no, st: foreign.st }, staff)).ok).toBe(false)
+  await at.database.change(
+    ({ sql }) => sql`update members set role_id = null where company = ${OTHER_COMPANY}`,
+  )
+})
+
 test('tasks follow the plan until they are begun, and each day has its own', async () => {
   const { id: point, task: id } = await newPoint('水泵房', { freq: '每日 2 次' })
   await post('task/answer', { id, item: 0, r: '正常' })

@@ -16,6 +16,7 @@ import type { Stamps } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
+import { dependOnPeople } from '../../org/leaving'
 import { activeMembers, checkedName, memberById } from '../../org/people'
 import { deleting } from '../../shell/plain-lists'
 import { checkManages, IPLAN, ITEMPLATES, MANAGING } from './records'
@@ -137,3 +138,9 @@ async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoi
   if (before?.typeId !== typeId) refuse('请选择巡检单类型')
   return { typeId, type: before.type, checks: before.checks, demo: before.demo && ['checks'] }
 }
+
+dependOnPeople('巡检点', async (at, { userId = 0 }) =>
+  (await IPLAN.all(at))
+    .filter(({ ownerId, users }) => ownerId === userId || users.includes(userId))
+    .map(({ point }) => point),
+)

@@ -1,6 +1,7 @@
 /** The lists of patrols. */
 import type { PatrolTask } from '../../../api/equipment/patrols'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
+import { whatItTakes } from '../../../api/rights'
 import { type Caller, mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
@@ -10,18 +11,23 @@ export const MANAGING = { role: 'manager' } as const
 
 /** A manager whose own role leaves out patrols doesn't change them. */
 export function checkManages(caller: Caller) {
-  if (!mayUse(caller, { module: 'inspect', edit: true })) refuse('没有权限，请联系管理员', 403)
+  const right = { role: 'manager', module: 'inspect', edit: true } as const
+  if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
 }
 
-export const mayDo = ({ ownerId, users }: PatrolTask, { role, user }: Caller) =>
-  role !== 'staff' || ownerId === user || users.includes(user)
+/** Who is named for a patrol may do it, whatever role they have. */
+export const isNamed = ({ ownerId, users }: Pick<PatrolTask, 'ownerId' | 'users'>, { user }: Caller) =>
+  ownerId === user || users.includes(user)
+
+export const maySee = (task: PatrolTask, caller: Caller) =>
+  isNamed(task, caller) || mayUse(caller, { role: 'manager', module: 'inspect' })
 
 /** Holds only the tasks that somebody has begun: the others follow from the plan. */
 export const INSPECT = list('inspect', {
   key: 'id',
   at: ({ day }) => day,
-  read: { module: 'inspect' },
-  visible: mayDo,
+  read: 'member',
+  visible: maySee,
   demo: demoTasks,
 })
 
@@ -33,6 +39,7 @@ export const ILOG = list('patrolLog', { key: 'id', at: ({ time }) => time, read:
 export const RECTIFY = list('rectifications', {
   key: 'no',
   of: ({ st }) => (RECTIFICATION_STATES[st].next ? '未完成' : st),
-  read: MANAGING,
+  read: 'member',
+  visible: ({ ownerId }, caller) => ownerId === caller.user || mayUse(caller, MANAGING),
   demo: demoRectifications,
 })

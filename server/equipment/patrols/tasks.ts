@@ -20,42 +20,41 @@ import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { dropFile, keepFile } from '../../shell/files'
 import { raiseRectifications } from './findings'
-import { ILOG, INSPECT, IPLAN, mayDo } from './records'
+import { checkManages, ILOG, INSPECT, IPLAN, isNamed, maySee } from './records'
 
-const PATROLLING = { module: 'inspect', edit: true } as const
 const MOST_PHOTOS = 50
 
 export const tasks: Endpoints<TasksApi> = {
   'GET /patrol/today': {
-    right: { module: 'inspect' },
+    right: 'member',
     async run(reading) {
       const all = await todaysTasks(reading)
-      return { tasks: all.filter((task) => mayDo(task, reading.session)), all: all.length }
+      return { tasks: all.filter((task) => maySee(task, reading.session)), all: all.length }
     },
   },
 
   'GET /patrol/task': {
-    right: { module: 'inspect' },
+    right: 'member',
     run: (reading) => taskOf(reading, reading.query.id ?? ''),
   },
 
   'POST /patrol/task/answer': {
-    right: PATROLLING,
+    right: 'member',
     body: Answer,
     async run(change) {
       const { id, item, r } = change.body
-      const task = await taskOf(change, id)
+      const task = await taskToDo(change, id)
       const { n } = task.items[item] ?? refuse('检查项不存在')
       return INSPECT.put(change, { ...task, items: task.items.with(item, { n, r }) })
     },
   },
 
   'POST /patrol/task/photo': {
-    right: PATROLLING,
+    right: 'member',
     body: NewPhoto,
     limit: 3_000_000,
     async run(change) {
-      const task = await taskOf(change, change.body.id)
+      const task = await taskToDo(change, change.body.id)
       if (task.photos.length >= MOST_PHOTOS) refuse(`最多 ${MOST_PHOTOS} 张`)
       const photo = await keepFile(change.sql, change.session, { data: change.body.data })
       return INSPECT.put(change, { ...task, photos: [...task.photos, photo] })
@@ -63,11 +62,11 @@ export const tasks: Endpoints<TasksApi> = {
   },
 
   'POST /patrol/task/photo/del': {
-    right: PATROLLING,
+    right: 'member',
     body: OldPhoto,
     async run(change) {
       const { id, url } = change.body
-      const task = await taskOf(change, id)
+      const task = await taskToDo(change, id)
       if (!task.photos.includes(url)) return task
       // After a submission the log may show the photo, so its file stays.
       if (PATROL_STATES[task.st].open) await dropFile(change.sql, change.session.company, url)
@@ -76,19 +75,19 @@ export const tasks: Endpoints<TasksApi> = {
   },
 
   'POST /patrol/task/locate': {
-    right: PATROLLING,
+    right: 'member',
     body: Located,
     async run(change) {
       const loc = { ...declared(Position, change.body.loc), at: timeText().slice(5, 16) }
-      return INSPECT.put(change, { ...(await taskOf(change, change.body.id)), loc })
+      return INSPECT.put(change, { ...(await taskToDo(change, change.body.id)), loc })
     },
   },
 
   'POST /patrol/task/submit': {
-    right: PATROLLING,
+    right: 'member',
     body: OfTask,
     async run(change) {
-      const task = await taskOf(change, change.body.id)
+      const task = await taskToDo(change, change.body.id)
       const { point, owner, items, photos, loc, demo } = task
       const { ok, bad } = tally(items)
       const logged = task.logged ?? (await ILOG.newKey(change, Number))
@@ -124,14 +123,20 @@ async function taskOf(reading: Acting, id: string): Promise<PatrolTask> {
       : point && plannedTasks(point, dayText()).find((task) => task.id === id)
   if (!point || !found) refuse('巡检任务不存在或已过期，请返回列表')
   const task = { ...found, ...peopleOf(point) }
-  return mayDo(task, reading.session) ? task : refuse('您没有被授权执行该巡检任务')
+  return maySee(task, reading.session) ? task : refuse('您没有被授权执行该巡检任务')
+}
+
+async function taskToDo(change: Acting, id: string) {
+  const task = await taskOf(change, id)
+  if (!isNamed(task, change.session)) checkManages(change.session)
+  return task
 }
 
 export const duePatrols: Teller<Reminder> = {
-  right: PATROLLING,
+  right: 'member',
   async tell(sql, session) {
     const due = (await todaysTasks({ sql, session })).filter(
-      ({ st, ownerId, users }) => PATROL_STATES[st].open && [ownerId, ...users].includes(session.user),
+      (task) => PATROL_STATES[task.st].open && isNamed(task, session),
     )
     const lines = [`${due.length} 项 · 按可用人员授权`]
     return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'inspect' } : undefined

@@ -58,7 +58,24 @@ export type OrderColumns = Omit<InspectionOrder, 'demo'> & { demo: number }
 export function orderOf(row: OrderColumns): InspectionOrder {
   const { id, qc_no, mat_name, sku, unit, result, source_type, source_no, idt, batch_no } = row
   const { qty, ok_qty, ng_qty, defect_type, inspector, hat, note } = row
-  const goods = { id, qc_no, mat_name, sku, unit, qty, batch_no, source_type, source_no, idt }
-  const found = { result, ok_qty, ng_qty, defect_type, inspector, hat, note }
-  return Object.assign(goods, found, { demo: row.demo ? ['mat_name'] : undefined })
+  return {
+    id,
+    qc_no,
+    mat_name,
+    sku,
+    unit,
+    result,
+    source_type,
+    source_no,
+    idt,
+    batch_no,
+    qty,
+    ok_qty,
+    ng_qty,
+    defect_type,
+    inspector,
+    hat,
+    note,
+    demo: row.demo ? ['mat_name'] : undefined,
+  }
 }

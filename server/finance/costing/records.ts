@@ -8,6 +8,10 @@ export const FINANCE_EDIT = { module: 'fin', edit: true } as const
 export const COSTS = { ...FINANCE, prices: true } as const
 export const COSTS_EDIT = { ...FINANCE_EDIT, prices: true } as const
 
+/** Who follows a work order through the segments of its line. The amounts are for who has the price right too. */
+export const SEGMENTS = { module: ['fin', 'mes'] } as const
+export const SEGMENTS_EDIT = { ...SEGMENTS, edit: true } as const
+
 /** The key of a list's only row. */
 export const ONLY = 1
 

@@ -10,14 +10,16 @@ import { audit } from '../../messaging/notices'
 import { countOutput } from '../../production/output'
 import { configOf } from './config'
 import { jobOf } from './jobs'
-import { COSTS, COSTS_EDIT, SEGMENT_RUNS, WORK_COSTS } from './records'
+import { COSTS, SEGMENT_RUNS, SEGMENTS, SEGMENTS_EDIT, WORK_COSTS } from './records'
 
 export const segments: Endpoints<SegmentsApi> = {
   'GET /prod/op/list': {
-    right: COSTS,
+    right: SEGMENTS,
     async run(reading) {
       const { wo_no, product_name, qty, demo, steps, reports } = await jobOf(reading, reading.query.wo_no)
-      const segs = segmentsOf(steps, reports)
+      const { seesPrices } = reading.session
+      const shown = seesPrices ? steps : steps.map((step) => ({ ...step, wage: 0 }))
+      const segs = segmentsOf(shown, reports)
       const wo = { wo_no, product: product_name, qty, demo: demo && ['product'] }
       return { wo, segs, step_count: steps.length, checkpoint_count: segs.length }
     },
@@ -49,7 +51,7 @@ export const segments: Endpoints<SegmentsApi> = {
   },
 
   'POST /prod/seg/report': {
-    right: COSTS_EDIT,
+    right: SEGMENTS_EDIT,
     body: NewSegmentReport,
     async run(change) {
       const { op_seq, good_qty, bad_qty, run_hours, man_count, meters = 0 } = change.body
@@ -95,7 +97,8 @@ export const segments: Endpoints<SegmentsApi> = {
 
       const { segs } = costOf({ ...job, reports }, await configOf(change))
       const { labor, energy } = segs.find((each) => each.seg_no === seg_no)!
-      return { meters: report.meters, kwh, seg_cost: sum([labor, energy]) }
+      const seg_cost = change.session.seesPrices ? sum([labor, energy]) : undefined
+      return { meters: report.meters, kwh, seg_cost }
     },
   },
 }

@@ -5,7 +5,7 @@ import { costOf, percentOf } from '../../../api/finance/costing/cost-rules'
 import { CostSheet, type SheetsApi, TrialOrder } from '../../../api/finance/costing/sheets'
 import { round, sum } from '../../../api/money'
 import { BillLine } from '../../../api/sales/orders/mrp'
-import { needOf } from '../../../api/sales/orders/rules'
+import { materialFor } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -105,7 +105,7 @@ async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Stat
   const materials = await materialsByCode(reading)
   const needs = bill.map((line) => {
     const { name = line.mat_name || line.sku, unit = '', price } = materials.get(line.sku) ?? {}
-    return { ...priced(name, needOf(line, qty), price), unit }
+    return { ...priced(name, materialFor(line, qty), price), unit }
   })
   // The trial is a work order that has made all its pieces, at the line's speeds.
   const { mat_cost, labor_cost, detail } = costOf(

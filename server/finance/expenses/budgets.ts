@@ -22,6 +22,7 @@ import {
   alertOf,
   bookOf,
   BUDGET_ALERT,
+  BUDGET_KEEPERS,
   BUDGET_LOG,
   BUDGETS,
   budgetsOf,
@@ -69,7 +70,7 @@ export const budgets: Endpoints<BudgetsApi> = {
   },
 
   'POST /expense/budget/add': {
-    right: MANAGERS,
+    right: BUDGET_KEEPERS,
     body: BudgetAmount,
     async run(change) {
       needsFinance(change, 'edit')
@@ -83,7 +84,7 @@ export const budgets: Endpoints<BudgetsApi> = {
   },
 
   'POST /expense/budget/adjust': {
-    right: MANAGERS,
+    right: BUDGET_KEEPERS,
     body: Editing({ id: Id }, BudgetFields),
     async run(change) {
       needsFinance(change, 'edit')

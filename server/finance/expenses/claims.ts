@@ -1,5 +1,5 @@
 /** The hub's claims. Passing one charges its budget and books its voucher, all in one step. */
-import { stateOf } from '../../../api/approval/documents/record'
+import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
 import type { Placed, Status } from '../../../api/finance/expenses/budgets'
 import {
   type ClaimsApi,
@@ -7,12 +7,15 @@ import {
   ExpenseDecision,
   type Expenses,
   NewExpense,
+  type OwnClaim,
 } from '../../../api/finance/expenses/claims'
 import { isAt } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, toCents, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
+import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
+import { claimDocuments } from '../../approval/documents/store'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -23,6 +26,7 @@ import {
   BUDGETS,
   calendarOf,
   findBudget,
+  isDemo,
   ITEMS,
   MANAGERS,
   mostOf,
@@ -61,7 +65,9 @@ export const claims: Endpoints<ClaimsApi> = {
       const { sql, session } = at
       const rows = await sql<Row>`
         select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
-      return rows.map(await expensesNamed(at))
+      const documents = (await claimDocuments(at, session.user)).map(ownDocument)
+      const claims: OwnClaim[] = [...rows.map(await expensesNamed(at)), ...documents.toReversed()]
+      return claims.sort((one, other) => one.date.localeCompare(other.date))
     },
   },
 
@@ -105,8 +111,26 @@ export const claims: Endpoints<ClaimsApi> = {
   },
 }
 
+function ownDocument(doc: ApprovalDocument): OwnClaim {
+  const { no, at, dept, by, st } = doc
+  const item = filledIn(doc, '费用科目') || filledIn(doc, '报销类型') || '费用报销'
+  const amt = claimedAmount(doc, '报销金额')
+  return {
+    no,
+    date: at.slice(0, 10),
+    dept,
+    item,
+    amt,
+    by,
+    memo: filledIn(doc, '报销事由'),
+    st,
+    isDocument: true,
+  }
+}
+
+/** The demonstration's usage is a stored figure. Any other company's is the sum of its passed claims. */
 async function charge(change: InCompany, { dept_id: deptId, item_id: itemId, cents }: Row) {
-  const row = await findBudget(change, { deptId, itemId })
+  const row = isDemo(change) && (await findBudget(change, { deptId, itemId }))
   if (!row) return
   const { year } = calendarOf(change)
   await BUDGETS.put(change, {

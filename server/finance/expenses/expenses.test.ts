@@ -3,6 +3,7 @@ import type { BudgetBook } from '../../../api/finance/expenses/budgets'
 import { monthOfItem, rateOf, yearBudget } from '../../../api/finance/expenses/rules'
 import { dayText } from '../../../api/times'
 import { fileDocument } from '../../approval/documents/door'
+import { bookedFor } from '../../testing/books'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
@@ -273,4 +274,55 @@ test('purchase invoices need the price right, and a manager whose role only look
   await at.call('POST /perm/assign', { token: owner, body: { uid: 3, roleId } })
   expect(await get('/book', second)).toBeDefined()
   expect((await post('/budget/adjust', { id: 1, was: {}, now: { budget: 1 } }, second)).status).toBe(403)
+})
+
+test('a paid reimbursement is booked by its payout, to the account of its item, and its invoice not again', async () => {
+  const imgs = ['data:image/png;base64,AAAA']
+  const pay = async (number: string, item: string, amt: number) => {
+    const body = { name: '王', dept, item, amt, date: dayText(), reason: '送货', attach: [] }
+    const filed = await post('/reimburse', { ...body, invoice: { no: number, amt, imgs } }, first)
+    let doc = filed.data
+    const proof = { amt, date: dayText(), way: '现金', serial: '', imgs }
+    while (doc.st === '待审批') {
+      const decision = { no: doc.no, step: doc.step, ok: true, op: '同意', proof }
+      const reply = await at.call('POST /approval/decide', { token: owner, body: decision })
+      expect(reply).toMatchObject({ ok: true })
+      doc = reply.data
+    }
+    return (await bookedFor(at, owner, `报销 ${doc.no}`)).join()
+  }
+  const enter = async (number: string, total: number) => {
+    const texts = { code: '', seller: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
+    const invoice = {
+      id: 0,
+      itype: 'normal',
+      number,
+      idate: dayText(),
+      amount: total,
+      tax: 0,
+      total,
+      ...texts,
+    }
+    return (await at.call('POST /fin/invoice/save', { token: owner, body: invoice })).data!.id
+  }
+  const book = async (id: number) =>
+    (await at.call('POST /fin/invoice/to-voucher', { token: owner, body: { ids: [id] } })).data!.created
+
+  await post('/item/rename', { name: '运输费用', to: '物流费' })
+  expect(await pay('20000000000000000001', '物流费', 80)).toBe('6601 80, 1001 -80')
+  expect(await book(await enter('20000000000000000001', 80))).toBe(0)
+
+  expect(await book(await enter('20000000000000000002', 70))).toBe(1)
+  expect(await pay('20000000000000000002', '物流费', 70)).toBe('')
+  expect((await get('/mine', first)).at(-1)).toMatchObject({ item: '物流费', amt: 70, isDocument: true })
+})
+
+test('what was spent before its budget existed counts, and only the management sets budgets', async () => {
+  await post('/item/add', { name: '租赁', budget: 0 })
+  await post('/claim/decide', { no: await claim('租赁', 900), act: 'pass' })
+  const budget = { dept, item: '租赁', amt: 1000 }
+  expect((await post('/budget/add', budget, first)).status).toBe(403)
+  await post('/budget/add', budget)
+  expect(await budgetOf('租赁')).toMatchObject({ budget: 1000, used: 900 })
+  expect((await get('/items')).at(-1)).toMatchObject({ name: '租赁', used: 900 })
 })

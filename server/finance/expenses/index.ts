@@ -6,9 +6,10 @@ import type { Subsystem } from '../../base/subsystem'
 import { budgets, budgetsRunningOut } from './budgets'
 import { claims, waitingClaims } from './claims'
 import { demoExpenses } from './demo'
-import { linkPlaces } from './links'
+import { linkPlaces, unverifiedInvoices } from './links'
 import { invoiceLedger } from './invoice-ledger'
 import { items } from './items'
+import './payouts'
 import { expensesTables } from './records'
 import { reimbursements } from './reimbursements'
 import { requests, waitingRequests } from './requests'
@@ -16,7 +17,7 @@ import { requests, waitingRequests } from './requests'
 export const expenses: Subsystem<ExpensesApi> = {
   endpoints: joined(budgets, requests, items, claims, reimbursements, invoiceLedger),
   tables: { expenses: expensesTables },
-  upgrades: { expensePlaces: linkPlaces },
+  upgrades: { expensePlaces: linkPlaces, unverifiedInvoices },
   demo: {
     async expenses(change) {
       await demoExpenses(change)

@@ -8,7 +8,7 @@ import {
 } from '../../../api/finance/expenses/budgets'
 import { hasData, totalOf } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { departmentNames, departmentOfDuty } from '../../org/department-ids'
@@ -16,8 +16,10 @@ import { checkedName } from '../../org/people'
 import {
   BUDGETS,
   budgetsOf,
+  calendarOf,
   CARRY_LOG,
   departmentsOf,
+  isDemo,
   itemNamed,
   itemsOf,
   ITEMS,
@@ -26,6 +28,7 @@ import {
   needsFinance,
   placeNamed,
   setBudget,
+  spentIn,
 } from './records'
 
 export const items: Endpoints<ItemsApi> = {
@@ -43,6 +46,8 @@ export const items: Endpoints<ItemsApi> = {
     async run(change) {
       needsFinance(change, 'edit')
       const name = checkedName(change.body.name, '科目名称')
+      if (change.body.budget && change.session.role !== 'admin')
+        refuse('预算由管理层设置，请先新增科目，再提交预算申请')
       if (await isTaken(change, name)) refuse('该科目已存在')
       const id = await ITEMS.newKey(change, Number)
       await ITEMS.put(change, { id, name, subject: expenseSubject(name), overrides: {} })
@@ -64,7 +69,7 @@ export const items: Endpoints<ItemsApi> = {
       const to = checkedName(change.body.to, '新名称')
       const item = await itemNamed(change, name)
       if (await isTaken(change, to)) refuse('该科目名已存在')
-      await ITEMS.put(change, { ...item, name: to })
+      await ITEMS.put(change, { ...item, name: to, formerly: [...(item.formerly ?? []), name] })
       return null
     },
   },
@@ -92,13 +97,16 @@ export const items: Endpoints<ItemsApi> = {
 
 async function itemStats(at: InCompany): Promise<ItemStats[]> {
   const budgets = await budgetsOf(at)
+  const spent = isDemo(at) ? undefined : await spentIn(at, calendarOf(at).year)
   const claims = await at.sql<{ item: number; count: number }>`
     select item_id as item, count(*) as count from expense_claims
     where company = ${at.session.company} group by item_id`
   return (await itemsOf(at)).map(({ id, name }) => {
     const rows = budgets.filter(({ item }) => item === name)
     const docs = claims.find(({ item }) => item === id)?.count ?? 0
-    return { name, ...totalOf(rows), docs, depts: rows.length }
+    const { budget, used } = totalOf(rows)
+    const own = spent?.filter(({ itemId }) => itemId === id)
+    return { name, budget, used: own ? sum(own, ({ amt }) => amt) : used, docs, depts: rows.length }
   })
 }
 

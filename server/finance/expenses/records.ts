@@ -9,7 +9,7 @@ import type {
 } from '../../../api/finance/expenses/budgets'
 import { DEMO_CALENDAR, DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
-import { toYuan } from '../../../api/money'
+import { sum, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText, timeText } from '../../../api/times'
 import { departmentTree } from '../../approval/documents/approvers'
@@ -39,6 +39,9 @@ export const expensesTables = [
 
 /** Expense control is for managers and administrators. Their endpoints also call `needsFinance`. */
 export const MANAGERS = { role: 'manager' } as const
+
+/** They set budgets at once. A manager's change is a request that they decide. */
+export const BUDGET_KEEPERS = { role: 'admin' } as const
 
 /** A company's own role can take finance away from a manager, or leave them only the sight of it. */
 export function needsFinance({ session }: Acting, to: 'view' | 'edit') {
@@ -74,19 +77,25 @@ export const BUDGET_REQS = list('budgetRequests', {
 })
 export const BUDGET_ALERT = list('budgetAlert', { ...sights, key: 'id' })
 
-const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
+export const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
 
 export function calendarOf(at: InCompany) {
   const today = dayText()
   return isDemo(at) ? DEMO_CALENDAR : { year: Number(today.slice(0, 4)), month: Number(today.slice(5, 7)) }
 }
 
-export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise<BudgetBook> {
-  const spent = await at.sql<Placed & { month: string; cents: number }>`
+/** The year's passed claims, summed by month, department and item. Every figure of what was spent comes from here. */
+export async function spentIn(at: InCompany, year: number) {
+  const rows = await at.sql<Placed & { month: string; cents: number }>`
     select substr(passed_on, 6, 2) as month, dept_id as "deptId", item_id as "itemId", max(dept) as dept,
       max(item) as item, cast(sum(cents) as bigint) as cents from expense_claims
     where company = ${at.session.company} and passed_on >= ${`${year}-01-01`} and passed_on <= ${`${year}-12-31`}
     group by substr(passed_on, 6, 2), dept_id, item_id`
+  return rows.map(({ month, cents, ...place }) => ({ ...place, month: Number(month), amt: toYuan(cents) }))
+}
+
+export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise<BudgetBook> {
+  const spent = await spentIn(at, year)
   const called = await namesToday(at)
   return {
     year,
@@ -94,12 +103,7 @@ export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise
     isDemo: isDemo(at),
     items: (await itemsOf(at)).map(({ name, overrides }) => ({ name, overrides: overrides[year] ?? {} })),
     budgets: await budgetsOf(at, year),
-    spent: spent.map(called).map(({ month, dept, item, cents }) => ({
-      month: Number(month),
-      dept,
-      item,
-      amt: toYuan(cents),
-    })),
+    spent: spent.map(called).map(({ month, dept, item, amt }) => ({ month, dept, item, amt })),
     carries: (await CARRY_LOG.all(at))
       .filter((carry) => carry.year === year)
       .map(called)
@@ -110,7 +114,11 @@ export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise
 
 export async function budgetsOf(at: InCompany, year = calendarOf(at).year) {
   const rows = (await BUDGETS.all(at)).map(await namesToday(at))
-  return rows.map(({ id, dept, item, budget, used }) => ({ id, dept, item, budget, used: used[year] ?? 0 }))
+  const spent = isDemo(at) ? [] : await spentIn(at, year)
+  return rows.map(({ id, deptId, itemId, dept, item, budget, used }) => {
+    const own = spent.filter((each) => each.deptId === deptId && each.itemId === itemId)
+    return { id, dept, item, budget, used: isDemo(at) ? (used[year] ?? 0) : sum(own, ({ amt }) => amt) }
+  })
 }
 
 export async function alertOf(at: InCompany) {

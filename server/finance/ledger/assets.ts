@@ -7,12 +7,12 @@ import {
   type AssetsApi,
   OfPeriod,
 } from '../../../api/finance/ledger/assets'
-import { straightLine } from '../../../api/finance/ledger/depreciation'
+import { monthOfTerm, straightLine } from '../../../api/finance/ledger/depreciation'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
 import { ById, Id, Saving } from '../../../api/schemas'
-import { lastDayOf } from '../../../api/times'
+import { lastDayOf, thisMonth } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -22,6 +22,7 @@ import { renewRows, type Upgrade } from '../../base/upgrades'
 import { audit } from '../../messaging/notices'
 import { LINES } from '../../production/structure/records'
 import { holdersOf } from './asset-holders'
+import { firstMonth } from './balances'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { postVoucher } from './vouchers'
 
@@ -107,14 +108,15 @@ export const assets: Endpoints<AssetsApi> = {
       const { id, code } = before
         ? await FIXED_ASSETS.put(change, { ...before, ...asset })
         : await addAsset(change, { use_dept, keeper, ...asset })
-      const acc_dep = toYuan((await bookedByAsset(change)).get(id) ?? 0)
-      if (leftToDepreciate({ ...fields, acc_dep }) < 0) refuse(`应计折旧总额不能小于已计提的 ¥${acc_dep}`)
+      const booked = toYuan((await bookedByAsset(change)).get(id) ?? 0)
+      if (leftToDepreciate({ ...fields, acc_dep: booked }) < 0)
+        refuse(`应计折旧总额不能小于已计提的 ¥${booked}`)
       await audit(change, before ? '编辑固定资产' : '新增固定资产', `${code} ${fields.name}`)
       return { id, code }
     },
   },
 
-  // The vouchers of its depreciation stay in the books.
+  // The vouchers of its depreciation stay in the books, and so does its cost.
   'POST /fin/asset/del': {
     right: EDIT,
     body: ById,
@@ -135,11 +137,12 @@ export const assets: Endpoints<AssetsApi> = {
         select asset, sum(case when period = ${period} then amount else 0 end) as amount, sum(amount) as acc
         from fin_depreciations where company = ${reading.session.company} and period <= ${period}
         group by asset having max(period) = ${period}`
+      const openings = new Map((await assetsOf(reading)).map(({ id, opening_dep }) => [id, opening_dep]))
       return {
         list: rows.map(({ asset, amount, acc }) => ({
           asset_id: asset,
           amount: toYuan(amount),
-          acc_after: toYuan(acc),
+          acc_after: round((openings.get(asset) ?? 0) + toYuan(acc)),
         })),
       }
     },
@@ -209,8 +212,12 @@ export async function addAsset(change: InCompany, fields: Omit<AssetRecord, 'id'
 /** Books the month's depreciation of every asset that hasn't had it, in one voucher. */
 export async function depreciate(change: InCompany, period: string) {
   const { due, done } = await dueDepreciation(change, period)
-  if (!due.length)
-    return { count: 0, amount: 0, vno: '', msg: done ? `${period} 已计提过折旧` : '无可计提资产' }
+  if (!due.length) {
+    const begin = await firstMonth(change)
+    const msg =
+      begin && period < begin ? `账簿从 ${begin} 开始，此前的折旧在期初累计折旧中` : '无可计提资产'
+    return { count: 0, amount: 0, vno: '', msg: done ? `${period} 已计提过折旧` : msg }
+  }
   const total = sum(due, ({ cents }) => cents)
   const charges = [...groupBy(due, ({ asset }) => asset.subject_code)].map(([code, own]) => ({
     code,
@@ -233,8 +240,9 @@ export async function dueDepreciation(at: InCompany, period: string) {
   const rows = await at.sql<{ asset: number }>`
     select asset from fin_depreciations where company = ${at.session.company} and period = ${period}`
   const done = new Set(rows.map(({ asset }) => asset))
-  const due = (await assetsOf(at))
-    .filter(({ id, buy_date }) => !done.has(id) && buy_date.slice(0, 7) <= period)
+  const begin = (await firstMonth(at)) ?? period
+  const due = (await assetsOf(at, begin))
+    .filter((asset) => !done.has(asset.id) && period >= begin && isInTerm(asset, period))
     .map((asset) => {
       const [left, monthly] = [toCents(leftToDepreciate(asset)), toCents(asset.monthly)]
       // Rounding leaves up to half a cent a month. The last month takes that too.
@@ -249,18 +257,35 @@ export async function freeDepreciation({ sql, session }: InCompany, voucher: num
   await sql`delete from fin_depreciations where company = ${session.company} and voucher = ${voucher}`
 }
 
-/** Oldest first. */
-export async function assetsOf(at: InCompany): Promise<Asset[]> {
+/** An asset is charged from the month after its purchase until the end of its term. */
+function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {
+  if (!buy_date) return true
+  const month = monthOfTerm(buy_date, period)
+  return month >= 1 && month < dep_years * 12 + 1
+}
+
+/** Oldest first. What a machine lost in value before the books `begin` counts, but is never booked. */
+export async function assetsOf(at: InCompany, begin?: string): Promise<Asset[]> {
+  const first = begin ?? (await firstMonth(at)) ?? thisMonth()
   const booked = await bookedByAsset(at)
   return (await FIXED_ASSETS.all(at)).map((record) => {
     const { name, subject } = CATEGORIES.get(record.cat)!
-    const { base, monthly } = straightLine(record.origin_value, record.dep_years, record.salvage_rate)
-    const acc_dep = toYuan(booked.get(record.id) ?? 0)
+    const { base, monthly, months } = straightLine(
+      record.origin_value,
+      record.dep_years,
+      record.salvage_rate,
+    )
+    const charged = toYuan(booked.get(record.id) ?? 0)
+    const before = record.buy_date ? Math.max(0, monthOfTerm(record.buy_date, first) - 1) : 0
+    const lost = before < months ? round(monthly * before) : base
+    const opening_dep = Math.max(0, Math.min(lost, round(base - charged)))
+    const acc_dep = round(opening_dep + charged)
     return {
       ...record,
       cat_name: name,
       subject_code: subject,
       acc_dep,
+      opening_dep,
       net_value: round(record.origin_value - acc_dep),
       monthly,
       dep_pct: base ? round((acc_dep / base) * 100, 1) : 0,

@@ -67,11 +67,14 @@ export function postPayment(change: InCompany, { amount, offset, way, ...head }:
 }
 
 /** An order was delivered. What the books hold in production for that order becomes the cost of the sale. */
-export async function postSale(change: InCompany, { order, ...sale }: Event & { order: string }) {
+export async function postSale(
+  change: InCompany,
+  { order, share = 1, ...sale }: Event & { order: string; share?: number },
+) {
   await transfer(change, 'sale', '1122', '6001', sale)
   const held = await change.sql<{ cents: number }>`select debit - credit as cents from fin_lines
     where company = ${change.session.company} and code = '5001' and memo = ${order}`
-  const cost = sum(held, ({ cents }) => cents)
+  const cost = Math.round(sum(held, ({ cents }) => cents) * share)
   await postUnlessEmpty(change, {
     source: 'sale_cost',
     summary: `结转 ${order} 的材料成本`,
@@ -82,32 +85,60 @@ export async function postSale(change: InCompany, { order, ...sale }: Event & { 
   })
 }
 
+interface Reimbursement extends Paid {
+  key: string
+  /** The account of the expense. */
+  subject: string
+  dept: string
+  item: string
+}
+
+/** An employee got back what they had paid for the company. */
+export function postReimbursement(change: InCompany, claim: Reimbursement) {
+  const { key, subject, dept, item, amount, way, ...head } = claim
+  const lines = [
+    { code: subject, debit: toCents(amount), dept, memo: item },
+    { code: moneySubject(way, '2201'), credit: toCents(amount) },
+  ]
+  return postUnlessEmpty(change, { ...head, key, source: 'expense', lines })
+}
+
+/**
+ * Sales are booked by their whole price. The invoice tells how much of it is tax; one that is reversed takes it back by
+ * a negative amount.
+ */
+export function postSalesTax(change: InCompany, { amount, summary }: Event) {
+  const lines = [
+    { code: '6001', credit: -toCents(amount) },
+    { code: TAX_PAYABLE, credit: toCents(amount), memo: '销项税额' },
+  ]
+  return postUnlessEmpty(change, { source: 'sale', summary, lines })
+}
+
 export const postReceipt = (change: InCompany, receipt: Paid) =>
   transfer(change, 'receipt', moneySubject(receipt.way, '1121'), '1122', receipt)
 
-/**
- * Books the wages of a month and their payment: the slips that count as paid now, less those that no longer do. A
- * slip that was changed after its payment stands in both.
- */
-export async function postWages(
-  change: InCompany,
-  month: string,
-  paid: Figures[],
-  takenBack: Figures[] = [],
-) {
-  const cents = (figure: (slip: Figures) => number) =>
+/** `subject` is the account of the department's wages. */
+type Slip = Figures & { subject?: string }
+
+/** Books the wages of a month and their payment: the slips that are paid now, less those that are taken back. */
+export async function postWages(change: InCompany, month: string, paid: Slip[], takenBack: Slip[] = []) {
+  const cents = (figure: (slip: Slip) => number) =>
     sum(paid, (slip) => toCents(figure(slip))) - sum(takenBack, (slip) => toCents(figure(slip)))
   const net = cents((slip) => payCalc(slip).net)
   const insurance = cents(({ ins, fund }) => ins + fund)
   const tax = cents((slip) => slip.tax)
   const earned = net + insurance + tax
-  const kind = !takenBack.length ? '' : paid.length ? '（调整）' : '（撤回）'
+  const kind = takenBack.length ? '（撤回）' : ''
+  const subjects = new Set([...paid, ...takenBack].map(subjectOfWages))
+  const earnedAt = (code: string) =>
+    cents((slip) => (subjectOfWages(slip) === code ? payCalc(slip).gross - slip.deduct : 0))
   await postUnlessEmpty(change, {
     source: 'salary',
     date: dayText() < lastDayOf(month) ? dayText() : lastDayOf(month),
     summary: `计提 ${month} 工资${kind}`,
     lines: [
-      { code: '6602', debit: earned },
+      ...[...subjects].map((code) => ({ code, debit: earnedAt(code) })),
       { code: '2211', credit: earned },
     ],
   })
@@ -122,6 +153,8 @@ export async function postWages(
     ],
   })
 }
+
+const subjectOfWages = ({ subject = '6602' }: Slip) => subject
 
 /** A bill of exchange is no money yet: it goes to the account `bills`. */
 function moneySubject(way: string, bills: string) {

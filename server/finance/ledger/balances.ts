@@ -55,6 +55,13 @@ export async function balancesOf({ sql, session: { company } }: InCompany, perio
   return balances
 }
 
+/** The month of the first voucher. What was before it stands in the opening balances. */
+export async function firstMonth({ sql, session }: InCompany) {
+  const [first] = await sql<{ period: string }>`select period from fin_totals
+    where company = ${session.company} and (debit <> 0 or credit <> 0) order by period limit 1`
+  return first?.period
+}
+
 /** Turns a balance to the side on which the subject normally stands. */
 export const onNormalSide = (code: string, cents: number) =>
   SUBJECTS.get(code)!.side === 'debit' ? cents : 0 - cents

@@ -82,7 +82,7 @@ export async function demoBooks({ sql }: Change) {
 
   for (const [number, category, amount, tax, seller] of INVOICES) {
     const texts = {
-      itype: 'digital',
+      itype: 'digital_special',
       code: '',
       idate: dayText(-3),
       seller_taxno: '',

@@ -1,24 +1,27 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
-import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/books'
-import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/invoices'
+import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
+import { INVOICE, type InvoiceStatus, isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
-import { receivableSums } from '../../sales/orders/receivables'
+import { receivableSums } from '../../sales/orders/bills'
 import { PAYMENTS } from '../../sales/orders/records'
 import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
-import { balancesOf, onNormalSide } from './balances'
+import { type Balance, balancesOf, onNormalSide } from './balances'
 import { invoicesOf } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
+
+/** Those of this month. */
+type Balances = Map<string, Balance>
 
 type Finding = readonly [state: HealthCheck['state'], hint: string]
 
@@ -26,11 +29,12 @@ export const health: Endpoints<HealthApi> = {
   'GET /fin/health': {
     right: READ,
     async run(reading) {
+      const balances = await balancesOf(reading, thisMonth())
       const items = [
         ...(await openingChecks(reading)),
-        ...(await bookChecks(reading)),
-        ...(await closingChecks(reading)),
-        ...(await assetChecks(reading)),
+        ...(await bookChecks(reading, balances)),
+        ...(await closingChecks(reading, balances)),
+        ...(await assetChecks(reading, balances)),
         ...(await invoiceChecks(reading)),
         ...(await costingChecks(reading)),
         ...(await budgetChecks(reading)),
@@ -77,10 +81,10 @@ async function openingChecks(at: InCompany) {
   })
 }
 
-async function bookChecks(at: InCompany) {
+async function bookChecks(at: InCompany, balancesNow: Balances) {
   const period = thisMonth()
-  const report = await reportOf(at, period)
-  const balances = [...(await balancesOf(at, period))]
+  const report = await reportOf(at, period, balancesNow)
+  const balances = [...balancesNow]
   const isEmpty = balances.every(([, { open, debit, credit }]) => !open && !debit && !credit)
   const unused: Finding | false = isEmpty && ['na', '还没有账务数据']
   // Cash and goods can't be less than none. Other accounts may well stand on their other side.
@@ -111,9 +115,8 @@ async function bookChecks(at: InCompany) {
 }
 
 /** What no action books by itself, and what the statements are wrong without. */
-async function closingChecks(at: InCompany) {
+async function closingChecks(at: InCompany, balances: Balances) {
   const period = thisMonth()
-  const balances = await balancesOf(at, period)
   const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = round((await receivableSums(at)).bal - sum(await PAYMENTS.all(at), ({ advance }) => advance))
@@ -140,13 +143,14 @@ async function closingChecks(at: InCompany) {
   })
 }
 
-async function assetChecks(at: InCompany) {
+async function assetChecks(at: InCompany, balances: Balances) {
   const period = thisMonth()
   const assets = await assetsOf(at)
   const { due } = await dueDepreciation(at, period)
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
-  const booked = toYuan((await balancesOf(at, period)).get('1601')!.end)
+  const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
+  const [booked, written] = [toYuan(balances.get('1601')!.end), -toYuan(balances.get('1602')!.end)]
   return checks('固定资产', 'vFinAssets', '去处理', {
     资产台账: judged(
       `共 ${assets.length} 项`,
@@ -154,10 +158,14 @@ async function assetChecks(at: InCompany) {
       incomplete && ['part', `${incomplete} 项缺少原值或购置日期`],
     ),
     台账与总账一致: judged(
-      '台账原值等于固定资产科目余额',
+      '台账的原值和累计折旧等于科目余额',
       registered !== booked && [
         'part',
         `台账原值 ${registered.toFixed(2)}，固定资产科目 ${booked.toFixed(2)}`,
+      ],
+      depreciated !== written && [
+        'part',
+        `台账累计折旧 ${depreciated.toFixed(2)}，累计折旧科目 ${written.toFixed(2)}；建账前购入的资产，此前的折旧应在期初余额中`,
       ],
       !registered && ['na', '还没有资产原值'],
     ),
@@ -172,7 +180,7 @@ async function assetChecks(at: InCompany) {
 async function invoiceChecks(at: InCompany) {
   const invoices = await invoicesOf(at)
   const count = (status: InvoiceStatus) => invoices.filter((invoice) => invoice.status === status).length
-  const unbooked = invoices.filter(({ expense_id, payment }) => !expense_id && !payment).length
+  const unbooked = invoices.filter((invoice) => !isBooked(invoice)).length
   const twice = invoices.find(({ expense_id, payment }) => expense_id && payment)
   const unused: Finding | false = !invoices.length && ['na', '还没有录入发票']
   return checks('发票', 'vFinInvoices', '去处理', {

@@ -14,7 +14,7 @@ import {
 } from '../../../api/finance/ledger/invoices'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
-import { round, sum, toCents } from '../../../api/money'
+import { round, sum, toCents, toYuan } from '../../../api/money'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
@@ -22,8 +22,8 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { PAYS } from '../../purchasing/hub/records'
 import { ITEMS } from '../expenses/records'
+import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
 import { postVoucher } from './vouchers'
 
@@ -33,15 +33,21 @@ export const invoiceTables = [
     primary key (company, id));
   create unique index fin_invoices_by_number on fin_invoices (company, number);
   create index fin_invoices_by_voucher on fin_invoices (company, voucher)`,
+  // Two invoices may share 8 digits when their codes differ.
+  `drop index fin_invoices_by_number;
+  create index fin_invoices_by_digits on fin_invoices (company, number)`,
 ]
 
 const TYPES = new Map([
   ['special', '增值税专用发票'],
   ['normal', '增值税普通发票'],
   ['electronic', '增值税电子普通发票'],
-  ['digital', '数电发票'],
+  ['digital_special', '数电专票'],
+  ['digital', '数电普票'],
   ['other', '其他票据'],
 ])
+/** Only their tax can be deducted. That of any other invoice is a part of the expense. */
+const DEDUCTIBLE = ['special', 'digital_special']
 const TAX_RATES = [0, 1, 3, 5, 6, 9, 13]
 
 export const invoices: Endpoints<FinanceInvoicesApi> = {
@@ -68,8 +74,9 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     async run(change) {
       const fields = fieldsOf(change.body)
       const verdict = await verdictOn(change, change.body.id, fields)
-      const payment = (await paymentsByInvoice(change)).get(fields.number)
+      const { payment, claim } = (await invoiceUses(change))(fields)
       if (payment) verdict.warns.push(`该发票已用于付款单 ${payment}，随采购记账，这里不再入账`)
+      if (claim) verdict.warns.push(`该发票已随报销单 ${claim} 入账，这里不再入账`)
       return verdict
     },
   },
@@ -84,8 +91,8 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
       const { errs } = await verdictOn(change, old?.id ?? 0, fields)
       if (errs.length) refuse(errs.join('\n'))
       const differs = (name: keyof InvoiceFields) => old?.[name] !== fields[name]
-      if (old?.expense_id && (['number', 'amount', 'tax'] as const).some(differs))
-        refuse('发票已入账，号码和金额不能修改，请先删除它的凭证')
+      if (old?.expense_id && (['itype', 'number', 'amount', 'tax'] as const).some(differs))
+        refuse('发票已入账，类型、号码和金额不能修改，请先删除它的凭证')
       // A changed invoice has to be verified again.
       const { id: itemId } = (await ITEMS.all(change)).find(({ name }) => name === fields.category) ?? {}
       const kept = old && { id: old.id, expense_id: old.expense_id }
@@ -132,8 +139,9 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     async run(change) {
       const open = (await chosen(change, change.body.ids)).filter(isBookable)
       if (!open.length) return { created: 0, vno: '', total: 0, msg: '无可入账发票' }
-      const cents = (own: FinanceInvoice[], name: 'amount' | 'tax' | 'total') =>
-        sum(own, (invoice) => toCents(invoice[name]))
+      const deductible = (invoice: FinanceInvoice) =>
+        DEDUCTIBLE.includes(invoice.itype) ? toCents(invoice.tax) : 0
+      const total = sum(open, (invoice) => toCents(invoice.total))
       const subjects = new Map((await ITEMS.all(change)).map(({ id, subject }) => [id, subject]))
       const bySubject = groupBy(
         open,
@@ -144,14 +152,17 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
         summary: `发票入账 ${open[0]!.number}${open.length > 1 ? ` 等 ${open.length} 张` : ''}`,
         attach: open.length,
         lines: [
-          ...[...bySubject].map(([code, own]) => ({ code, debit: cents(own, 'amount') })),
-          { code: TAX_PAYABLE, debit: cents(open, 'tax'), memo: '进项税额' },
-          { code: '1002', credit: cents(open, 'total') },
+          ...[...bySubject].map(([code, own]) => ({
+            code,
+            debit: sum(own, (invoice) => toCents(invoice.total) - deductible(invoice)),
+          })),
+          { code: TAX_PAYABLE, debit: sum(open, deductible), memo: '进项税额' },
+          { code: '1002', credit: total },
         ],
       })
       for (const invoice of open) await putInvoice(change, { ...invoice, expense_id: id })
       await audit(change, '发票入账', `${open.length} 张 ${vno}`)
-      return { created: open.length, vno, total: sum(open, ({ total }) => total), msg: '' }
+      return { created: open.length, vno, total: toYuan(total), msg: '' }
     },
   },
 }
@@ -179,11 +190,15 @@ function fieldsOf(typed: InvoiceDraft): InvoiceFields {
 
 async function verdictOn({ sql, session }: InCompany, id: number, fields: InvoiceFields) {
   const verdict = faultsOf(fields)
-  const [twin] = await sql`
-    select id from fin_invoices where company = ${session.company} and number = ${fields.number} and id <> ${id}`
-  if (twin) verdict.errs.unshift(`发票号码 ${fields.number} 已录入过，不能重复录入`)
+  const alike = await sql<Stored>`select voucher, data from fin_invoices
+    where company = ${session.company} and number = ${fields.number} and id <> ${id}`
+  if (alike.map(fromRow).some((each) => isSameInvoice(each, fields))) verdict.errs.unshift(`发票号码 ${fields.number} 已录入过，不能重复录入`)
   return verdict
 }
+
+/** Of the old kind with 8 digits, only number and code together name an invoice. */
+const isSameInvoice = (one: InvoiceFields, other: InvoiceFields) =>
+  one.number.length > 8 || !one.code || !other.code || one.code === other.code
 
 function faultsOf(invoice: InvoiceFields): Verdict {
   const { code, number, idate, amount, tax, total, seller_taxno, check_code } = invoice
@@ -224,7 +239,7 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
 }
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
-  const data = JSON.stringify({ ...invoice, payment: undefined })
+  const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined })
   await sql`insert into fin_invoices (company, id, number, voucher, data)
     values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${data})
     on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher, data = excluded.data`
@@ -242,28 +257,26 @@ export async function freeInvoices({ sql, session }: InCompany, voucher: number)
 }
 
 type Stored = { voucher: number; data: string }
-const fromRow = ({ voucher, data }: Stored): FinanceInvoice => ({ ...JSON.parse(data), expense_id: voucher })
+function fromRow({ voucher, data }: Stored): FinanceInvoice {
+  const invoice: FinanceInvoice = JSON.parse(data)
+  return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
+}
 
 /** Newest first. */
 export async function invoicesOf(at: InCompany): Promise<FinanceInvoice[]> {
   const rows = await at.sql<Stored>`
     select voucher, data from fin_invoices where company = ${at.session.company} order by id desc`
-  const payments = await paymentsByInvoice(at)
+  const usesOf = await invoiceUses(at)
   const categoryOf = await categories(at)
-  return rows.map(fromRow).map((invoice) => {
-    return { ...invoice, category: categoryOf(invoice), payment: payments.get(invoice.number) }
-  })
+  return rows
+    .map(fromRow)
+    .map((invoice) => ({ ...invoice, category: categoryOf(invoice), ...usesOf(invoice) }))
 }
 
 /** Answers how to call an invoice's category: by the name that its expense item has today. */
 async function categories(at: InCompany) {
   const items = new Map((await ITEMS.all(at)).map(({ id, name }) => [id, name]))
   return ({ itemId = 0, category }: FinanceInvoice) => items.get(itemId) ?? category
-}
-
-/** Purchasing books the goods and their payment itself. Posting such an invoice here would pay it a second time. */
-async function paymentsByInvoice(at: InCompany) {
-  return new Map((await PAYS.all(at)).map(({ no, invoice }) => [invoice?.no, no]))
 }
 
 async function invoiceOf(at: InCompany, id: number) {

@@ -1,6 +1,11 @@
 /** The list of a month's vouchers, and writing, changing and deleting one by hand. */
 import { isEdit } from '../../../api/edits'
-import { type Voucher, NewVoucher, VoucherFields, type VouchersApi } from '../../../api/finance/ledger/books'
+import {
+  type Voucher,
+  NewVoucher,
+  VoucherFields,
+  type VouchersApi,
+} from '../../../api/finance/ledger/vouchers'
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'

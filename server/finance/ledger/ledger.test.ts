@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import type { Report, Voucher } from '../../../api/finance/ledger/books'
+import type { Voucher } from '../../../api/finance/ledger/vouchers'
+import type { Report } from '../../../api/finance/ledger/reports'
 import { dayText, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { postPayment, postReceipt, postWages } from './automatic'
@@ -142,7 +143,7 @@ test('pasted opening balances are read or named, and an imbalance is told', asyn
       '科目代码\t科目名称\t期初借方\t期初贷方',
       '1002\t银行存款\t1,200.50\t',
       '2202,应付账款,,"1,000"',
-      '1122,应收账款,1,200,300',
+      '1122,应收账款,1,200,',
       '100201\t工行\t5\t',
       '1001\t库存现金\t很多\t',
     ),
@@ -150,6 +151,12 @@ test('pasted opening balances are read or named, and an imbalance is told', asyn
   expect([await stateOf('期初余额'), await stateOf('资产负债表平衡')]).toEqual(['part', 'missing'])
   expect(await paste(true, '不是余额表')).toMatchObject({ imported: 0, debit_total: 1200.5 })
   expect(await paste(false, '2202,,,1200.5')).toMatchObject({ credit_total: 1200.5, balanced: true })
+  // The chart for small enterprises gives the same accounts other codes.
+  expect(await paste(true, '4001,生产成本,300', '3001,实收资本,,300')).toMatchObject({ balanced: true })
+  expect((await call('GET /fin/opening/list')).data!.list).toEqual([
+    { code: '4001', debit: 0, credit: 300 },
+    { code: '5001', debit: 300, credit: 0 },
+  ])
 })
 
 describe('fixed assets', () => {
@@ -159,7 +166,7 @@ describe('fixed assets', () => {
 
   test('86,400 over six years with 4 % salvage depreciates 1,152 once a month', async () => {
     expect(await call('POST /fin/asset/save', asset)).toMatchObject({ data: { code: 'FA-0001' } })
-    expect(await run('2012-12')).toMatchObject({ count: 0, msg: '无可计提资产' })
+    expect(await run('2013-01')).toMatchObject({ count: 0, msg: '无可计提资产' })
     const both = await Promise.all([run('2013-02'), run('2013-02')])
     expect(both.map(({ amount }) => amount).sort()).toEqual([0, 1152])
     await run('2013-03')
@@ -184,10 +191,25 @@ describe('fixed assets', () => {
   })
 
   test('the last month takes what rounding has left, and then nothing more is charged', async () => {
-    await call('POST /fin/asset/save', { ...asset, origin_value: 100, dep_years: 0.25, salvage_rate: 0 })
+    const short = { origin_value: 100, dep_years: 0.25, salvage_rate: 0, buy_date: '2013-12-31' }
+    await call('POST /fin/asset/save', { ...asset, ...short })
     const charged = []
     for (const month of [1, 2, 3, 4]) charged.push((await run(`2014-0${month}`)).amount)
     expect(charged).toEqual([33.33, 33.33, 33.34, 0])
+  })
+
+  test('what a machine lost before the books began is never booked', async () => {
+    // The first voucher above is of December 2011.
+    const old = { ...asset, origin_value: 12_000, salvage_rate: 0 }
+    await call('POST /fin/asset/save', { ...old, dep_years: 1, buy_date: '2011-04-30' })
+    await call('POST /fin/asset/save', { ...old, dep_years: 4, buy_date: '2001-05-01' })
+    const found = (await call('GET /fin/asset/list')).data!.list.slice(0, 2)
+    expect(found.map(({ opening_dep }) => opening_dep)).toEqual([12_000, 7000])
+    const amounts = []
+    for (const month of ['2011-11', '2011-12', '2012-04', '2012-05', '2012-03', '2012-02', '2012-01'])
+      amounts.push((await run(month)).amount)
+    expect(amounts).toEqual([0, 1000, 1000, 0, 1000, 1000, 1000])
+    expect((await call('GET /fin/asset/list')).data!.list[1]).toMatchObject({ net_value: 0, acc_dep: 12_000 })
   })
 
   test('the machines of the lines are imported once', async () => {
@@ -246,6 +268,18 @@ describe('invoices', () => {
 
     await call('POST /fin/voucher/del', { id: expense_id })
     expect(await post()).toBe(1060)
+  })
+
+  test('only a special invoice’s tax is deducted, and 8 digits may come back under another code', async () => {
+    const twin = { ...invoice, itype: 'digital', code: '3300261131' }
+    expect(await call('POST /fin/invoice/save', twin)).toMatchObject({ ok: true })
+    expect(await call('POST /fin/invoice/save', { ...twin, code: '' })).toMatchObject({ ok: false })
+    const { id } = (await all())[0]!
+    const { vno } = (await call('POST /fin/invoice/to-voucher', { ids: [id] })).data!
+    expect((await vouchersOf(thisMonth())).find((voucher) => voucher.vno === vno)!.items).toMatchObject([
+      { subject_code: '6601', debit: 1060 },
+      { subject_code: '1002', credit: 1060 },
+    ])
   })
 })
 

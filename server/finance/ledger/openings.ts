@@ -1,7 +1,7 @@
 /** The balances with which the books begin, pasted from the trial balance of the system that was used before. */
 import { cellsOf } from '../../../api/csv'
-import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/books'
-import { SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
+import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -66,12 +66,14 @@ function readOpenings(text: string) {
   const found = new Map<string, Opening>()
   const missed: string[] = []
   for (const line of text.split(/\r\n?|\n/).filter((each) => each.trim())) {
-    const [code = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
-    if (/^(科目|合计|总计)/.test(code || name)) continue
+    const [typed = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
+    if (/^(科目|合计|总计)/.test(typed || name)) continue
     const [debit, credit] = [figureOf(debitText), figureOf(creditText)]
+    // Under the standard for small enterprises, 4001 is 生产成本. A longer code is only a part of another line.
+    const code = (/^\d{4}$/.test(typed) && subjectNamed(name)?.code) || typed
     // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
-    if (!SUBJECTS.has(code) || Number.isNaN(debit + credit) || rest.some(Boolean)) {
-      missed.push(`${code} ${name}`.trim().slice(0, 60))
+    if (!SUBJECTS.has(code) || Number.isNaN(debit + credit) || rest.length) {
+      missed.push(`${typed} ${name}`.trim().slice(0, 60))
       continue
     }
     const held = found.get(code) ?? { debit: 0, credit: 0 }

@@ -6,7 +6,7 @@ import {
   type ReportsApi,
   type StatementLine,
   type SubjectLedger,
-} from '../../../api/finance/ledger/books'
+} from '../../../api/finance/ledger/reports'
 import { CASH_SUBJECTS, SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
 import { Editing } from '../../../api/schemas'
@@ -41,7 +41,10 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /fin/report': {
     right: READ,
-    run: (reading) => reportOf(reading, checkedPeriod(reading.query.period)),
+    async run(reading) {
+      const period = checkedPeriod(reading.query.period)
+      return reportOf(reading, period, await balancesOf(reading, period))
+    },
   },
 
   'POST /fin/entry': {
@@ -112,8 +115,12 @@ export const reports: Endpoints<ReportsApi> = {
   },
 }
 
-export async function reportOf(at: InCompany, period: string): Promise<Report> {
-  const balances = await balancesOf(at, period)
+/** `balances` are those of the period. */
+export async function reportOf(
+  at: InCompany,
+  period: string,
+  balances: Map<string, Balance>,
+): Promise<Report> {
   const entries = await at.sql<{ key: string; amount: number }>`
     select key, amount from fin_entries where company = ${at.session.company} and period = ${period}`
   const amounts = new Map<string, number>()

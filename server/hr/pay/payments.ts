@@ -1,20 +1,23 @@
 /** The pay sheet, paying, and each employee's own payslip. */
-import { stateOf } from '../../../api/approval/documents/record'
-import { money, payCalc, payTotals } from '../../../api/hr/pay-rules'
+import { wageSubject } from '../../../api/finance/ledger/subjects'
+import { haveSameFigures, money, payCalc, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import { postWages } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
 import { ownRecord, scopeOf } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
-import { CALCULATIONS, type CalculationsApi, hasSalaryFlow } from './calculations'
+import { type ApprovalApi, approvedIn, CALCULATIONS, hasSalaryFlow } from './approval'
+import type { CalculationsApi } from './calculations'
+import type { CorrectionsApi } from './corrections'
 import {
   isOnPayroll,
-  keepAndBook,
+  isOpen,
   keepSlip,
+  mayTouch,
   newestFirst,
   paidSlipsOf,
   payrollMonths,
@@ -22,7 +25,7 @@ import {
   slipOf,
 } from './payslips'
 
-export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
+export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & CorrectionsApi & ApprovalApi)>> = {
   'GET /hr/pay/sheet': {
     right: READ,
     async run(reading) {
@@ -46,11 +49,16 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
         })
       }
       const approved = await approvedIn(reading, month)
+      const touches = await mayTouch(reading)
       const { slips } = await payrollOf(reading, month)
       return {
         month,
         months: await payrollMonths(reading),
-        slips: slips.map((slip) => ({ ...slip, payable: approved.has(slip.no) })),
+        slips: slips.map((slip) => {
+          const figures = approved.get(slip.no)
+          const payable = figures !== undefined && haveSameFigures(slip, figures)
+          return { ...slip, payable, changed: figures !== undefined && !payable, own: !touches(slip) }
+        }),
         calcs,
         hasFlow: await hasSalaryFlow(reading),
       }
@@ -64,15 +72,23 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
       const { month, no, net } = change.body
       const { slips, employees } = await payrollOf(change, month)
       const approved = await approvedIn(change, month)
-      const payable = slips.filter((slip) => approved.has(slip.no) && (no === undefined || slip.no === no))
-      if (!payable.length) refuse('暂不能发放\n请先由主管完成部门工资核算并提交审批，核算通过后才能发放。')
-      const waiting = payable.filter(({ st }) => st === '待发放')
+      const touches = await mayTouch(change)
+      const wanted = slips.filter((slip) => no === undefined || slip.no === no)
+      if (no && !wanted.every(touches)) refuse('自己的工资条请由企业负责人发放')
+      const covered = wanted.filter((slip) => approved.has(slip.no))
+      if (!covered.length) refuse('暂不能发放\n请先由主管完成部门工资核算并提交审批，核算通过后才能发放。')
+      const payable = covered.filter((slip) => haveSameFigures(slip, approved.get(slip.no)!) && touches(slip))
+      if (!payable.length) refuse('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
+      const waiting = payable.filter(isOpen)
       if (!waiting.length)
         refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
       if (payTotals(waiting).net !== net) refuse('工资条刚有变动，请核对后再发放')
       const paidAt = timeText()
-      const paid = waiting.map((slip) => ({ ...slip, st: '已发放' as const, paidAt }))
-      await keepAndBook(change, month, paid)
+      const paid = waiting.map((slip) => {
+        return { ...slip, st: '已发放' as const, paidAt, subject: wageSubject(slip.dept) }
+      })
+      for (const slip of paid) await keepSlip(change, slip)
+      await postWages(change, month, paid)
       for (const slip of paid) {
         const text = `实发 ${money(payCalc(slip).net)}，请查收并确认`
         await notify(
@@ -96,7 +112,9 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
     async run(change) {
       const slip = await slipOf(change, change.body.month, change.body.no)
       if (slip.st !== '已发放') refuse('仅「已发放未签收」可撤回')
-      await keepAndBook(change, slip.month, [{ ...slip, st: '待发放', paidAt: '' }])
+      if (!(await mayTouch(change))(slip)) refuse('自己的工资条请由企业负责人撤回')
+      await keepSlip(change, { ...slip, st: '待发放', paidAt: '' })
+      await postWages(change, slip.month, [], [slip])
       await audit(change, '撤回工资条', slip.name)
       return null
     },
@@ -136,10 +154,4 @@ export const payments: Endpoints<Omit<PayrollApi, keyof CalculationsApi>> = {
       return null
     },
   },
-}
-
-/** The employee numbers that the month's passed calculations cover. */
-async function approvedIn(at: InCompany, month: string) {
-  const calculations = await CALCULATIONS.all(at, { during: month })
-  return new Set(calculations.flatMap(({ st, emps }) => (stateOf(st).passed ? emps : [])))
 }

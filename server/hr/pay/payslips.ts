@@ -5,16 +5,15 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { calcPay } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
-import { isWorking, inScope } from '../../../api/org/employee-rules'
+import { inScope, isWorking } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { postWages } from '../../finance/ledger/automatic'
-import { employeesOf, scopeOf } from '../../org/employees'
+import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
-import { overtimeOf } from '../tallies'
+import { hoursToPay } from '../overtime'
 
 export const payslipsTables = [
   `create table payslips (
@@ -26,9 +25,19 @@ export const payslipsTables = [
 /** The months in which slips are still made: this one, and the last, whose pay goes out in this one. */
 const openMonths = () => [thisMonth(), monthBefore(thisMonth())]
 
+/** Whoever worked here on a day of the month has a slip for it, also after leaving. */
 export function isOnPayroll(employee: Employee, month: string) {
-  const { join = '' } = employee
-  return openMonths().includes(month) && isWorking(employee) && !(instantOf(join) && join.slice(0, 7) > month)
+  const { join = '', left = '' } = employee
+  const isHere = isWorking(employee) || left.slice(0, 7) >= month
+  return openMonths().includes(month) && isHere && !(instantOf(join) && join.slice(0, 7) > month)
+}
+
+export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
+
+/** Answers whether the caller may change or pay a slip. Nobody but the owner does that with their own. */
+export async function mayTouch(at: Acting) {
+  const own = at.session.owner ? undefined : await ownRecord(at)
+  return ({ no }: Pick<Payslip, 'no'>) => no !== own?.no
 }
 
 /** A month's slips of the people whose records the caller keeps, in the order of the employees, and those people. */
@@ -38,7 +47,7 @@ export async function payrollOf(at: Acting, month: string) {
     select emp, data from payslips where company = ${session.company} and month = ${checkedMonth(month)}`
   const stored = new Map(rows.map(({ emp, data }) => [emp, data]))
   const employees = await employeesOf(sql, session.company)
-  const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await overtimeOf(at, month)
+  const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await hoursToPay(at, month)
   const scope = await scopeOf(at)
   const slips = employees.flatMap((employee): Payslip | [] => {
     const { no, name, dept, pos, salary = 0 } = employee
@@ -46,7 +55,7 @@ export async function payrollOf(at: Acting, month: string) {
     if (stored.has(no)) {
       const slip: Payslip = JSON.parse(stored.get(no)!)
       // Until it is paid, a slip goes with its employee into another or a renamed department.
-      return slip.st === '待发放' ? { ...slip, name, dept, pos } : slip
+      return isOpen(slip) ? { ...slip, name, dept, pos } : slip
     }
     if (!isOnPayroll(employee, month)) return []
     return {
@@ -56,6 +65,7 @@ export async function payrollOf(at: Acting, month: string) {
       pos,
       month,
       ...calcPay(salary, hoursOf(no)),
+      otH: hoursOf(no),
       st: '待发放',
       paidAt: '',
       confirmAt: '',
@@ -79,15 +89,11 @@ export async function keepSlip({ sql, session }: InCompany, slip: Payslip) {
     on conflict (company, month, emp) do update set st = excluded.st, data = excluded.data`
 }
 
-/** Stores slips of one month, and books what that changes of the wages that have been paid. */
-export async function keepAndBook(change: InCompany, month: string, slips: Payslip[]) {
-  const changed = new Set(slips.map(({ no }) => no))
-  const rows = await change.sql<{ emp: string; data: string }>`
-    select emp, data from payslips where company = ${change.session.company} and month = ${month} and st <> '待发放'`
-  const paidBefore = rows.filter(({ emp }) => changed.has(emp)).map(({ data }): Payslip => JSON.parse(data))
-  for (const slip of slips) await keepSlip(change, slip)
-  const paidNow = slips.filter(({ st }) => st !== '待发放')
-  await postWages(change, month, paidNow, paidBefore)
+/** Every slip of the month that is stored. */
+export async function slipsOfMonth({ sql, session }: InCompany, month: string): Promise<Payslip[]> {
+  const rows = await sql<{ data: string }>`
+    select data from payslips where company = ${session.company} and month = ${month}`
+  return rows.map(({ data }) => JSON.parse(data))
 }
 
 /** One person's paid slips, oldest first. */

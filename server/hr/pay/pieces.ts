@@ -1,27 +1,48 @@
 /** The one place where pay meets production. */
-import { sum } from '../../../api/money'
+import { PIECE_RATE } from '../../../api/hr/pay-rules'
+import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
+import { WORKORDERS } from '../../production/orders/records'
 import { PROC_LOGS } from '../../production/structure/process-logs'
 
-/** The pieces that each employee reported in the month, by employee number. */
-export async function piecesOf(at: InCompany, month: string, employees: Employee[]) {
-  const pieces = new Map<string, number>()
-  const add = (worker: Employee | undefined, qty: number) =>
-    worker && pieces.set(worker.no, sum([pieces.get(worker.no) ?? 0, qty]))
+/** Answers a function that tells how many pieces an employee reported in the month, and what they earn with them. */
+export async function pieceWork(at: InCompany, month: string, employees: Employee[]) {
+  const work = new Map<string, { qty: number; wages: number }>()
+  const add = (worker: Employee | undefined, qty: number, wages: number) => {
+    if (!worker) return
+    const done = work.get(worker.no) ?? { qty: 0, wages: 0 }
+    work.set(worker.no, { qty: sum([done.qty, qty]), wages: round(done.wages + wages) })
+  }
 
   const byId = new Map(employees.map((each) => [`e${each.no}`, each]))
   for (const each of employees) if (each.userId) byId.set(workerId(each.userId), each)
-  for (const { worker = '', qty } of await PROC_LOGS.all(at, { during: month })) add(byId.get(worker), qty)
+  // A report keeps the wage that it promised its worker.
+  for (const { worker = '', qty, rate, wage } of await PROC_LOGS.all(at, { during: month }))
+    add(byId.get(worker), qty, rate ? wage : qty * PIECE_RATE)
 
   // Reports on work orders aren't in that log. Their good pieces count once a supervisor has confirmed them.
-  const confirmed = await at.sql<{ user_id: number; qty: number }>`
-    select user_id, sum(good_qty) as qty from prod_reports
+  const confirmed = await at.sql<{ user_id: number; wo_no: string; op_name: string; qty: number }>`
+    select user_id, wo_no, op_name, sum(good_qty) as qty from prod_reports
     where company = ${at.session.company} and wd >= ${`${month}-01`} and wd <= ${lastDayOf(month)} and status = '已确认'
-    group by user_id`
+    group by user_id, wo_no, op_name`
   const byUser = new Map(employees.map((each) => [each.userId, each]))
-  for (const { user_id, qty } of confirmed) add(byUser.get(user_id), qty)
-  return pieces
+  const rateOf = await pieceRates(at)
+  for (const { user_id, wo_no, op_name, qty } of confirmed)
+    add(byUser.get(user_id), qty, qty * (await rateOf(op_name, wo_no)))
+  return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
+}
+
+/** A work order's operations name no wage. The company's library of operations may, for a piece of the order's unit. */
+async function pieceRates(at: InCompany) {
+  const priced = await at.sql<{ name: string; wage: number; unit: string }>`
+    select name, wage, unit from standard_operations
+    where company = ${at.session.company} and wage_type = 'piece' and wage > 0`
+  return async (operation: string, order: string) => {
+    const found = priced.filter(({ name }) => name === operation)
+    const unit = found.length ? (await WORKORDERS.get(at, order))?.unit : undefined
+    return found.find((each) => each.unit === unit)?.wage ?? PIECE_RATE
+  }
 }

@@ -5,7 +5,10 @@
 import type { Sent } from '../../../api/meetings/calls'
 import { DAY } from '../../../api/times'
 import { pruning } from '../../base/jobs'
+import { noteAnswer, noteCall, noteEnd } from './history'
 import type { Relay, Sender } from './switchboard'
+
+const ENDS = new Set(['reject', 'busy', 'hangup'])
 
 export async function relayCall(relay: Relay, sender: Sender, message: Extract<Sent, { callId: string }>) {
   const { company, user, page, name } = sender
@@ -30,7 +33,11 @@ export async function relayCall(relay: Relay, sender: Sender, message: Extract<S
       { company, user: to, page: await holderOf(to) },
       { ...signal, from: user, fromName: name },
     ))
+  const within = { sql: relay.sql, session: sender }
+  if (message.t === 'call') await noteCall(within, to, message)
+  if (t === 'accept') await noteAnswer(within, to, user, callId)
   if (!reached && t === 'call') await relay.tell(sender, { t: 'offline', from: to, callId })
+  if (ENDS.has(t) || (!reached && t === 'call')) await noteEnd(within, user, to, callId)
 }
 
 export const forgetOldCalls = pruning((sql, now) => sql`delete from call_sides where begun_at < ${now - DAY}`)

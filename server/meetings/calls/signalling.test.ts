@@ -113,6 +113,50 @@ test('the device that answers has the call: the other stops ringing and can’t 
   for (const each of [desk, caller, callersDesk]) await each.isQuiet()
 })
 
+test('a call leaves a record with both and a line in their chat, also when a page crashes', async () => {
+  const [a, b] = [await someone(), await someone()]
+  const records = async ({ id }: typeof a) =>
+    (await at.call('GET /call/records', { token: String(id) })).data!.map(({ peer, mode, dur, missed }) => [
+      peer,
+      mode,
+      missed ? 'missed' : dur,
+    ])
+  const ring = async (callId: string, mode: string) => {
+    a.send({ t: 'call', mode, to: b.id, callId })
+    expect(await b.next()).toMatchObject({ t: 'call' })
+  }
+  await ring('1', 'video')
+  b.send({ t: 'accept', to: a.id, callId: '1' })
+  await a.next()
+  vi.setSystemTime(Date.now() + 12_000)
+  for (let twice = 0; twice < 2; twice++) {
+    a.send({ t: 'hangup', to: b.id, callId: '1' })
+    await b.next()
+  }
+  await ring('2', 'audio')
+  b.send({ t: 'reject', to: a.id, callId: '2' })
+  await a.next()
+  await ring('3', 'audio')
+  a.socket.terminate()
+  for (let beats = 0; beats < 7; beats++) {
+    vi.advanceTimersByTime(BEAT)
+    await pause(30)
+  }
+  await expect
+    .poll(() => records(b))
+    .toEqual([
+      [a.id, 'audio', 'missed'],
+      [a.id, 'audio', 'missed'],
+      [a.id, 'video', 12],
+    ])
+  expect(await records(a)).toHaveLength(3)
+  const { chats } = (await at.call('GET /corp/chats', { token: String(b.id) })).data!
+  expect(chats.find(({ peerUid }) => peerUid === a.id)).toMatchObject({
+    unread: 2,
+    last: '📵 语音通话 · 未接通',
+  })
+})
+
 test('of seven who join at once six get a seat, and each pair has one who offers', async () => {
   const all = []
   for (let count = 0; count < 7; count++) all.push(await someone())

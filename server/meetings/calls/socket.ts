@@ -6,6 +6,7 @@ import { type Sent, SIGNED_OUT } from '../../../api/meetings/calls'
 import { findCaller, newToken } from '../../base/caller'
 import type { Database } from '../../base/database'
 import { refuse } from '../../base/endpoints'
+import { endLostCalls } from './history'
 import { relayCall } from './one-to-one'
 import { BEAT, type Relay, type Sender, Switchboard } from './switchboard'
 import { freeAbandonedSeats, joinRoom, leaveRoom, relayInRoom } from './voice-rooms'
@@ -97,6 +98,7 @@ export function serveSignalling(app: FastifyInstance, database: Database) {
 async function tidyUp(board: Switchboard, now: number) {
   await board.beat(now)
   await board.relay((relay) => freeAbandonedSeats(relay, now))
+  await board.relay((relay) => endLostCalls(relay, now))
 }
 
 function route(relay: Relay, sender: Sender, message: Sent) {

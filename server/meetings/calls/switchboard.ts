@@ -43,12 +43,15 @@ export type Sender = Caller & { page: string }
 
 /** A change in which messages are sent. They go out when the change stands. */
 export interface Relay extends Change {
+  /** When this back end started. The pages of one that was restarted need a moment to connect again. */
+  startedAt: number
   /** False when no page at that address is connected. */
   tell(to: Address, news: News): Promise<boolean>
 }
 
 export class Switchboard {
   private readonly backend = newToken()
+  private readonly startedAt = Date.now()
   readonly sockets = new Map<string, WebSocket>()
   private fetching: Promise<void> = Promise.resolve()
 
@@ -73,7 +76,7 @@ export class Switchboard {
 
   relay<T>(work: (relay: Relay) => Promise<T>) {
     return this.database.change((change) =>
-      work({ ...change, tell: (to, news) => this.tell(change, to, news) }),
+      work({ ...change, startedAt: this.startedAt, tell: (to, news) => this.tell(change, to, news) }),
     )
   }
 

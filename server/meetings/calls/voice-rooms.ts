@@ -45,6 +45,7 @@ export async function relayInRoom(
 
 /** A seat outlasts its socket for a while, because the page connects again and doesn't join anew. */
 export async function freeAbandonedSeats(relay: Relay, now: number) {
+  if (now < relay.startedAt + SILENCE) return
   const seats = await relay.sql<Seat>`
     select company, user_id as "user", room, page, name from call_seats where seen_at < ${now - SILENCE}`
   for (const seat of seats) await free(relay, seat)

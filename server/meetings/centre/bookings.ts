@@ -2,7 +2,14 @@
 import { type Booking, type BookingsApi, NewBooking } from '../../../api/meetings/bookings'
 import { Decision } from '../../../api/meetings/fields'
 import { DeviceCommand } from '../../../api/meetings/rooms'
-import { BOOKING, type BookingStatus, clockText, meetNowStr, minutesOf } from '../../../api/meetings/rules'
+import {
+  BOOKING,
+  type BookingStatus,
+  clockText,
+  meetNowStr,
+  minutesOf,
+  SESSION,
+} from '../../../api/meetings/rules'
 import { ById } from '../../../api/schemas'
 import { dayText, instantOf, MINUTE } from '../../../api/times'
 import { mayUse } from '../../base/caller'
@@ -112,13 +119,13 @@ export const bookings: Endpoints<BookingsApi> = {
     right: 'member',
     body: ById,
     async run(change) {
-      const { sql, session } = change
+      const { session } = change
       const row = await mustFind(change, change.body.id)
       const isOwn = row.user_id === session.user
       if (!isOwn && !(await administered(change))(row)) refuse('只有预约人或会议室管理员可以取消')
       if (row.status > BOOKING.confirmed) refuse('该预约已取消或已被拒绝')
       await setStatus(change, row, BOOKING.cancelled)
-      await sql`update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${row.id}`
+      await takeRoomFromMeetings(change, row)
       await tellAdmins(change, row, '🚫 会议室预约已取消')
       if (!isOwn)
         await notify(change, row.user_id, `🚫 ${session.name}取消了你的会议室预约`, describe(row), '会议室')
@@ -139,6 +146,32 @@ export const bookings: Endpoints<BookingsApi> = {
       return null
     },
   },
+}
+
+/** Nobody must go to a room that a colleague may book for the same hour. */
+async function takeRoomFromMeetings(change: Asking, { id: booking, room_name }: Row) {
+  const { sql, session } = change
+  const meetings = await sql<{ id: number; host_id: number; status: number; over_at: string; data: string }>`
+    update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${booking}
+    returning id, host_id, status, over_at, data`
+  for (const { id, host_id, status, over_at, data } of meetings) {
+    const details: { title: string; location: string } = JSON.parse(data)
+    if (status !== SESSION.open || over_at < meetNowStr()) continue
+    if (details.location.includes(room_name))
+      await sql`update meet_sessions set data = ${JSON.stringify({ ...details, location: '' })}
+        where company = ${session.company} and id = ${id}`
+    const guests = await sql<{ user_id: number }>`
+      select user_id from meet_attendees where company = ${session.company} and session_id = ${id}`
+    const told = [host_id, ...guests.map(({ user_id }) => user_id)].filter((user) => user !== session.user)
+    await notify(
+      change,
+      told,
+      '📅 会议地点待定',
+      `${details.title} · 原定的${room_name}已取消预约`,
+      '会议',
+      id,
+    )
+  }
 }
 
 /** Changes run as if they were alone, so of two bookings that are sent at once the second sees the first. */

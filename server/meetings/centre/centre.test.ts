@@ -204,6 +204,17 @@ test('a meeting links only its host’s booking, seats people on that room’s s
   expect((await read(id)).booking_id).toBe(0)
 })
 
+test('a cancelled booking takes the room from its meeting, and whoever sits on the agenda hears of it', async () => {
+  const booking_id = await book(await newRoom())
+  const item = { title: '', start: '', end: '', attendees: [{ id: 2 }], seats: {} }
+  const own = { title: '改期会', attendees: [], booking_id, location: '小会议室', agenda_items: [item] }
+  const { id } = (await staff('POST /meet/session/save', meeting(own))).data!
+  await staff('POST /meet/cancel', { id: booking_id })
+  const { data } = await staff(`GET /meet/session?id=${id}`)
+  expect(data).toMatchObject({ booking_id: 0, location: '', attendees: [{ id: 2 }] })
+  expect(await manager.told('改期会')).toEqual(['📅 邀请你参加会议', '📅 会议地点待定'])
+})
+
 test('a worker can’t change a colleague’s meeting, and attendees hear of what concerns them', async () => {
   const own = { title: '盘点会', attendees: [2, 3] }
   const { id } = (await manager('POST /meet/session/save', meeting(own))).data!

@@ -202,7 +202,9 @@ export async function saveSession(change: Asking, edit: SessionFields, before?: 
   const row = saved!
 
   const present = await idsOfAttendees(change, row)
-  const wanted = named(people, edit.attendees).map(({ id }) => id)
+  // Who takes part in an item of the agenda is invited, too.
+  const onAgenda = details.agenda_items.flatMap(({ attendees }) => attendees.map(({ id }) => id))
+  const wanted = named(people, [...new Set([...edit.attendees, ...onAgenda])]).map(({ id }) => id)
   const dropped = present.filter((id) => !wanted.includes(id))
   for (const id of dropped)
     await sql`delete from meet_attendees where company = ${row.company} and session_id = ${row.id} and user_id = ${id}`

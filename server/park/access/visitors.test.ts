@@ -67,6 +67,24 @@ test('a refused or deleted visit opens nothing, and waiting visits come first fo
   expect((await verify(waiting.qr)).msg).toBe('通行码无效')
 })
 
+test('a visit that gets another host waits for their consent, until the visitor has come', async () => {
+  const { id, qr } = await register('转访')
+  const [other] = (await admin.must('GET /member/list')).filter(({ role }) => role === 'admin')
+  const hand = async (host: string) => {
+    const was = { host: (await visitorOf('转访')).host }
+    await manager.must('POST /park/access/visitor/save', { id, was, now: { host } })
+    return (await visitorOf('转访')).approve_status
+  }
+  await staff.must('POST /park/access/visitor/approve', { id, pass: 1 })
+  expect(await hand(other!.name)).toBe(0)
+  expect((await verify(qr)).msg).toContain('还没有确认')
+  expect(await admin.notices('接待')).toMatchObject([{ content: expect.stringContaining('转访') }])
+  await admin.must('POST /park/access/visitor/approve', { id, pass: 1 })
+  await manager.must('POST /park/access/visitor/in', { id })
+  expect(await hand('李小满')).toBe(1)
+  await manager.must('POST /park/access/visitor/del', { id })
+})
+
 test('the public page escapes, keeps what was typed, registers a form once, and ends', async () => {
   const { url, days } = await manager.must('POST /park/access/visitor/invite', {
     host: '李小满',

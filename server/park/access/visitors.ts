@@ -78,8 +78,12 @@ export const visitors: Endpoints<VisitorsApi> = {
         update visitors set name = ${checkedName(next.name, '访客姓名')}, phone = ${phone}, org = ${org},
           reason = ${reason}, host = ${host}, host_id = ${host_id}, plate_no = ${plate_no}, idcard = ${idcard}
         where company = ${company} and id = ${old.id} returning *`
-      if (host_id !== old.host_id && DECISIONS[old.approve_status].open && !old.demo)
-        await tellHost(sql, visit!)
+      // What one host has decided binds no other. Once the visitor has come, there is nothing left to decide.
+      if (host_id !== old.host_id && !WHEREABOUTS[old.status].barred) {
+        await sql`update visitors set approve_status = 0, approve_by = '', approve_at = '', approve_note = ''
+          where company = ${company} and id = ${old.id}`
+        if (!old.demo) await tellHost(sql, visit!)
+      }
       return { id: old.id }
     },
   },

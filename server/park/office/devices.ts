@@ -115,6 +115,7 @@ export const devices: Endpoints<DevicesApi> = {
     async run({ sql, session, body }) {
       const { id, name } = await deviceSeenBy(sql, session, body.id)
       await sql`delete from office_devices where company = ${session.company} and id = ${id}`
+      await dropEmptyScenes(sql, session.company, id)
       await audit({ sql, session }, '删除智能设备', name)
       return null
     },
@@ -225,5 +226,18 @@ export function codesOf(dp_map: string): Record<string, string | number> {
     return Object.fromEntries(entries.filter(([, code]) => ['string', 'number'].includes(typeof code)))
   } catch {
     return refuse('DP 映射不是合法 JSON')
+  }
+}
+
+/** A scene goes with the last of its devices. */
+async function dropEmptyScenes(sql: Sql, company: number, deleted: number) {
+  const scenes = await sql<{ id: number; actions: string }>`
+    select id, actions from office_scenes where company = ${company}`
+  const devices = await sql<{ id: number }>`select id from office_devices where company = ${company}`
+  const left = new Set(devices.map(({ id }) => id))
+  for (const { id, actions } of scenes) {
+    const switched = (JSON.parse(actions) as { id: number }[]).map((action) => action.id)
+    if (switched.includes(deleted) && !switched.some((device) => left.has(device)))
+      await sql`delete from office_scenes where company = ${company} and id = ${id}`
   }
 }

@@ -147,3 +147,10 @@ test('a worker reports a fault and follows it; somebody else settles it, once', 
     已关闭: 0,
   })
 })
+
+test('a scene goes with the last of its devices', async () => {
+  const scenes = async () => (await at.call('GET /home/scenes', { token: at.admin })).data!.length
+  expect(await scenes()).toBeGreaterThan(0)
+  for (const { id } of await devices(at.admin)) await post(at.admin, 'device/del', { id })
+  expect(await scenes()).toBe(0)
+})

@@ -97,7 +97,18 @@ export async function takeBack(change: InCompany, purchase: number) {
     }
   }
   await sql`update store_items set cost = ${held.cost} where company = ${session.company} and id = ${stocked.item}`
+  await forgetEmptyItem(change, stocked.item, purchase)
   return round(stocked.qty + moved, 3)
+}
+
+/** An item that only this purchase has made, such as one with a mistyped name, goes with it. Ids grow with time. */
+async function forgetEmptyItem({ sql, session: { company } }: InCompany, item: number, purchase: number) {
+  const [gone] =
+    await sql`delete from store_items where company = ${company} and id = ${item} and id > ${purchase}
+    and qty = 0 and not exists (
+      select 1 from store_moves where company = ${company} and item = ${item} and purchase <> ${purchase})
+    and not exists (select 1 from shop_recipes where company = ${company} and item = ${item}) returning id`
+  if (gone) await sql`delete from store_moves where company = ${company} and item = ${item}`
 }
 
 export async function storeItemOf({ sql, session }: InCompany, id: number) {

@@ -49,6 +49,17 @@ test('a purchase stocks in, and its deletion takes back the quantity and the pri
   ])
 })
 
+test('a mistyped purchase takes the item along that it has made', async () => {
+  const item = { name: '牛腩', unit: '斤', warn_qty: 0 }
+  await post('stock/save', item)
+  const ids = [await buy('牛男', 3, 40), await buy('牛腩', 3, 40)]
+  for (const id of ids) await post('cost/purchase/del', { id })
+  expect([await itemOf('牛男'), await itemOf('牛腩')]).toEqual([
+    undefined,
+    expect.objectContaining({ qty: 0 }),
+  ])
+})
+
 test('small quantities stay exact, and lines are booked together or not at all', async () => {
   await post('stock/in', { name: '茶叶', unit: '斤', qty: 1.05, price: 80, note: '' })
   const { id } = await itemOf('茶叶')

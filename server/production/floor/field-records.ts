@@ -64,7 +64,8 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
     right: { module: 'mes' },
     async run({ sql, session, query }) {
       const most = limitOf(query.limit, 200, 30)
-      if (query.pending && !mayUse(session, { role: 'manager' })) return { list: [] }
+      if (query.pending && !mayUse(session, { role: 'manager', module: 'mes', edit: true }))
+        return { list: [] }
       const rows = await (query.pending
         ? sql<{ data: string }>`select data from field_records
             where company = ${session.company} and is_waiting = 1 order by id limit ${most}`
@@ -78,7 +79,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
   },
 
   'POST /ops/handle': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: Decision,
     async run(change) {
       const { sql, session, body } = change
@@ -119,9 +120,10 @@ async function goodsOf(
   // Whoever approves it can't serve what the stock doesn't have, nor in a unit that it doesn't know.
   const row = await rowServing(change, goods, warehouse.id)
   if (!row && kind !== 'in') refuse(`库存里没有「${goods.name}」`)
-  if (row) await inStockUnit(change, { qty, unit: unit.trim() }, row)
-  const each = kind === 'pick' ? (await MATERIALS.get(change, goods.sku))?.price : price
-  const amount = round(qty * (each ?? 0))
+  const told = row ? await inStockUnit(change, { qty, unit: unit.trim() }, row) : qty
+  const isPick = kind === 'pick'
+  const each = isPick ? (await MATERIALS.get(change, goods.sku))?.price : price
+  const amount = round((isPick ? told : qty) * (each ?? 0))
   return { mat_name: goods.name, sku: goods.sku, qty, unit: unit.trim(), wh: warehouse.id, amount }
 }
 
@@ -156,7 +158,7 @@ async function newCode(change: Acting): Promise<string> {
 
 /** Tells managers on the workbench, which is their way to the records. */
 export const waitingFieldRecords: Teller<Reminder> = {
-  right: { role: 'manager' },
+  right: { role: 'manager', module: 'mes', edit: true },
   async tell(sql, { company }) {
     const [waiting] = await sql<{ count: number }>`
       select count(*) as count from field_records where company = ${company} and is_waiting = 1`

@@ -84,7 +84,8 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run({ sql, session, query }) {
       const most = limitOf(query.limit, 200, 30)
-      if (query.pending && !mayUse(session, { role: 'manager' })) return { list: [] }
+      if (query.pending && !mayUse(session, { role: 'manager', module: 'mes', edit: true }))
+        return { list: [] }
       const rows = await (query.pending
         ? sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and status = '待确认' order by id limit ${most}`
@@ -96,7 +97,7 @@ export const reports: Endpoints<ReportsApi> = {
   },
 
   'POST /prodreport/confirm': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: Decision,
     async run(change) {
       const { sql, session, body } = change
@@ -140,7 +141,7 @@ export function reportOf(row: ReportColumns): Report {
 
 /** Tells managers on the workbench, which is their way to the reports. */
 export const waitingReports: Teller<Reminder> = {
-  right: { role: 'manager' },
+  right: { role: 'manager', module: 'mes', edit: true },
   async tell(sql, { company }) {
     const [waiting] = await sql<{ count: number }>`
       select count(*) as count from prod_reports where company = ${company} and status = '待确认'`

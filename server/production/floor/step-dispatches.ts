@@ -25,7 +25,7 @@ import { copiedFrom, floorNumber, isWorker, workerId, workersOf } from './steps'
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/save': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: NewStepDispatch,
     async run(change) {
       const { rt, qty, hours } = change.body
@@ -62,7 +62,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 
   'POST /floor/dispatch/done': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: ByNumber,
     async run(change) {
       const order = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
@@ -75,7 +75,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 
   'POST /floor/dispatch/withdraw': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: ByNumber,
     async run(change) {
       const { no, st } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')

@@ -19,11 +19,14 @@ import { type InCompany, list } from '../../base/lists'
 import { nextCount, padded } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { goodsNamed } from './goods'
-import { addToTotals, ASM_BOM, ASM_ROUTINGS, edit, read, totalOf } from './records'
+import { finishedGoods } from './products'
+import { addToTotals, ASM_ROUTINGS, edit, read, totalOf } from './records'
 
 const ASM_LOGS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
 
 export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
+  'GET /asm/goods': { right: read, run: finishedGoods },
+
   'POST /asm/routing/save': {
     right: edit,
     body: Saving(ByCode.properties, RoutingEntry),
@@ -39,7 +42,8 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       const isKept = isEdit(body) && !body.now.steps
       const steps = isKept ? before!.steps : entry.steps.map((step, at) => stepOf(step, at, goods))
       if (entry.speed <= 0) refuse('请填写组装速度')
-      const { sku: prod, name, demo } = (await ASM_BOM.get(change, entry.prod)) ?? refuse('请选择成品')
+      const register = await finishedGoods(change)
+      const { sku: prod, name, demo } = register.find(({ sku }) => sku === entry.prod) ?? refuse('请选择成品')
       const { code } = await ASM_ROUTINGS.put(change, {
         code: before?.code ?? (await ASM_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
         prod,

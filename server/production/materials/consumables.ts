@@ -5,7 +5,7 @@ import {
   type PickRow,
   runsShort,
 } from '../../../api/production/materials/demand-rules'
-import { ByMaterial, type ConsumablesApi } from '../../../api/production/materials/lines'
+import { ByMaterial, type ConsumablesApi } from '../../../api/production/materials/consumables'
 import { timeText } from '../../../api/times'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'

@@ -16,7 +16,8 @@ import { audit } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
 import { ROUTINGS } from '../structure/records'
 import { MAT_PRICE, RAW_PRICE } from './demo-assembly'
-import { ASM_BOM, ASM_ROUTINGS, edit, read, seesUnitCosts, SEMI_COST } from './records'
+import { finishedGoods } from './products'
+import { ASM_ROUTINGS, edit, read, seesUnitCosts, SEMI_COST } from './records'
 
 export const costs: Endpoints<CostsApi> = {
   'GET /mat/semi-costs': {
@@ -45,7 +46,7 @@ export const costs: Endpoints<CostsApi> = {
       const routings = await ASM_ROUTINGS.all(reading)
       const register = await SEMI_COST.all(reading)
       const prices = await purchasePrices(reading)
-      return (await ASM_BOM.all(reading)).map((good) => ({
+      return (await finishedGoods(reading)).map((good) => ({
         ...fgCost(good, asmRtByFg(routings, good.sku), register, prices),
         demo: good.demo,
       }))

@@ -1,7 +1,8 @@
 /** How the demonstration plant's lines are running, and what was weighed at them. */
 import { DEMO_PEOPLE } from '../../../api/demo'
 import { type RunState, stepKey } from '../../../api/production/materials/line-rules'
-import type { Downtime, StepState, UsageAudit } from '../../../api/production/materials/lines'
+import type { Downtime, StepState } from '../../../api/production/materials/lines'
+import type { UsageAudit } from '../../../api/production/materials/usage'
 import { dayText } from '../../../api/times'
 
 export function demoStepStates(): StepState[] {

@@ -1,5 +1,6 @@
 /** The demonstration plant's recipes, and its batches of raw material. */
-import type { Lot, Recipe } from '../../../api/production/materials/recipes'
+import type { Lot } from '../../../api/production/materials/lots'
+import type { Recipe } from '../../../api/production/materials/recipes'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { demoMaterials } from '../../warehouse/demo'
@@ -39,7 +40,7 @@ export function demoRecipes(): Recipe[] {
   ]
 }
 
-export function demoLots(): Lot[] {
+export function demoLots(): Omit<Lot, 'id'>[] {
   const all = [
     ['P-001', 40, 420],
     ['P-003', 120, 760],

@@ -27,7 +27,8 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
   function supplyOf(input: StepInput): Omit<Use, 'perH' | 'per10k'> {
     const { unit, kind } = input
     const atLine = rowOf(input, LINE_STORE)
-    const row = atLine ?? rowOf(input, RAW_STORE) ?? rowOf(input)
+    const raw = rowOf(input, RAW_STORE)
+    const row = atLine ?? raw ?? rowOf(input)
     const { name, sku: mat } = row ?? { name: input.name, sku: input.sku || input.name }
     const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
     const { kg, desc: spec } = matSpec(weights, mat)
@@ -35,7 +36,19 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
     const held = (of?: StockRow) => (of && inUnit(of.qty, of.unit, unit, kg)) ?? 0
     const master = materials?.get(mat)
     const price = round((master?.price ?? 0) * (inUnit(1, unit, master?.unit ?? unit, kg) ?? 0), 4)
-    return { mat, name, unit, kind, lineStock: held(atLine), stock: held(row), wh, kg, spec, price }
+    return {
+      mat,
+      name,
+      unit,
+      kind,
+      lineStock: held(atLine),
+      stock: held(row),
+      rawStock: atLine ? held(raw) : 0,
+      wh,
+      kg,
+      spec,
+      price,
+    }
   }
 
   function feedOf(step: LineStep): StepFeed {

@@ -9,7 +9,8 @@ import { refuse } from '../../base/refusal'
 import { MATERIALS } from '../../warehouse/materials'
 import { stockRows } from '../../warehouse/stock'
 import { ROUTINGS } from '../structure/records'
-import { ASM_BOM, SEMI_COST } from './records'
+import { finishedGoods } from './products'
+import { SEMI_COST } from './records'
 
 /**
  * Answers with the goods that a typed name or code means. What the company doesn't know yet has an empty code. Of two
@@ -20,7 +21,7 @@ export async function goodsNamed(reading: InCompany) {
     ...(await stockRows(reading)),
     ...(await MATERIALS.all(reading)),
     ...(await SEMI_COST.all(reading)),
-    ...(await ASM_BOM.all(reading)),
+    ...(await finishedGoods(reading)),
   ]
   const names = new Map(known.toReversed().map(({ sku, name }) => [sku, name]))
   const codes = new Map<string, string[]>()

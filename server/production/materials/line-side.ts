@@ -29,8 +29,8 @@ import { bookStock, inStockUnit, stockAt, stockRows, wStockOf } from '../../ware
 import { warehouseOf } from '../../warehouse/warehouses'
 import { workOrderOf } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
+import { finishedGoods } from './products'
 import {
-  ASM_BOM,
   ASM_ROUTINGS,
   ASMS,
   edit,
@@ -111,7 +111,8 @@ export const lineSide: Endpoints<LineSideApi> = {
     async run(change) {
       const { qty } = change.body
       if (qty <= 0) refuse('请填写组装数量')
-      const good = (await ASM_BOM.get(change, change.body.fg)) ?? refuse('请选择成品')
+      const { fg } = change.body
+      const good = (await finishedGoods(change)).find((each) => each.sku === fg) ?? refuse('请选择成品')
       const { id: wh } = await goodsStore(change, change.body.wh)
       const routing = asmRtByFg(await ASM_ROUTINGS.all(change), good.sku)
       const stock = await stockRows(change)

@@ -80,7 +80,10 @@ test('two who pick at once fill the line-side store once, and a batch pick skips
   expect(await rowOf('P-009', 'WH-05')).toMatchObject({ qty: 20, loc: 'L-02' })
   expect((await post('/mat/pick-all')).data).toEqual({ moved: 0, skipped: 1 })
   expect(await rowsOf('consumablePicks')).toMatchObject([{ items: [{ qty: 10 }] }, { items: [{ qty: 8 }] }])
-  expect((await post('/mat/shortage')).data).toMatchObject([{ name: '烫金箔 金色', qty: 6.5 }])
+  // Foil that only has to be picked isn't bought.
+  expect((await post('/mat/shortage')).msg).toBe('无原料缺口')
+  await setStock('P-012', 'WH-01', 2)
+  expect((await post('/mat/shortage')).data).toMatchObject([{ name: '烫金箔 金色', qty: 4.5 }])
 })
 
 test('a pick by recipe moves everything or nothing', async () => {
@@ -175,13 +178,13 @@ test('adopted costs reach the cost card, and a good without a routing keeps its 
 
 test('a scrapped batch leaves the warehouse where it lies, once', async () => {
   const [raw, atLine] = [(await held('P-009', 'WH-01'))!, await held('P-009', 'WH-05')]
-  expect((await post('/lot/dispose', { no: 'LT-2403', way: '报废' })).status).toBe(403)
-  expect((await post('/lot/dispose', { no: 'LT-2401', way: '报废' }, at.admin)).ok).toBe(false)
-  await twice('/lot/dispose', { no: 'LT-2403', way: '报废' })
+  expect((await post('/lot/dispose', { id: 'LT-2403', way: '报废' })).status).toBe(403)
+  expect((await post('/lot/dispose', { id: 'LT-2401', way: '报废' }, at.admin)).ok).toBe(false)
+  await twice('/lot/dispose', { id: 'LT-2403', way: '报废' })
   expect([await held('P-009', 'WH-01'), await held('P-009', 'WH-05')]).toEqual([raw - 6, atLine])
   await setStock('P-021', 'WH-01', 3)
   const dispose = async (way: string) =>
-    (await post('/lot/dispose', { no: 'LT-2405', way }, at.admin)).data.taken
+    (await post('/lot/dispose', { id: 'LT-2405', way }, at.admin)).data.taken
   expect([await dispose('优先投产'), await dispose('退货')]).toEqual([0, 3])
   expect((await get('/notice/list', at.manager)).list[0].title).toBe('⏳ 批次已处置')
 })

@@ -1,27 +1,35 @@
-/** The recipes, and the pick of all that a work order's recipe needs. */
-import { matchBOM, pickNeeds, shortages } from '../../../api/production/materials/recipe-rules'
-import type { RecipesApi } from '../../../api/production/materials/recipes'
+/** The recipes, and the pick of all that a work order's products need. */
+import { pickNeeds, shortages } from '../../../api/production/materials/recipe-rules'
+import type { Recipe, RecipesApi } from '../../../api/production/materials/recipes'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { ByNumber } from '../../../api/schemas'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
-import { bookStock, stockAt, stockRows } from '../../warehouse/stock'
+import { bookStock, stockAt, stockRows, toldInStock } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { bookPick } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
-import { BOMS, edit, read } from './records'
+import { allRecipes, recipeFor } from './products'
+import { edit, read } from './records'
 
 export const recipes: Endpoints<RecipesApi> = {
+  // The material master and the work orders both lead to the recipes. They hold no prices.
+  'GET /bom/recipes': { right: 'member', run: allRecipes },
+
   'GET /bom/match': {
     right: read,
     async run(reading) {
-      const workOrder = await WORKORDERS.get(reading, reading.query.no ?? '')
-      if (!workOrder) return null
-      const { no, prod, qty, unit, demo } = workOrder
+      const found = await WORKORDERS.get(reading, reading.query.no ?? '')
+      if (!found) return null
+      const { no, prod, qty, unit, demo } = found
+      const recipe = await recipeFor(reading, found)
       return {
         workOrder: { no, prod, qty, unit, demo: demo && ['prod'] },
-        recipe: await recipeOf(reading, prod),
+        recipe,
+        needs: recipe ? await needsOf(reading, recipe, found) : [],
       }
     },
   },
@@ -30,31 +38,26 @@ export const recipes: Endpoints<RecipesApi> = {
     right: edit,
     body: ByNumber,
     async run(change) {
-      const { no, prod, qty } = await workOrderOf(change, change.body.no)
-      const recipe = (await recipeOf(change, prod)) ?? refuse('该产品未配置 BOM 配方')
-      const rawRows = new Map((await stockRows(change, RAW_STORE)).map((row) => [row.sku, row]))
-      const needs = pickNeeds(recipe, qty, (sku) => rawRows.get(sku)?.qty ?? 0)
+      const workOrder = await workOrderOf(change, change.body.no)
+      const { no, order } = workOrder
+      const recipe = (await recipeFor(change, workOrder)) ?? refuse('该产品未配置 BOM 配方')
+      const needs = await needsOf(change, recipe, workOrder)
       if (shortages(needs)) refuse(`部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
 
       const { name: from } = await warehouseOf(change, RAW_STORE)
       const items = []
-      for (const { sku, need } of needs) {
+      for (const { sku, need, unit } of needs) {
+        const raw = await stockAt(change, sku, RAW_STORE)
         // Only an item of which nothing is needed can be without a row here.
-        if (!rawRows.has(sku)) continue
-        const { name, unit, cat, demo } = rawRows.get(sku)!
+        if (!raw) continue
+        const { name, cat, demo } = raw
+        const fresh = { name, unit: raw.unit, cat: cat || '原料', min: 0, demo }
         const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-待分配'
         await bookStock(
           change,
           [
             { sku, wh: RAW_STORE, qty: -need, unit },
-            {
-              sku,
-              wh: LINE_STORE,
-              qty: need,
-              unit,
-              loc,
-              fresh: { name, unit, cat: cat || '原料', min: 0, demo },
-            },
+            { sku, wh: LINE_STORE, qty: need, unit, loc, fresh },
           ],
           {
             kind: '出库',
@@ -70,10 +73,21 @@ export const recipes: Endpoints<RecipesApi> = {
         items.push({ sku, name, qty: need, unit, from })
       }
       const pick = await bookPick(change, no, items)
+      // The order's share of the books, as with a pick by hand.
+      await postIssue(change, { materials: items, order, summary: `领料 ${pick.no} ${no}` })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },
   },
 }
 
-const recipeOf = async (reading: InCompany, prod: string) => matchBOM(await BOMS.all(reading), prod)
+async function needsOf(reading: InCompany, recipe: Recipe, { qty }: Pick<WorkOrder, 'qty'>) {
+  const rows = new Map((await stockRows(reading, RAW_STORE)).map((row) => [row.sku, row]))
+  const held = new Map<string, number | undefined>()
+  for (const { sku, unit } of recipe.items) {
+    const row = rows.get(sku)
+    held.set(sku, row && (await toldInStock(reading, row, { sku, unit })))
+  }
+  const needs = pickNeeds(recipe, qty, (sku) => held.get(sku) ?? 0)
+  return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.loc, demo: recipe.demo }))
+}

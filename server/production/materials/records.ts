@@ -10,8 +10,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { Caller } from '../../base/caller'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
-import { demoAssemblyRoutings, demoRegister, demoSemiGoods } from './demo-assembly'
-import { demoRecipes } from './demo-recipes'
+import { demoAssemblyRoutings, demoSemiGoods } from './demo-assembly'
 
 export const read = { module: 'mes' } as const
 export const edit = { module: 'mes', edit: true } as const
@@ -26,11 +25,7 @@ export const SEMI_COST = list('semiCosts', {
   hidden: (caller) => (seesUnitCosts(caller) ? [] : ['cost']),
   demo: demoSemiGoods,
 })
-export const ASM_BOM = list('assemblyRegister', { key: 'sku', read, demo: demoRegister })
 export const ASM_ROUTINGS = list('assemblyRoutings', { key: 'code', read, demo: demoAssemblyRoutings })
-
-// The material master and the work orders both lead to the recipes. They hold no prices.
-export const BOMS = list('recipes', { key: 'code', read: 'member', demo: demoRecipes })
 
 /** Only `logOutput` adds to this log, and only `logAssembly` to the next, so that the totals stay true. */
 export const SEMI_LOGS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })

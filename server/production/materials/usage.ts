@@ -1,7 +1,7 @@
 /** What materials weigh, and checks of what a step really used. */
 import { round } from '../../../api/money'
 import { usesOf } from '../../../api/production/materials/demand-rules'
-import { NewAudit, NewWeight, type UsageApi, type Weighed } from '../../../api/production/materials/lines'
+import { NewAudit, NewWeight, type UsageApi, type Weighed } from '../../../api/production/materials/usage'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'

@@ -1,7 +1,6 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { round } from '../../../api/money'
-import { matchBOM } from '../../../api/production/materials/recipe-rules'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
@@ -13,7 +12,7 @@ import type { InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/legacy/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
-import { BOMS } from '../materials/records'
+import { recipeFor } from '../materials/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
@@ -55,7 +54,7 @@ export const overviews: Endpoints<OverviewsApi> = {
       const workOrder = await workOrderOf(reading, reading.query.no)
       const order = await ORDERS.get(reading, workOrder.order)
       const batches = await batchesOf(reading, workOrder.no)
-      const recipe = matchBOM(await BOMS.all(reading), workOrder.prod)?.code
+      const recipe = (await recipeFor(reading, workOrder))?.code
       if (!order) return { batches, recipe }
       const { id, prod, cus, del, st, demo } = order
       return { order: { id, prod, cus, del, st, demo }, batches, recipe }

@@ -145,11 +145,8 @@ export const steps: Endpoints<StepsApi> = {
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
 
       const { unit } = workOrder
-      const [sku, mat, loc] = [
-        await goodsCode(change, workOrder),
-        goodsName(workOrder),
-        change.body.loc.trim() || 'C-01',
-      ]
+      const [sku, mat] = [await goodsCode(change, workOrder), goodsName(workOrder)]
+      const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const fresh = { name: mat, unit, cat: '成品', min: Math.ceil(exact(qty * 0.2)), demo: workOrder.demo }
       await bookStock(change, [{ sku, wh, qty, unit, loc, fresh }], {

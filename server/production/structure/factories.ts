@@ -46,7 +46,7 @@ interface Node {
 }
 
 const reads = { module: 'mes' } as const
-const sets = { role: 'manager' } as const
+const sets = { role: 'manager', module: 'mes', edit: true } as const
 
 export const factories: Endpoints<FactoriesApi> = {
   'GET /fac/tree': {

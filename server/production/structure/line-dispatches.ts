@@ -14,7 +14,7 @@ import { DISPATCHES, LINES, ROUTINGS } from './records'
 
 export const lineDispatches: Endpoints<LineDispatchesApi> = {
   'POST /line/dispatch': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: NewDispatch,
     async run(change) {
       const { lineId, rt, qty, shift, by, note } = change.body
@@ -64,7 +64,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
 
   // A dispatch that a colleague's report has just finished still takes this one: the work was done, and is paid.
   'POST /line/dispatch/report': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: DispatchReport,
     async run(change) {
       const { no, seq, qty } = change.body

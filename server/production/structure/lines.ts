@@ -19,6 +19,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
+import { dependOnPeople } from '../../org/leaving'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
@@ -162,3 +163,9 @@ export async function tellLeader(
   const member = user ? await memberById(change, user) : await memberByName(change, leader.name)
   if (member) await notify(change, member.id, title, text, category, record)
 }
+
+dependOnPeople('产线', async (at, { no, userId }) => {
+  const ids = [`e${no}`, `u${userId}`]
+  const isOn = ({ leader, members }: Line) => [leader, ...members].some(({ id }) => ids.includes(id))
+  return (await LINES.all(at)).filter(isOn).map(({ name }) => name)
+})

@@ -17,7 +17,7 @@ import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { beginOperations, INDUSTRIES } from '../../shell/industries'
 
-const sets = { role: 'manager' } as const
+const sets = { role: 'manager', module: 'mes', edit: true } as const
 
 export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'GET /ind/detail': {

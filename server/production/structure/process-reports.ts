@@ -28,7 +28,7 @@ import { ROUTINGS } from './records'
 export const processReports: Endpoints<ProcessLogsApi> = {
   // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.
   'POST /proc/report': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: StepReport,
     async run(change) {
       const { rt, qty, wo } = change.body

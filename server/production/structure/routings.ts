@@ -23,7 +23,7 @@ import { ROUTINGS } from './records'
 
 export const routings: Endpoints<RoutingsApi> = {
   'POST /route/save': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes', edit: true },
     body: Saving(ByCode.properties, RoutingForm),
     async run(change) {
       const { body } = change

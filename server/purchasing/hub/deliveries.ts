@@ -84,7 +84,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         ...head,
         no: await GRNS.newKey(change, monthly('GRN')),
         expectDate: order.expectDate,
-        lines: counted.map(({ name, ok, bad }) => ({ name, qty: ok + bad, ok, bad })),
+        lines: counted.map(({ name, ok, bad }) => ({ name, qty: exact(ok + bad), ok, bad })),
         photos: {
           delivery: await keepPictures(change, photos.delivery),
           receipt: await keepPictures(change, photos.receipt),
@@ -145,7 +145,7 @@ async function takeIntoStock(change: Acting, item: OrderLine, line: Pick<StockLi
   const { name, unit } = item
   const known = item.sku ? await wStockOf(change, item.sku) : await enteredSince(change, item)
   item.sku ||= known?.sku ?? (await freeCode(change))
-  const fresh = { name, unit: known?.unit ?? unit, cat: '采购入库', min: 0 }
+  const fresh = { name, unit: known?.unit ?? unit, cat: known?.cat ?? '采购入库', min: 0 }
   await bookStock(change, [{ ...line, sku: item.sku, unit, fresh }])
 }
 

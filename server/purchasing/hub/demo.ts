@@ -125,7 +125,6 @@ export function demoPayments(): Payment[] {
         date: dayText(-10),
         amt: 45_504,
         img: [demoImg('增值税发票', '¥45,504', '#b45309')],
-        status: '验真通过',
       },
       offset: 0,
       paidDate: dayText(-6),

@@ -1,6 +1,6 @@
 /** Totals over all orders: the head of the hub, and the suppliers' statements. */
 import { round } from '../../../api/money'
-import { rest } from '../../../api/purchasing/amounts'
+import { EXCEEDS_BY, rest } from '../../../api/purchasing/amounts'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
@@ -16,10 +16,9 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/hub': {
     right: 'prices',
     async run(reading) {
-      // The half millionth beyond one fen takes up the error of binary fractions.
       const [sums] = await reading.sql<Sums>`
         select count(*) as orders, count(*) filter (where is_full = 0) as awaiting,
-          count(*) filter (where payable - paid > 0.0100005) as "payableOrders",
+          count(*) filter (where payable - paid > ${EXCEEDS_BY}) as "payableOrders",
           coalesce(sum(paid), 0) as paid, coalesce(sum(accepted), 0) as accepted,
           coalesce(sum(transit_qty), 0) as qty, coalesce(sum(transit_amt), 0) as amt,
           count(*) filter (where transit_qty > 0) as count,

@@ -73,7 +73,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         grns: file.receipts.map((receipt) => receipt.no),
         budgetItem: budgetItem.trim() || USUAL_BUDGET_ITEM,
         memo: memo.trim(),
-        invoice: { ...invoice, img: await keepPictures(change, typed.img), status: '验真通过' },
+        invoice: { ...invoice, img: await keepPictures(change, typed.img) },
         offset: 0,
       })
       file.order.pays.unshift(no)

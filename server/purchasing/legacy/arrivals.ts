@@ -1,7 +1,14 @@
 /** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
 import { round } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
-import { Arrival, type OrdersApi, type Purchase, ReturnClosing } from '../../../api/purchasing/legacy/orders'
+import {
+  Arrival,
+  type OrdersApi,
+  type Purchase,
+  type PurchaseReturn,
+  ReturnClosing,
+} from '../../../api/purchasing/legacy/orders'
 import { arrivalFault, rejectRate } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { dayText } from '../../../api/times'
@@ -42,7 +49,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
       refuseFor(arrivalFault(change.body))
 
       if (good > 0) {
-        const loc = change.body.loc.trim() || USUAL_PLACE
+        const loc = change.body.loc.trim() || (await placeFor(change, sku, wh))
         await bookStock(change, [{ sku, wh, qty: good, unit, loc, fresh: freshRow(line) }], {
           kind: '入库',
           mat,
@@ -92,7 +99,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
       if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
       if (way === '让步接收') {
         const { sku, mat, qty, unit } = sentBack
-        const { loc = USUAL_PLACE } = (await stockAt(change, sku, RAW_STORE)) ?? {}
+        const loc = await placeFor(change, sku, RAW_STORE)
         const booked = { sku, wh: RAW_STORE, qty, unit, loc }
         await bookStock(change, [{ ...booked, fresh: freshRow(sentBack) }], {
           ...booked,
@@ -107,6 +114,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
         )
         if (line) await postAccepted(change, line, qty)
       }
+      if (way === '换货') await awaitAgain(change, sentBack)
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
       await audit(change, '处理退货单', `${no} ${way}`)
       return null
@@ -120,6 +128,18 @@ export async function lastInspection(at: InCompany, { sku, name }: { sku?: strin
   const [inspection] = codes.length === 1 ? await QCLOG.all(at, { of: codes[0], newest: 1 }) : []
   return inspection
 }
+
+/** The supplier sends the same quantity once more, so the order's line waits for it. */
+async function awaitAgain(change: InCompany, { po, sku, qty }: PurchaseReturn) {
+  const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
+  if (!line) return
+  const got = rest(line.got, qty)
+  await PURCHASES.put(change, { ...line, got, st: got ? '部分到货' : '已下单' })
+}
+
+/** Goods join what lies there already. */
+const placeFor = async (at: InCompany, sku: string, wh: string) =>
+  (await stockAt(at, sku, wh))?.loc ?? USUAL_PLACE
 
 function postAccepted(change: Acting, { no, vendor, mat, price = 0 }: Purchase, qty: number) {
   return postPurchase(change, { amount: qty * price, summary: `采购入库 ${no} ${mat} ${vendor}`.trim() })
@@ -146,9 +166,4 @@ async function sendBack(
 }
 
 /** For a warehouse that doesn't hold the material yet. */
-const freshRow = ({ mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
-  name: mat,
-  unit,
-  cat: '纸张',
-  min: 20,
-})
+const freshRow = ({ mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({ name: mat, unit, min: 20 })

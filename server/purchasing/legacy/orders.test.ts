@@ -90,10 +90,15 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
 
   await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1100', way: '让步接收' })))
   expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })
-  const more = { ...arrival, got: 200, total: 310, good: 310 }
+  // What the supplier exchanges comes once more.
+  const spoilt = { ...arrival, got: 200, total: 300, good: 290 }
+  expect((await post('/pur/receipt/create', spoilt)).data).toEqual({ st: '已入库', returnNo: 'RT-1101' })
+  await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1101', way: '换货' })))
+  expect(await linesOf(id)).toMatchObject([{ got: 490, st: '部分到货' }])
+  const more = { ...arrival, got: 490, total: 10, good: 10 }
   expect((await post('/pur/receipt/create', more)).data).toEqual({ st: '已入库' })
   expect(await bookedFor(at, at.admin, `PO-${id}`)).toEqual(
-    [1790, 210, 3100].map((yuan) => `1403 ${yuan}, 2202 -${yuan}`),
+    [1790, 210, 2900, 100].map((yuan) => `1403 ${yuan}, 2202 -${yuan}`),
   )
 })
 

@@ -1,6 +1,6 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { round, yuan } from '../../../api/money'
-import { BUYING } from '../../../api/purchasing/duties'
+import { APPROVING, BUYING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
@@ -45,7 +45,7 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
   },
 
   'POST /pur/order/status': {
-    right: { role: 'manager', prices: true },
+    right: APPROVING,
     body: Decision,
     async run(change) {
       const { id, status, reason = '' } = change.body
@@ -77,19 +77,27 @@ export interface Demand {
   due?: string
   /** A price of 0 stands for one that isn't known. */
   lines: readonly { sku: string; mat: string; unit: string; qty: number; price: number }[]
+  /** The order waits for its approval, also where it needs none by itself. */
+  waits?: boolean
 }
+
+/** Goods of an unknown price may cost more than the limit. */
+export const needsApproval = (lines: Demand['lines']) =>
+  amountOf(lines) > PO_LIMIT || lines.some(({ price }) => !price)
 
 /**
  * Makes one order in the caller's name. Within the limit it is placed at once; above it, it waits, and the owner is
  * told. The caller checks the right.
  */
-export async function raisePurchase(change: Acting, { vid = '', wh = RAW_STORE, due, lines }: Demand) {
+export async function raisePurchase(
+  change: Acting,
+  { vid = '', wh = RAW_STORE, due, lines, waits = needsApproval(lines) }: Demand,
+) {
   if (!lines.length || lines.some(({ qty, price }) => !(qty > 0 && price >= 0)))
     refuse('请填写有效数量与单价')
   const vendor = await vendorName(change, vid)
   await warehouseOf(change, wh)
   const amount = amountOf(lines)
-  const waits = amount > PO_LIMIT
   const oid = await nextCount(change, 'purchase numbers', async () => 3302 + (await PURCHASES.count(change)))
   const head = { oid, no: `PO-${oid}`, vid, vendor, wh, at: dayText(), due: due || dayText(), got: 0 }
   const stored = []
@@ -99,9 +107,11 @@ export async function raisePurchase(change: Acting, { vid = '', wh = RAW_STORE, 
     stored.push(await PURCHASES.put(change, { ...head, ...line, st, byId: change.session.user }))
   }
 
-  await audit(change, '新建采购单', `${head.no} ${vendor} ${yuan(amount)}${waits ? '（超限额待审批）' : ''}`)
+  await audit(change, '新建采购单', `${head.no} ${vendor} ${yuan(amount)}${waits ? '（待审批）' : ''}`)
   if (waits) {
-    const told = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（超 ${yuan(PO_LIMIT)}）`
+    const isPriced = lines.every(({ price }) => price)
+    const why = isPriced ? `${amount > PO_LIMIT ? '' : '同批'}超 ${yuan(PO_LIMIT)}` : '有物料未定价'
+    const told = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（${why}）`
     await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购')
   } else await countForVendor(change, stored)
   return { id: oid, no: head.no, due: head.due, waits }
@@ -112,7 +122,7 @@ async function countForVendor(change: InCompany, lines: Purchase[]) {
   const vendor = await VENDORS.get(change, lines[0]!.vid)
   if (!vendor) return
   const amt = round((vendor.amt ?? 0) + amountOf(lines))
-  await VENDORS.put(change, { ...vendor, amt, orders: vendor.orders + 1 })
+  await VENDORS.put(change, { ...vendor, amt, orders: (vendor.orders ?? 0) + 1 })
 }
 
 const goodsOf = (lines: Purchase[]) => lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('、')

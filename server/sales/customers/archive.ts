@@ -18,7 +18,7 @@ import {
   ProductFields,
   SupplierFile,
 } from '../../../api/sales/customers/archive'
-import type { Party, Supplier } from '../../../api/sales/customers/parties'
+import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import {
   archiveTotals,
   entName,
@@ -30,7 +30,7 @@ import {
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
 import { ById, Editing, Id, Saving } from '../../../api/schemas'
-import { instantOf, timeText } from '../../../api/times'
+import { dayText, instantOf, timeText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -215,7 +215,7 @@ export const archive: Endpoints<ArchiveApi> = {
     async run(change) {
       const party = await seenParty(change, change.body.party)
       if (!isCustomer(party)) refuse('只有客户才有跟进记录')
-      await addFollow(change, party.id, change.body.txt)
+      await addFollow(change, party, change.body.txt)
       return null
     },
   },
@@ -271,9 +271,13 @@ export async function saveProduct(
   return saved
 }
 
-export function addFollow(change: Acting, party: string, text: string, way = '', next = '') {
+/** A due follow-up is done with it, unless it names the next one. */
+export async function addFollow(change: Acting, customer: Customer, text: string, way = '', next = '') {
   const txt = text.trim() || refuse('请填写跟进内容')
-  return addRow(change, FOLLOWS, { party, at: timeText(), by: change.session.name, txt, way, next })
+  const { id: party, nextFollow } = customer
+  await addRow(change, FOLLOWS, { party, at: timeText(), by: change.session.name, txt, way, next })
+  const isDone = nextFollow && nextFollow <= dayText()
+  if (next || isDone) await CUSTOMERS.put(change, { ...customer, nextFollow: next })
 }
 
 const kindWord = (party: Party) => (isCustomer(party) ? '客户' : '供应商')

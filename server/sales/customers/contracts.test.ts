@@ -21,14 +21,16 @@ const TERMS = {
 const add = (fields: object, token = manager) => send('POST /contract/add', token, { ...TERMS, ...fields })
 const contractOf = async (party: string, no: string) =>
   (await send(`GET /contract/detail?party=${party}&no=${no}`, admin)).data!.contract
-const addNode = (contract: number, name: string, days: number, token = manager) =>
+const remindersOf = async (token: string) =>
+  (await send('GET /dashboard/cfg', token)).data!.reminders.map(({ title }) => title)
+const addNode = (contract: number, name: string, days: number, token = manager, owner = '') =>
   send('POST /ctr/node/save', token, {
     contract,
     kind: 'pay',
     name,
     dueDate: dayText(days),
     amount: 0,
-    owner: '',
+    owner,
   })
 
 test.each([
@@ -57,7 +59,10 @@ test('nodes are counted, survive a new number, and stay closed to who copies the
     ['首款', -5],
     ['二期', 7],
   ] as const)
-    await addNode(contract.id, name, days)
+    await addNode(contract.id, name, days, manager, '李小满')
+  const late = async (token: string) =>
+    (await remindersOf(token)).some((title) => title.includes('节点已逾期'))
+  expect([await late(staff), await late(admin), await late(manager)]).toEqual([true, true, false])
   const renumber = (was: string, no: string) =>
     send('POST /contract/save', manager, { id: contract.id, was: { no: was }, now: { no } })
   await renumber('N-1', 'N-2')
@@ -155,7 +160,7 @@ test('without a flow a review is complete at once, with the score that the back 
   const { id, steps } = await fileReview(manager)
   expect([steps, await reviewOf(id)]).toMatchObject([
     0,
-    { status: '已完成', score: 25, advice: [], name: '合同文本' },
+    { status: '已完成', score: 25, advice: [], name: expect.stringMatching(/^采购合同/) },
   ])
   expect(await reviewOf(id, staff)).toBeFalsy()
   expect((await send('GET /ctrreview/list', staff)).data!.list).toEqual([])
@@ -172,16 +177,17 @@ test('a review passes its own flow node by node, is returned, and comes again as
   const again = { case_key, name: '', text: TEXT, advice: [] }
   expect((await send('POST /ctrreview/save', manager, again)).msg).toContain('审核期间不可再修改')
   expect((await decide(manager, id)).msg).toBe('你不是当前节点的审批人')
-  expect((await send('GET /dashboard/cfg', staff)).data!.reminders.map(({ title }) => title)).toContain(
-    '1 份合同待你审核',
-  )
+  expect(await remindersOf(staff)).toContain('1 份合同待你审核')
   await decide(staff, id, 'pass', 0)
   expect((await decide(admin, id, 'pass', 0)).msg).toContain('已经审核过了')
   await decide(manager, id, 'reject', 1)
   expect(await reviewOf(id, staff)).toMatchObject({
     status: '已退回',
     steps: [{ by: '李小满' }, { act: 'reject' }],
+    text: TEXT,
+    may_continue: false,
   })
+  expect(await reviewOf(id, manager)).toMatchObject({ may_continue: true })
   expect((await send('POST /ctrreview/confirm', manager, { id, note: '' })).ok).toBe(false)
 
   // The legal review now has no approver, so only an administrator decides.
@@ -195,11 +201,14 @@ test('a review passes its own flow node by node, is returned, and comes again as
   })
 })
 
-test('an approver who has left stands in the flow no more, so that its form can change it', async () => {
+test('an approver who has left leaves their turn to the administrators, and stands in the flow no more', async () => {
   await setFlow(3, [2])
+  await fileReview(manager)
+  expect(await remindersOf(admin)).not.toContain('1 份合同待你审核')
   const activate = (status: number) =>
     at.database.change(({ sql }) => sql`update members set status = ${status} where user_id = 3`)
   await activate(0)
+  expect(await remindersOf(admin)).toContain('1 份合同待你审核')
   const { flow, members } = (await send('GET /ctrreview/flow', admin)).data!
   expect([members.map(({ id }) => id), flow.legal_user_id]).toEqual([[1, 2], 0])
   expect((await setFlow(2, [2])).ok).toBe(true)

@@ -73,14 +73,10 @@ export const contracts: Endpoints<ContractsApi> = {
       const contract = party && (await numbered(at, party.id, at.query.no))
       if (!contract) return null
       const orders = isCustomer(party) ? (await dealingsOf(at, party)).orders : []
-      const hasAmounts = orders.every(({ amount }) => amount !== undefined)
       return {
         contract: { ...contract, partyName: entName(party) },
         partyTerm: termOf(party),
-        ordered: {
-          count: orders.length,
-          amount: hasAmounts ? sum(orders, ({ amount }) => amount!) : undefined,
-        },
+        ordered: { count: orders.length, amount: sum(orders, ({ amount = 0 }) => amount) },
         documents: isCustomer(party) ? [] : await purchaseDocuments(at, party),
       }
     },

@@ -176,8 +176,7 @@ export const crm: Endpoints<CrmApi> = {
     async run(change) {
       const { customer_id, type, content, next_date } = change.body
       const customer = await seenCustomer(change, customer_id)
-      await addFollow(change, customer.id, content, type, checkedDay(next_date, '下次跟进日'))
-      if (next_date) await CUSTOMERS.put(change, { ...customer, nextFollow: next_date })
+      await addFollow(change, customer, content, type, checkedDay(next_date, '下次跟进日'))
       return null
     },
   },
@@ -188,7 +187,8 @@ export function firstTeam({ role, name, user }: Caller): Team {
   return mayAssign(role) ? NO_TEAM : { ...NO_TEAM, owner: name, ownerId: user }
 }
 
-const isOver = (customer: Customer) => cusDue(customer) > customer.credit
+/** A customer begins without a limit. */
+const isOver = (customer: Customer) => customer.credit > 0 && cusDue(customer) > customer.credit
 
 const needsFollow = ({ nextFollow }: Customer, today: string) => nextFollow !== '' && nextFollow <= today
 

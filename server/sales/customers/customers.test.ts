@@ -211,7 +211,7 @@ test('the credit totals count every customer, also where only the newest are sen
   expect([list.map(({ id }) => id), count, credit]).toEqual([
     [5, 4],
     5,
-    { limit: 1_230_000, used: 670_000, over: 1 },
+    { limit: 1_230_000, used: 646_700, over: 1 },
   ])
 })
 
@@ -238,12 +238,14 @@ test('a lead becomes a customer once, is followed up and won; deleting the custo
   await send('POST /crm/lead/save', admin, { id, was: { phone: '1' }, now: { phone: '2', status: 0 } })
   expect((await send('POST /crm/lead/convert', admin, { id })).msg).toBe('该线索已经转为客户了')
 
-  await send('POST /crm/follow/save', admin, {
-    customer_id: rid,
-    type: 'call',
-    content: '报价',
-    next_date: dayText(),
-  })
+  const follow = (next_date: string) =>
+    send('POST /crm/follow/save', admin, { customer_id: rid, type: 'call', content: '报价', next_date })
+  const { follow_todo } = await figures()
+  await follow(dayText())
+  expect((await figures()).follow_todo).toBe(follow_todo + 1)
+  await follow('')
+  expect((await figures()).follow_todo).toBe(follow_todo)
+  await follow(dayText())
   const opp = {
     id: 0,
     title: '茶盒',
@@ -263,7 +265,7 @@ test('a lead becomes a customer once, is followed up and won; deleting the custo
   ])
   expect((await send(`GET /crm/customer/detail?id=${rid}`, admin)).data).toMatchObject({
     contacts: [{ name: '顾青', is_primary: true }],
-    follows: [{ type: 'call', owner: '岚峪' }],
+    follows: [1, 2, 3].map(() => ({ type: 'call', owner: '岚峪' })),
   })
   expect((await figures()).follow_todo).toBe(before.follow_todo + 1)
 

@@ -32,14 +32,15 @@ function visitedAt(id: string) {
   return visit && demoTime(visit[1])
 }
 
+/** Their sales, receipts and numbers of orders are those of the demonstration's orders and payments. */
 export function demoCustomers(): Customer[] {
   // prettier-ignore
   const all = [
-    ['批发商', 'A 级', '韩德昌', '潍坊市寒亭区民主街 18 号', 500_000, '月结 30 天', 1_286_000, 1_120_000, 26, team(boss, manager), '春节前是要货高峰'],
-    ['批发商', 'A 级', '宋雅琴', '临沂市兰山区小商品城 6 区', 300_000, '月结 30 天', 864_000, 612_000, 18, team(manager), ''],
-    ['商超', 'B 级', '唐明远', '济南市历下区解放路 120 号', 200_000, '月结 60 天', 538_000, 322_000, 11, team(worker, boss), '送货须提前一天预约'],
-    ['经销商', 'B 级', '许佳宁', '青岛市城阳区电商产业园 3 栋', 150_000, '月结 15 天', 296_000, 260_000, 9, team(manager, worker), ''],
-    ['零售商', 'C 级', '罗文斌', '烟台市芝罘区南大街 56 号', 80_000, '现款', 62_000, 62_000, 3, team(boss), '今年暂无采购计划'],
+    ['批发商', 'A 级', '韩德昌', '潍坊市寒亭区民主街 18 号', 500_000, '月结 30 天', 325_000, 97_500, 1, team(boss, manager), '春节前是要货高峰'],
+    ['批发商', 'A 级', '宋雅琴', '临沂市兰山区小商品城 6 区', 300_000, '月结 30 天', 121_000, 28_800, 2, team(manager), ''],
+    ['商超', 'B 级', '唐明远', '济南市历下区解放路 120 号', 200_000, '月结 60 天', 256_800, 55_800, 2, team(worker, boss), '送货须提前一天预约'],
+    ['经销商', 'B 级', '许佳宁', '青岛市城阳区电商产业园 3 栋', 150_000, '月结 15 天', 126_000, 0, 1, team(manager, worker), ''],
+    ['零售商', 'C 级', '罗文斌', '烟台市芝罘区南大街 56 号', 80_000, '现款', 0, 0, 0, team(boss), '今年暂无采购计划'],
   ] as const
   return all.map(([type, lv, contact, addr, credit, term, amt, back, cnt, people, note], at) => ({
     id: customerId(at + 1),

@@ -5,14 +5,14 @@ import type { Subsystem } from '../../base/subsystem'
 import { archive } from './archive'
 import { contracts, contractsDue } from './contracts'
 import { crm } from './crm'
-import { nodes } from './nodes'
+import { nodes, nodesOverdue } from './nodes'
 import { pipeline } from './pipeline'
 import { reviews, reviewsTables, reviewsWaiting } from './reviews'
-import { linkNodes } from './upgrades'
+import { emptyContacts, linkNodes } from './upgrades'
 
 export const customers: Subsystem<CustomersApi> = {
   endpoints: joined(archive, contracts, nodes, reviews, crm, pipeline),
   tables: { contractReviews: reviewsTables },
-  upgrades: { contractsOfNodes: linkNodes },
-  reminders: [contractsDue, reviewsWaiting],
+  upgrades: { contractsOfNodes: linkNodes, emptyContacts },
+  reminders: [contractsDue, nodesOverdue, reviewsWaiting],
 }

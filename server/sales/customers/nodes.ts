@@ -13,9 +13,12 @@ import {
 import { NODE_STATES } from '../../../api/sales/customers/states'
 import { ById } from '../../../api/schemas'
 import { isDay } from '../../../api/times'
+import type { Reminder } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
+import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
+import { memberByName, ownerOf } from '../../org/people'
 import { contractOf, contractParty, hasAllContracts } from './contracts'
 import { addRow, CONTRACTS, NODES } from './records'
 
@@ -54,7 +57,17 @@ export const nodes: Endpoints<NodesApi> = {
       const contract = await contractOf(change, id, 'edit')
       const name = change.body.name.trim() || refuse('请填节点名称')
       if (!isDay(dueDate)) refuse('请选日期')
-      await addRow(change, NODES, { contract: id, kind, name, dueDate, amount, owner, status: '待完成' })
+      const ownerId = (await memberByName(change, owner))?.id
+      await addRow(change, NODES, {
+        contract: id,
+        kind,
+        name,
+        dueDate,
+        amount,
+        owner,
+        ownerId,
+        status: '待完成',
+      })
       await audit(change, '添加履约节点', `${contract.no} ${name}`)
       return null
     },
@@ -81,6 +94,22 @@ export const nodes: Endpoints<NodesApi> = {
       await audit(change, '删除履约节点', `${no} ${node.name}`)
       return null
     },
+  },
+}
+
+/** Overdue nodes come back to who is responsible for them, and to the company's owner. */
+export const nodesOverdue: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, session) {
+    const late = dated(await NODES.all({ sql, session })).filter(({ flag }) => flag === 'overdue')
+    if (!late.length) return undefined
+    const isOwner = (await ownerOf({ sql, session })).id === session.user
+    const own = late.filter(({ ownerId }) => isOwner || ownerId === session.user)
+    if (!own.length) return undefined
+    const lines = own
+      .slice(0, 3)
+      .map(({ name, dueDate, owner }) => `${name}（${[dueDate, owner].filter(Boolean).join(' · ')}）`)
+    return { icon: '⏰', title: `${own.length} 个合同履约节点已逾期`, lines, view: 'costctr', end: '去处理' }
   },
 }
 

@@ -10,6 +10,7 @@ import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
+import { dependOnPeople } from '../../org/leaving'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
 import { demoCustomers, demoSuppliers } from './demo-parties'
 
@@ -111,3 +112,7 @@ export async function editedTeam(change: InCompany, stored: Team, edit: Edit<Typ
   for (const name of team.collabs) team.collabIds.push(await idOf(name))
   return team
 }
+
+dependOnPeople('客户', async (at, { userId = 0 }) =>
+  (await CUSTOMERS.all(at)).filter(({ ownerId }) => ownerId && ownerId === userId).map(({ n }) => n),
+)

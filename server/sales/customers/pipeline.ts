@@ -46,8 +46,10 @@ export const pipeline: Endpoints<PipelineApi> = {
     right: EDIT,
     body: ById,
     async run(change) {
+      // A colleague who has just converted it may be the only one who still sees it.
+      const stored = await LEADS.get(change, change.body.id)
+      if (stored && !LEAD_STATES[stored.status].open) refuse('该线索已经转为客户了')
       const lead = await leadOf(change, change.body.id)
-      if (!LEAD_STATES[lead.status].open) refuse('该线索已经转为客户了')
       const { name, contact, phone, source, industry, remark } = lead
       const known = { n: name, contact, ph: phone, source, industry, note: remark }
       const { id, rid } = await addCustomer(change, { ...known, ...firstTeam(change.session) })

@@ -31,6 +31,7 @@ export const CONTRACTS = list('contracts', {
 })
 export const NODES = list('contractNodes', {
   key: 'id',
+  held: true,
   read: ofParty.read,
   of: ({ contract }) => contract,
   demo: demoNodes,

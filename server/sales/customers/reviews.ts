@@ -9,6 +9,7 @@ import {
   type Review,
   type ReviewFlow,
   type ReviewsApi,
+  type ReviewVersion,
 } from '../../../api/sales/customers/reviews'
 import { REVIEW_STATES } from '../../../api/sales/customers/states'
 import { Editing } from '../../../api/schemas'
@@ -63,14 +64,30 @@ export const reviews: Endpoints<ReviewsApi> = {
 
   'GET /ctrreview/case': {
     right: 'member',
-    run: async (at) => ({ versions: (await caseOf(at, at.query.key ?? '', 'view')).map(briefly) }),
+    async run(at) {
+      const versions = at.query.key ? await caseOf(at, at.query.key, 'view') : []
+      const newest = versions.at(-1)
+      return {
+        versions: versions.map(briefly),
+        text: newest ? await wordingOf(at, newest.id) : '',
+        has_flow: nodesOf(await flowOf(at)).length > 0,
+      }
+    },
   },
 
   'GET /ctrreview/get': {
     right: 'member',
     async run(at) {
       const { review, versions } = await versionOf(at, Number(at.query.id ?? 0), 'view')
-      return { ...review, versions: versions.map(briefly), may_act: mayDecide(at.session, review) }
+      const { draft, returned } = REVIEW_STATES[review.status]
+      const isNewest = review.id === versions.at(-1)!.id
+      return {
+        ...review,
+        text: await wordingOf(at, review.id),
+        versions: versions.map(briefly),
+        may_act: mayDecide(at.session, review),
+        may_continue: Boolean(draft || returned) && isNewest && hasCase(at.session, versions, 'edit'),
+      }
     },
   },
 
@@ -125,7 +142,8 @@ export const reviews: Endpoints<ReviewsApi> = {
       const review: Review = {
         id: await nextCount(change, 'contract reviews'),
         case_key: body.case_key || monthly('SC')(await nextCount(change, 'contract review cases')),
-        name: before[0]?.name ?? (body.name.trim() || '合同文本'),
+        // A pasted contract is called by its first line.
+        name: before[0]?.name ?? (body.name.trim() || text.split('\n')[0]!.trim().slice(0, 40)),
         version: before.length + 1,
         created_at: timeText(),
         submitter: session.name,
@@ -192,10 +210,16 @@ export const reviews: Endpoints<ReviewsApi> = {
 /** An approver may have no other way to the reviews than this reminder. */
 export const reviewsWaiting: Teller<Reminder> = {
   right: 'member',
-  async tell(sql, { company, user, role }) {
-    const rows = await sql<Row>`select data from contract_reviews
-      where company = ${company} and waits_for is not null and waits_for in (${user}, ${role === 'admin' ? 0 : user})
-      order by id`
+  async tell(sql, session) {
+    const { company, user, role } = session
+    const waiting = await sql<Row & { waits_for: number }>`select data, waits_for from contract_reviews
+      where company = ${company} and waits_for is not null order by id`
+    if (!waiting.length) return undefined
+    // The turn of an approver who has left since falls to the administrators.
+    const members = new Set((await activeMembers({ sql, session })).map(({ id }) => id))
+    const rows = waiting.filter(({ waits_for: turn }) =>
+      members.has(turn) ? turn === user : role === 'admin',
+    )
     if (!rows.length) return undefined
     const lines = rows.slice(0, 3).map((row) => titleOf(reviewOf(row)))
     return { icon: '🔍', title: `${rows.length} 份合同待你审核`, lines, view: 'ctrrevlist', end: '去处理' }
@@ -206,7 +230,9 @@ interface Row {
   data: string
 }
 const reviewOf = ({ data }: Row): Review => JSON.parse(data)
-const briefly = ({ version, created_at, score, status }: Review) => ({ version, created_at, score, status })
+const briefly = ({ id, version, created_at, score, status }: Review): ReviewVersion => {
+  return { id, version, created_at, score, status }
+}
 const titleOf = ({ name, case_key }: Review) => `${name}（${case_key}）`
 
 /** Approvers read a case; only who has filed a version of it goes on with it. */
@@ -222,6 +248,12 @@ async function caseOf({ sql, session }: Acting, key: string, access: Access) {
     select data from contract_reviews where company = ${session.company} and case_key = ${key} order by id`
   const versions = rows.map(reviewOf)
   return versions.length && hasCase(session, versions, access) ? versions : refuse('审查单不存在，或没有权限')
+}
+
+async function wordingOf({ sql, session }: InCompany, id: number) {
+  const [row] = await sql<{ wording: string }>`
+    select wording from contract_reviews where company = ${session.company} and id = ${id}`
+  return row!.wording
 }
 
 async function versionOf(at: Acting, id: number, access: Access) {

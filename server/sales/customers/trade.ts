@@ -6,26 +6,37 @@ import { groupBy } from '../../../api/groups'
 import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import { isCustomer } from '../../../api/sales/customers/party-rules'
 import type { Dealings } from '../../../api/sales/customers/trade'
-import { belongsTo } from '../../../api/sales/orders/rules'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
+import { belongsTo, orderedAt } from '../../../api/sales/orders/rules'
+import { ORDER_STATES, SO } from '../../../api/sales/orders/states'
 import { documentsNaming } from '../../approval/documents/mentions'
 import type { Acting } from '../../base/lists'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { orderSummary } from '../orders/chain-orders'
 import { ORDERS } from '../orders/orders'
-import { receivablesOf } from '../orders/receivables'
+import { receivablesOf } from '../orders/bills'
 import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
-/** For a caller who may see the customer. */
+/** For a caller who may see the customer: that includes the amounts of its orders. */
 export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealings> {
-  const orders = (await ORDERS.shown(at)).filter(belongsTo(customer)).toReversed()
+  const orders = (await ORDERS.all(at)).filter(belongsTo(customer)).toReversed()
   const own = { of: customer.id }
+  const chained = (await CHAIN_ORDERS.all(at, own)).toReversed().map(orderSummary)
+  const numbers = new Set(chained.map(({ order_no }) => order_no))
   const receivables = await receivablesOf(at, customer.id)
   return {
     orders,
     receipts: (await PAYMENTS.all(at, own)).toReversed(),
-    chainOrders: (await CHAIN_ORDERS.all(at, own)).toReversed().map(orderSummary),
+    chainOrders: [...chained, ...orders.filter(({ id }) => !numbers.has(id)).map(unchained)],
     receivables: receivables.map((each) => ({ ...each, bd: each.bill_date, dd: each.due_date })),
   }
+}
+
+/** The demonstration has orders that never went through the chain. Here they are told in its terms. */
+function unchained(order: SalesOrder): Dealings['chainOrders'][number] {
+  const { id, st, amount = 0 } = order
+  const status = !ORDER_STATES[st].open ? SO.sent : order.pg ? SO.making : SO.taken
+  return { order_no: id, od: orderedAt(order).slice(0, 10), item_count: 1, status, amount }
 }
 
 /** Answers how many sales orders a customer has, or how many purchase orders a supplier. */

@@ -1,6 +1,7 @@
-/** Links what older versions stored by a name or a number. */
+/** Brings rows of older versions up to date. */
 import type { ContractNode } from '../../../api/sales/customers/contracts'
 import { renewRows, type Upgrade } from '../../base/upgrades'
+import { CUSTOMERS } from './parties'
 import { CONTRACTS, NODES } from './records'
 
 /** A node knew its contract by the party and the contract's number. */
@@ -12,3 +13,12 @@ export const linkNodes: Upgrade = async (change) => {
     return contract === undefined ? undefined : { ...rest, contract }
   })
 }
+
+/** A contact or phone that nobody had filled in was stored as a dash. */
+export const emptyContacts: Upgrade = (change) =>
+  renewRows(change, CUSTOMERS, (customer) => {
+    const [contact, ph] = [customer.contact, customer.ph].map((text) => (text === '—' ? '' : text))
+    return contact === customer.contact && ph === customer.ph
+      ? undefined
+      : { ...customer, contact: contact!, ph: ph! }
+  })

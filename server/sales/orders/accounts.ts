@@ -16,7 +16,7 @@ import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { addCustomer, CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
-import { agesByCustomer } from './receivables'
+import { agesByCustomer } from './bills'
 import { ERP, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own =
@@ -51,9 +51,11 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     async run(at) {
       const ages = await realAges(at)
       const orders = groupBy(await ORDERS.all(at), ({ party }) => party)
-      return (await CUSTOMERS.all(at)).map(({ id, n, term, back, demo }) => {
+      return (await CUSTOMERS.all(at)).map((customer) => {
+        const { id, n, term, back, demo } = customer
         const ordered = sum(orders.get(id) ?? [], ({ amount = 0 }) => amount)
-        return { n, term, back, demo, ordered, lateDays: ages && (ages.get(id)?.lateDays ?? 0) }
+        const owed = ages && { due: cusDue(customer), lateDays: ages.get(id)?.lateDays ?? 0 }
+        return { n, term, back, demo, ordered, owed }
       })
     },
   },
@@ -100,7 +102,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
       const customer = (await CUSTOMERS.seen(at, at.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
       const shipments = (await SHIPMENTS.all(at)).filter(belongsTo(customer))
       return {
-        orders: (await ORDERS.shown(at)).filter(belongsTo(customer)).toReversed(),
+        orders: (await ORDERS.all(at)).filter(belongsTo(customer)).toReversed(),
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
       }
@@ -120,8 +122,8 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         ...typed,
         n: checkedName(typed.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
         type: typed.type.trim() || (before?.type ?? '其他'),
-        contact: typed.contact.trim() || (before?.contact ?? '—'),
-        ph: typed.ph.trim() || (before?.ph ?? '—'),
+        contact: typed.contact.trim() || (before?.contact ?? ''),
+        ph: typed.ph.trim() || (before?.ph ?? ''),
         term: typed.term.trim() || (before?.term ?? USUAL_TERM),
         credit: typed.credit || (before?.credit ?? 100_000),
         addr: typed.addr.trim(),

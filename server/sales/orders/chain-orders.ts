@@ -1,44 +1,60 @@
 /** The chain's sales orders: placed, sent to production, and delivered, each once. */
+import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum } from '../../../api/money'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue, customerId, daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import {
   ByOrder,
   type ChainOrder,
   type ChainOrdersApi,
   type ChainWorkOrder,
+  Delivery,
+  type ListedOrder,
   NewOrder,
   type OrderLine,
   type OrderSummary,
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { creditCheck, needOf } from '../../../api/sales/orders/rules'
-import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
+import {
+  creditCheck,
+  deliveredWorth,
+  materialFor,
+  undeliveredOf,
+  unmadeOf,
+} from '../../../api/sales/orders/rules'
+import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { WORKORDERS } from '../../production/orders/records'
 import { inStockUnit, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
-import { takeGoods } from './goods'
+import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
-import { raiseReceivable } from './receivables'
-import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, SHIPMENTS } from './records'
-import { addShipment } from './shipments'
+import { raiseReceivable } from './bills'
+import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, PAYMENTS } from './records'
 
 const USUAL_UNIT = '本'
 
 export const chainOrders: Endpoints<ChainOrdersApi> = {
   'GET /so/list': {
     right: CHAIN,
-    run: async (at) => ({ list: (await CHAIN_ORDERS.all(at)).toReversed().map(orderSummary) }),
+    async run(at) {
+      const work = groupBy(await CHAIN_WORK.all(at), ({ order_id }) => order_id)
+      return {
+        list: (await CHAIN_ORDERS.all(at))
+          .toReversed()
+          .map((order) => listedOrder(order, work.get(order.id))),
+      }
+    },
   },
 
   'GET /so/detail': {
@@ -57,12 +73,16 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     body: NewOrder,
     async run(change) {
       const { body } = change
+      const bills = await billsOf(change)
       const items: OrderLine[] = []
       for (const { price, ...line } of body.items) {
         const qty = round(line.qty, 4)
         const amount = round(qty * price) || refuse('请填写数量和单价')
-        const [product_code, product_name] = [line.product_code.trim(), line.product_name.trim()]
-        const unit = line.unit.trim() || (await wStockOf(change, product_code))?.unit || USUAL_UNIT
+        const product_code = line.product_code.trim()
+        const stocked = await wStockOf(change, product_code)
+        const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
+        const product_name = named ?? ''
+        const unit = line.unit.trim() || stocked?.unit || USUAL_UNIT
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }
@@ -71,8 +91,9 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       const customer = body.customer_id
         ? await customerOf(change, customerId(body.customer_id))
         : await customerNamed(change, body.customer_name)
-      const overLimit = customer && creditCheck(customer, cusDue(customer), amount)
-      if (overLimit) refuse(overLimit)
+      const overLimit = customer && (await overCredit(change, customer, amount))
+      if (overLimit && !body.confirmed)
+        return { id: 0, order_no: '', question: `${overLimit}\n\n是否继续（记为超额下单）？` }
 
       const id = await CHAIN_ORDERS.newKey(change, Number)
       const order = {
@@ -88,7 +109,8 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       }
       await storeOrder(change, order)
       await addToTotals(change, order.party, { amt: amount, cnt: 1 })
-      await audit(change, '新建销售订单', `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`)
+      const told = `${order.order_no} ${order.customer_name} ${roundedYuan(amount)}`
+      await audit(change, '新建销售订单', `${told}${overLimit ? '（超额下单）' : ''}`)
       return { id, order_no: order.order_no }
     },
   },
@@ -99,64 +121,155 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     async run(change) {
       const order = await orderOf(change, change.body.order_id)
       if (order.dispatched) refuse('该订单已派工，请在「生产工单」里跟进')
-      if (order.status !== SO.taken) refuse('该订单已生成过工单')
-      await makeWorkOrders(change, order)
+      const wanted = unplanned(order, await CHAIN_WORK.all(change, { of: order.id }))
+      if (!SO_STATES[order.status].unmade || !wanted.some(Boolean)) refuse('该订单已生成过工单')
+      await makeWorkOrders(change, order, wanted)
       await audit(change, '订单转生产', order.order_no)
-      return { created: order.items.length }
+      return { created: wanted.filter(Boolean).length }
     },
   },
 
   'POST /so/deliver': {
     right: CHAIN_EDIT,
-    body: ByOrder,
+    body: Delivery,
     async run(change) {
-      const order = await orderOf(change, change.body.order_id)
-      const { order_no, party, amount, items } = order
-      const { name: state, ready } = SO_STATES[order.status]
-      if (!ready) refuse(`该订单状态为「${state}」，不可发货`)
+      const { order_id, close } = change.body
+      const stored = await orderOf(change, order_id)
+      const { name: state, open } = SO_STATES[stored.status]
+      if (!open) refuse(`该订单状态为「${state}」，不可发货`)
+      const order = await asInStock(change, stored)
+      const { order_no, party } = order
+      const again = round(sum(order.items, unmadeOf) - sum(stored.items, unmadeOf), 4) || undefined
+      if (again && !isReady(order) && !close) {
+        await storeOrder(change, order)
+        return { amount: 0, again }
+      }
+      if (!isReady(order) && !(close && hasBegun(order))) refuse(`该订单状态为「${state}」，还没有可发的货`)
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.n ?? order.customer_name
-      const goods = await unshipped(change, order)
-      await takeGoods(change, goods, GOODS_STORE, `销售发货 ${order_no} · ${cus}`)
-      const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
-      for (const { sku, name, unit, qty, amount } of goods) {
-        await addShipment(change, {
-          party,
-          cus,
-          order: order_no,
-          item: name,
-          qty: `${qty} ${unit}`,
-          qtyN: qty,
-          unit,
-          sku,
-          whId,
-          wh,
-          amount,
-          st: '已发货',
-          carrier: '—',
-        })
+      await sendGoods(change, order, cus)
+
+      const sent = order.items.map((line) => ({
+        ...line,
+        delivered_qty: round(line.delivered_qty + undeliveredOf(line), 4),
+      }))
+      const isWhole = !sent.some(unmadeOf)
+      const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
+      const worth = sum(items, deliveredWorth)
+      const amount = round(worth - (order.billed ?? 0))
+      if (amount) {
+        const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
+        const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
+        await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount, amount / rest)
       }
-      const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
-      await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount)
-      await storeOrder(change, {
-        ...order,
-        status: SO.sent,
-        items: items.map((line) => ({ ...line, delivered_qty: line.qty })),
-      })
-      await audit(change, '订单发货', `${order_no} ${cus} ${roundedYuan(amount)}`)
-      return { amount }
+      const after = { ...order, items, billed: worth }
+      if (close && !isWhole) {
+        await closeWork(change, order)
+        await addToTotals(change, party, { amt: round(worth - order.amount) })
+        after.amount = worth
+      }
+      await storeOrder(change, { ...after, status: isWhole || close ? SO.sent : order.status })
+      const told = `${order_no} ${cus} ${roundedYuan(amount)}`
+      await audit(change, '订单发货', `${told}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
+      return { amount, again: close ? undefined : again }
     },
   },
+}
+
+/** Why the order would take the customer over its limit. What it has paid in advance counts for it. */
+async function overCredit(at: InCompany, customer: Customer, amount: number) {
+  // A customer begins without a limit.
+  if (!customer.credit) return undefined
+  const paid = sum(await PAYMENTS.all(at, { of: customer.id }), ({ advance }) => advance)
+  return creditCheck(customer, round(cusDue(customer) - paid), amount)
+}
+
+/** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */
+async function asInStock(at: InCompany, order: ChainOrder): Promise<ChainOrder> {
+  const stock = await stockByCode(at)
+  const items: OrderLine[] = []
+  for (const [item, line] of order.items.entries()) {
+    const { sku, unit } = goodsOf(order, item)
+    const rows = stock.get(sku)
+    const [wanted, held] = [undeliveredOf(line), heldIn(rows)]
+    const needed = await inStockUnit(at, { qty: wanted, unit }, rows?.[0] ?? {})
+    const there = line.delivered_qty + wanted * (held / needed)
+    items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
+  }
+  const isOpen = order.status === SO.made && items.some(unmadeOf)
+  return { ...order, items, status: isOpen ? SO.making : order.status }
+}
+
+/** Takes what is there for the order out of the stock, with a shipment for each line. */
+async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
+  const { order_no, party, items } = order
+  const goods = items.flatMap((line, item) => {
+    const qty = undeliveredOf(line)
+    return qty ? { ...goodsOf(order, item), qty, amount: round(qty * line.price) } : []
+  })
+  await takeGoods(change, goods, GOODS_STORE, `销售发货 ${order_no} · ${cus}`)
+  const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
+  for (const { sku, name, unit, qty, amount } of goods) {
+    await addShipment(change, {
+      party,
+      cus,
+      order: order_no,
+      item: name,
+      qty: `${qty} ${unit}`,
+      qtyN: qty,
+      unit,
+      sku,
+      whId,
+      wh,
+      amount,
+      st: '已发货',
+      carrier: '—',
+    })
+  }
+}
+
+/** Ends the work orders of an order that is closed short. One that has taken its materials has to be finished first. */
+async function closeWork(change: InCompany, { id }: ChainOrder) {
+  for (const work of await CHAIN_WORK.all(change, { of: id })) {
+    if (!WO_STATES[work.status].open) continue
+    if (work.issued) refuse(`工单 ${work.wo_no} 已领料，请先完工（报废的计入不良）再结单`)
+    await CHAIN_WORK.put(change, { ...work, status: WO.closed })
+  }
 }
 
 export async function orderOf(at: InCompany, id: number) {
   return (await CHAIN_ORDERS.get(at, id)) ?? refuse('订单不存在')
 }
 
-/** One work order for each line, with what the product's bill needs for it. */
-export async function makeWorkOrders(change: InCompany, order: ChainOrder) {
+/** Goods of the order can be delivered, or have left and are to be billed. */
+const isReady = ({ items, billed = 0 }: ChainOrder) =>
+  items.some(undeliveredOf) || sum(items, deliveredWorth) > billed
+
+/** A part of the order has left already. */
+const hasBegun = ({ items }: ChainOrder) => items.some(({ delivered_qty }) => delivered_qty)
+
+/** How much of each line no work order is under way for. */
+function unplanned({ items }: ChainOrder, work: readonly ChainWorkOrder[]) {
+  return items.map((line, item) => {
+    const open = work.filter((each) => each.item === item && WO_STATES[each.status].open)
+    return Math.max(0, round(unmadeOf(line) - sum(open, leftOf), 4))
+  })
+}
+
+/** What a work order has still to make. What it has spoilt isn't made again. */
+export const leftOf = ({ qty, done_qty, reports }: ChainWorkOrder) =>
+  Math.max(0, round(qty - done_qty - sum(reports, ({ bad_qty }) => bad_qty), 4))
+
+/** A work order for so much of each line, with what the product's bill needs for it. */
+export async function makeWorkOrders(
+  change: InCompany,
+  order: ChainOrder,
+  wanted: readonly number[] = order.items.map(({ qty }) => qty),
+) {
   const bills = await billsOf(change)
   for (const [item, line] of order.items.entries()) {
+    const qty = wanted[item]
+    if (!qty) continue
     const bill = bills.get(line.product_code) ?? []
     const id = await CHAIN_WORK.newKey(change, Number)
     await CHAIN_WORK.put(change, {
@@ -169,14 +282,14 @@ export async function makeWorkOrders(change: InCompany, order: ChainOrder) {
       ps: dayText(),
       pe: order.dd,
       line_name: '',
-      qty: line.qty,
+      qty,
       done_qty: 0,
       status: WO.waiting,
       issued: false,
       mats: bill.map((each) => ({
         sku: each.sku,
         mat_name: each.mat_name,
-        need_qty: needOf(each, line.qty),
+        need_qty: materialFor(each, qty),
         issued_qty: 0,
       })),
       reports: [],
@@ -196,21 +309,6 @@ export function goodsOf({ order_no, items, dispatched }: ChainOrder, item: numbe
   return { sku, name: productOf(line) || sku, unit }
 }
 
-/** What is left to send of each line. The sales desk may have shipped a part of the order already. */
-async function unshipped(at: InCompany, order: ChainOrder) {
-  const units = new Map(order.items.map((_, item) => [goodsOf(order, item).sku, goodsOf(order, item)]))
-  const sent = new Map<string, number>()
-  for (const { sku = '', qtyN: qty = 0, unit } of await SHIPMENTS.all(at, { of: order.order_no }))
-    sent.set(sku, (sent.get(sku) ?? 0) + (await inStockUnit(at, { qty, unit }, units.get(sku) ?? {})))
-  return order.items.flatMap((line, item) => {
-    const goods = goodsOf(order, item)
-    const gone = Math.min(sent.get(goods.sku) ?? 0, line.qty)
-    sent.set(goods.sku, (sent.get(goods.sku) ?? 0) - gone)
-    const qty = round(line.qty - gone, 4)
-    return qty ? { ...goods, qty, amount: round(qty * line.price) } : []
-  })
-}
-
 /** Production's work orders of an order, in the chain's terms. They have no number in the chain, so their id is 0. */
 async function dispatchedWork(at: InCompany, { order_no }: ChainOrder) {
   const own = (await WORKORDERS.all(at)).filter(({ order }) => order === order_no)
@@ -228,19 +326,18 @@ async function dispatchedWork(at: InCompany, { order_no }: ChainOrder) {
   }))
 }
 
-/** The order with these lines. It is finished once every line has been made in full. */
+/** The order with these lines. It waits only for its delivery once nothing of them is left to be made. */
 export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder {
-  const status = items.every((line) => line.produced_qty >= line.qty) ? SO.made : SO.making
-  return { ...order, items, status: SO_STATES[order.status].unmade ? status : order.status }
+  const isMade = SO_STATES[order.status].unmade && !items.some(unmadeOf)
+  return { ...order, items, status: isMade ? SO.made : order.status }
 }
 
 /** The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. */
 const STEPS = ['接单', '排产', '生产', '发货']
 
-/** Stores the order, and keeps its row in `ORDERS` in step. The demonstration's `ORDERS` has rows of its own. */
+/** Stores the order, and keeps its row in `ORDERS` in step. */
 export async function storeOrder(change: InCompany, order: ChainOrder) {
   await CHAIN_ORDERS.put(change, order)
-  if (order.demo) return
   const { order_no: id, status, items } = order
   const before = await ORDERS.get(change, id)
   const ordered = sum(items, ({ qty }) => qty)
@@ -264,8 +361,9 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     amount: order.amount,
     del: order.dd,
     st: SO_STATES[status].st,
-    pg: Math.floor(round((made / ordered) * 100)),
+    pg: SO_STATES[status].open ? Math.floor(round((made / ordered) * 100)) : 100,
     tl,
+    demo: order.demo,
   })
 }
 
@@ -274,7 +372,19 @@ export function orderSummary(order: ChainOrder): OrderSummary {
   return { id, order_no, party, customer_name, od, dd, amount, status, item_count: items.length, demo }
 }
 
+function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): ListedOrder {
+  const { open, unmade } = SO_STATES[order.status]
+  return {
+    ...orderSummary(order),
+    makeable: Boolean(unmade && !order.dispatched && unplanned(order, work).some(Boolean)),
+    ready: Boolean(open) && isReady(order),
+    begun: Boolean(open) && hasBegun(order),
+    missing: sum(order.items, unmadeOf),
+  }
+}
+
 export function workSummary(work: ChainWorkOrder): WorkOrderSummary {
   const { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, demo } = work
-  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, demo }
+  const unissued = !work.issued && work.mats.length > 0
+  return { id, wo_no, product_name, customer_name, ps, pe, line_name, qty, done_qty, status, unissued, demo }
 }

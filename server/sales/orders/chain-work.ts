@@ -6,7 +6,7 @@ import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
@@ -14,7 +14,7 @@ import { countOutput } from '../../production/output'
 import { LINES } from '../../production/structure/records'
 import { receiveBatch } from '../../warehouse/batches'
 import { bookStock } from '../../warehouse/stock'
-import { goodsOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
+import { goodsOf, leftOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
 import { heldIn, stockByCode, takeGoods } from './goods'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK } from './records'
 
@@ -29,7 +29,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     async run(at) {
       const work = await workOf(at, Number(at.query.id))
       const stock = await stockByCode(at)
-      const mats = work.mats.map((need) => ({ ...need, stock: heldIn(stock.get(need.sku)) }))
+      const mats = work.mats.map((need) => {
+        const rows = stock.get(need.sku)
+        return { ...need, mat_name: rows?.[0]?.name ?? need.mat_name, stock: heldIn(rows) }
+      })
       return { wo: workSummary(work), mats, reports: work.reports }
     },
   },
@@ -53,9 +56,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
       if (!work.mats.length) refuse('该产品没有 BOM，无料可领')
+      const stock = await stockByCode(change)
       const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
         sku,
-        name: mat_name || sku,
+        name: stock.get(sku)?.[0]?.name ?? (mat_name || sku),
         qty: need_qty,
       }))
       await takeGoods(change, wanted, RAW_STORE, `工单领料 ${work.wo_no}`)
@@ -72,56 +76,69 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     right: CHAIN_EDIT,
     body: Finish,
     async run(change) {
-      const work = await workOf(change, change.body.wo_id)
+      const { wo_id, bad_qty } = change.body
+      const work = await workOf(change, wo_id)
       refuseUnlessOpen(work, '不可再完工')
-      const qty = round(change.body.good_qty, 4) || refuse('数量无效')
+      if (work.mats.length && !work.issued) refuse('该工单尚未领料，请先领料')
+      const qty = round(change.body.good_qty, 4)
+      if (!qty && !bad_qty) refuse('数量无效')
       const order = await orderOf(change, work.order_id)
-      const { sku, name, unit } = goodsOf(order, work.item)
-      const [wh, rel] = [GOODS_STORE, `完工入库 ${work.wo_no}`]
-      const [stored] = await bookStock(change, [{ sku, wh, qty, unit, fresh: { name, cat: '成品' } }], {
-        kind: '入库',
-        mat: name,
-        sku,
-        qty,
-        unit,
-        loc: '—',
-        wh,
-        rel,
-        st: '已入库',
-      })
-      const batch_no = await receiveBatch(change, {
-        sku,
-        name,
-        qty: stored!.moved,
-        wh,
-        prod_date: dayText(),
-        rel,
-      })
-      await raiseInspection(change, {
-        source_type: 'finish',
-        source_no: work.wo_no,
-        mat_name: name,
-        sku,
-        unit,
-        qty,
-        batch_no,
-      })
+      const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item), qty) : undefined
 
-      const done_qty = round(work.done_qty + qty, 4)
-      const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty: change.body.bad_qty }
-      await countOutput(change, { op: report.op_name, good: qty, finished: qty, bad: report.bad_qty })
-      await CHAIN_WORK.put(change, {
-        ...work,
-        done_qty,
-        status: done_qty < work.qty ? WO.making : WO.made,
-        reports: [...work.reports, report],
-      })
-      const items = order.items.with(work.item, { ...order.items[work.item]!, produced_qty: done_qty })
-      await storeOrder(change, withProduced(order, items))
-      await audit(change, '工单完工', `${work.wo_no} ${qty} ${batch_no}`)
+      const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
+      await countOutput(change, { op: report.op_name, good: qty, finished: qty, bad: bad_qty })
+      const after = { ...work, done_qty: round(work.done_qty + qty, 4), reports: [...work.reports, report] }
+      await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
+      const line = order.items[work.item]!
+      const produced_qty = round(line.produced_qty + qty, 4)
+      await storeOrder(change, withProduced(order, order.items.with(work.item, { ...line, produced_qty })))
+      await audit(
+        change,
+        '工单完工',
+        [work.wo_no, qty, bad_qty && `不良 ${bad_qty}`, batch_no].filter(Boolean).join(' '),
+      )
       return { batch_no }
     },
   },
+}
+
+/** Takes good pieces into the finished-goods warehouse as a batch, and asks for their inspection. */
+async function storeGoods(
+  change: Acting,
+  { wo_no }: ChainWorkOrder,
+  { sku, name, unit }: ReturnType<typeof goodsOf>,
+  qty: number,
+) {
+  const [wh, rel] = [GOODS_STORE, `完工入库 ${wo_no}`]
+  const [stored] = await bookStock(change, [{ sku, wh, qty, unit, fresh: { name, cat: '成品' } }], {
+    kind: '入库',
+    mat: name,
+    sku,
+    qty,
+    unit,
+    loc: '—',
+    wh,
+    rel,
+    st: '已入库',
+  })
+  const batch_no = await receiveBatch(change, {
+    sku,
+    name,
+    qty: stored!.moved,
+    wh,
+    prod_date: dayText(),
+    rel,
+  })
+  await raiseInspection(change, {
+    source_type: 'finish',
+    source_no: wo_no,
+    mat_name: name,
+    sku,
+    unit,
+    qty,
+    batch_no,
+  })
+  return batch_no
 }
 
 export const openWork = async (at: InCompany) =>

@@ -1,11 +1,9 @@
 /** What waits for somebody in the demonstration company: two orders of the chain, and a quote. */
-import { act } from '../../../api/approval/documents/engine'
 import { DEMO_COMPANY, DEMO_CUSTOMERS, DEMO_PEOPLE } from '../../../api/demo'
 import { round } from '../../../api/money'
 import { customerId } from '../../../api/sales/customers/party-rules'
 import { SO } from '../../../api/sales/orders/states'
-import { dayText, timeText } from '../../../api/times'
-import { saveDocument } from '../../approval/documents/store'
+import { dayText } from '../../../api/times'
 import type { Caller } from '../../base/caller'
 import type { Change } from '../../base/database'
 import { monthly } from '../../base/numbers'
@@ -40,12 +38,12 @@ export async function demoChain({ sql }: Change) {
   }
 }
 
-/** The supervisor has agreed, so the decision is the owner's. */
+/** The sales manager's quote waits for the owner. */
 export async function demoWaitingQuote({ sql }: Change) {
   const { id: user, name, dept } = DEMO_PEOPLE[1]!
   const deptId = await departmentId(sql, DEMO_COMPANY, dept)
   const change = { sql, session: { company: DEMO_COMPANY, user, name, dept, deptId } as Caller }
-  const filed = await submitQuote(change, {
+  await submitQuote(change, {
     no: monthly('Q')(3),
     cus: DEMO_CUSTOMERS[0],
     prod: '大红春联 28cm×100cm',
@@ -54,6 +52,4 @@ export async function demoWaitingQuote({ sql }: Change) {
     real: 205_000,
     demo: ['cus', 'prod'],
   })
-  const passed = act(filed, { id: user, name }, { do: 'decide', seen: 0, ok: true, op: '同意' }, timeText())
-  if (typeof passed !== 'string') await saveDocument(change, passed)
 }

@@ -1,15 +1,16 @@
 /**
- * What production's own work orders do to a sales order. An order is made either by them or by the chain's work
- * orders, never by both. Either way it is delivered, and billed, in the chain.
+ * What production's own work orders and the sales desk's shipments do to a sales order. An order is made either by
+ * production or by the chain's work orders, never by both. Either way it is billed in the chain.
  */
 import { round } from '../../../api/money'
+import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { perPiece } from '../../../api/sales/orders/rules'
+import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { storeOrder, withProduced } from './chain-orders'
+import { goodsOf, storeOrder, withProduced } from './chain-orders'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS } from './records'
 
@@ -40,16 +41,40 @@ export async function orderReceived(
     await ORDERS.put(change, pg < 100 ? { ...row, pg } : { ...row, pg, st: '已完成' })
     return
   }
-  const { dispatched } = order
-  // The goods fill the lines in their order, and the last line takes what is over.
-  let left = qty
-  const items = order.items.map((line, at, all) => {
+  const dispatched = { ...order.dispatched, sku }
+  await storeOrder(change, withProduced({ ...order, dispatched }, filled(order, qty)))
+}
+
+/** The order's lines with so many more pieces of production. They fill the lines in turn; the last takes what is over. */
+export function filled(order: ChainOrder, pieces: number) {
+  let left = pieces
+  return order.items.map((line, at, all) => {
     const factor = perPiece(order, line)
-    const part = at === all.length - 1 ? left : Math.min(left, (line.qty - line.produced_qty) / factor)
+    const part = at === all.length - 1 ? left : Math.min(left, unmadeOf(line) / factor)
     left -= part
     return { ...line, produced_qty: round(line.produced_qty + part * factor, 4) }
   })
-  await storeOrder(change, withProduced({ ...order, dispatched: { ...dispatched, sku } }, items))
+}
+
+/**
+ * The sales desk has shipped goods for the order. What wasn't made for it came out of the stock, and needn't be made
+ * any more.
+ */
+export async function orderShipped(
+  change: InCompany,
+  row: SalesOrder,
+  { sku, qty, unit }: { sku: string; qty: number; unit: string },
+) {
+  const order = await chainOrderOf(change, row)
+  if (!order) return
+  const named = order.items.findIndex((_, item) => goodsOf(order, item).sku === sku)
+  // An order for one product is served by whatever is shipped for it, also under another code.
+  const item = order.items.length > 1 ? named : 0
+  const line = order.items[item]
+  if (!line) return
+  const delivered_qty = round(line.delivered_qty + (inUnit(qty, unit, line.unit) ?? qty), 4)
+  const after = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
+  await storeOrder(change, withProduced(order, order.items.with(item, after)))
 }
 
 async function chainOrderOf(at: InCompany, { id, party = '' }: SalesOrder) {

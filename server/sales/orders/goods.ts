@@ -1,15 +1,23 @@
 /** How the chain counts and takes goods. The one stock decides what is there; batches follow it. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
+import type { Shipment } from '../../../api/sales/orders/desk'
+import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { batchTotals, issueBatches } from '../../warehouse/batches'
 import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
+import { SHIPMENTS } from './records'
 
 /** The rows of each code, in all warehouses. */
 export const stockByCode = async (at: InCompany) => groupBy(await stockRows(at), ({ sku }) => sku)
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
+
+export async function addShipment(change: Acting, shipment: Omit<Shipment, 'no' | 'at'>) {
+  const no = await SHIPMENTS.newKey(change, (count) => `S-${2201 + count}`)
+  return SHIPMENTS.put(change, { ...shipment, no, at: dayText() })
+}
 
 interface Wanted {
   sku: string

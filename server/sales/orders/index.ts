@@ -2,6 +2,7 @@ import { joined } from '../../../api/joined'
 import type { SalesOrdersApi } from '../../../api/sales/orders'
 import type { Subsystem } from '../../base/subsystem'
 import { accounts } from './accounts'
+import { receivableTables } from './bills'
 import { chainOrders } from './chain-orders'
 import { chainWork } from './chain-work'
 import { demoReceivables } from './demo'
@@ -11,9 +12,9 @@ import { mrp, planTables } from './mrp'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
 import { quotes } from './quotes'
-import { receivables, receivableTables } from './receivables'
+import { receivables } from './receivables'
 import { shipments } from './shipments'
-import { linkOrders } from './upgrades'
+import { countShipments, linkOrders, settleAdvances } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -28,7 +29,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     receivables,
     mrp,
   ),
-  upgrades: { customersOfOrders: linkOrders },
+  upgrades: { customersOfOrders: linkOrders, countShipments, settleAdvances },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
   figures: [ordersOfToday, ordersToDispatch],

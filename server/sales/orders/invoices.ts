@@ -5,6 +5,7 @@ import { taxOf } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
 import { citedOrder, customerOf, ERP_EDIT, INVX } from './records'
@@ -41,7 +42,8 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
     right: ERP_EDIT,
     body: ByInvoice,
     async run(change) {
-      const { id, total } = await moveOn(change, change.body.id, '待开票', '已开票')
+      const { id, total, tax } = await moveOn(change, change.body.id, '待开票', '已开票')
+      await postSalesTax(change, { amount: tax, summary: `开票 ${id} 销项税额` })
       await audit(change, '开具发票', `${id} ${roundedYuan(round(total, 0))}`)
       return null
     },
@@ -51,7 +53,8 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
     right: ERP_EDIT,
     body: ByInvoice,
     async run(change) {
-      const { id, title } = await moveOn(change, change.body.id, '已开票', '已红冲')
+      const { id, title, tax } = await moveOn(change, change.body.id, '已开票', '已红冲')
+      await postSalesTax(change, { amount: -tax, summary: `红冲 ${id} 销项税额` })
       await audit(change, '红冲发票', id)
       await tellAccountants(change, '↩ 发票已红冲', `${id} ${title}`)
       return null

@@ -7,6 +7,7 @@ import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
+import { PURCHASES } from '../../purchasing/legacy/orders'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
@@ -40,9 +41,9 @@ async function newCustomer(credit = 1_000_000) {
 }
 
 /** A product of one material, which needs 0.5 of it with 4 % loss. */
-async function newProduct(stock: number, price = 10) {
+async function newProduct(stock: number, price = 10, min = 40) {
   const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
-  const { sku } = await send('POST /mat/save', { ...texts, name: `纸${++made}`, price, min: 40, shelf: 12 })
+  const { sku } = await send('POST /mat/save', { ...texts, name: `纸${++made}`, price, min, shelf: 12 })
   await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
   const code = `G${made}`
   await send('POST /cost/bom/save', {
@@ -97,8 +98,8 @@ test('each step of the chain is whole, and happens once also when it is sent twi
   expect(await twice('POST /wo/issue', { wo_id })).toBe(1)
   expect([await held(sku), await held(sku, 'WH-05')]).toEqual([0, 4])
 
+  expect(await refusal('POST /so/deliver', { order_id })).toContain('还没有可发的货')
   await finish(300)
-  expect(await refusal('POST /so/deliver', { order_id })).toContain('生产中')
   await finish(510)
   expect((await finish(1)).ok).toBe(false)
   expect(await customer.account()).toMatchObject({ amt: 5000, due: 0 })
@@ -117,9 +118,12 @@ test('each step of the chain is whole, and happens once also when it is sent twi
   ])
 })
 
-test('an order over the credit limit is stopped, and a deposit counts at the delivery', async () => {
+test('an order asks before it passes the credit limit, and a deposit counts for it and at the delivery', async () => {
   const { id, rid, account } = await newCustomer(5000)
-  expect(await refusal('POST /so/save', orderOf(rid, '', 801))).toContain('信用额度超限')
+  const tooMuch = orderOf(rid, '', 801)
+  expect(await send('POST /so/save', tooMuch)).toMatchObject({
+    question: expect.stringContaining('信用额度超限'),
+  })
   const { order_id, finish } = await inProduction(rid)
   await pay(id, 1500)
   await finish(800)
@@ -156,7 +160,11 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
   expect((await send('GET /ar/aging')).buckets[2]).toMatchObject({ cnt: 1, amt: 1000 })
   expect((await send('GET /ar/list')).list[0]).toMatchObject({ customer: n, overdue_days: 40 })
   await pay(party, 400)
-  expect(await account()).toMatchObject({ due: 1600, bands: [1000, 0, 600, 0], lateDays: 40 })
+  expect(await account()).toMatchObject({
+    due: 1600,
+    bands: [1000, 0, 600, 0],
+    owed: { due: 1600, lateDays: 40 },
+  })
 
   expect(await refusal('POST /ar/receive', { id, amount: '1000.01' })).toContain('不能大于应收余额')
   expect(await send('POST /ar/receive', { id, amount: '300' })).toEqual({ status: 1 })
@@ -168,7 +176,8 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
   expect(await refusal('POST /ar/save', late)).toContain('「已收」刚被其他人改为「300」')
 
   await send('POST /ar/save', { id, was: { customer: n }, now: { customer: other.n } })
-  expect([(await account()).due, (await other.account()).due]).toEqual([600, 600])
+  // What the first customer has paid for it settles their other bill.
+  expect([(await account()).due, (await other.account()).due]).toEqual([300, 900])
   expect((await at.call('POST /ar/del', { token: at.admin, body: { id } })).ok).toBe(false)
   await send('POST /ar/del', { id })
   expect((await other.account()).due).toBe(0)
@@ -239,18 +248,131 @@ test('an order is made by the chain or by production, never by both, and is deli
 test('a shortage is ordered once, and above the limit it waits for approval', async () => {
   const { code, sku } = await newProduct(130, 200)
   await send('POST /so/save', orderOf(0, code))
-  const [first, second] = [await send('POST /mrp/from-so', {}), await send('POST /mrp/from-so', {})]
+  const first = await send('POST /mrp/from-so', {})
+  expect((await send('POST /mrp/from-so', {})).plan_id).toBe(first.plan_id)
+  const items = [code, code, 'none'].map((product_code) => ({ product_code, qty: 400, due_date: null }))
+  const typed = { title: '', items: items.slice(0, 2), include_safe: true }
+  const second = await send('POST /mrp/save', typed)
   expect(first.rows).toMatchObject([{ sku, gross_qty: 416, suggest_qty: 326, amount: 65_200 }])
   expect(await send('POST /mrp/to-po', { plan_id: first.plan_id })).toMatchObject({ waits: true })
   expect(await refusal('POST /mrp/to-po', { plan_id: first.plan_id })).toContain('已生成采购单')
-  expect(await refusal('POST /mrp/to-po', { plan_id: second.plan_id })).toContain('请重新推算')
+  expect(await refusal('POST /mrp/to-po', { plan_id: second.id })).toContain('请重新推算')
   expect((await send('POST /mrp/from-so', {})).rows).toMatchObject([{ in_transit: 326, suggest_qty: 0 }])
-
-  const items = [code, code, 'none'].map((product_code) => ({ product_code, qty: 400, due_date: null }))
   expect(await send('POST /mrp/calc', { items, include_safe: false })).toMatchObject({
     rows: [{ net_qty: 286 }],
     miss: ['none'],
   })
+})
+
+/** An order for 100 books, which need 100 sheets. */
+async function smallOrder(stock: number, price = 10) {
+  const { code, sku } = await newProduct(stock, price, 0)
+  const { id } = (await send('GET /cost/bom')).list.find(({ product_code }) => product_code === code)!
+  await send('POST /cost/bom/save', { id, was: { qty: 0.5, loss_pct: 4 }, now: { qty: 1, loss_pct: 0 } })
+  const customer = await newCustomer()
+  const { id: order_id, order_no } = await send('POST /so/save', orderOf(customer.rid, code, 100, 10))
+  const missing = async () => {
+    const { data } = await attempt('POST /mrp/from-so', {})
+    return (
+      (data as unknown as DataOf<'POST /mrp/from-so'>)?.rows.find((row) => row.sku === sku)?.suggest_qty ?? 0
+    )
+  }
+  const listed = async () => (await send('GET /so/list')).list.find((each) => each.id === order_id)!
+  const deliver = (close = false) => send('POST /so/deliver', { order_id, close })
+  return { code, sku, customer, order_id, order_no, missing, listed, deliver }
+}
+
+test('an order is supplied by what its picks took, and by what was shipped from stock', async () => {
+  const { sku, order_no, missing } = await smallOrder(10)
+  expect(await missing()).toBe(90)
+  const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
+  await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
+  expect(await missing()).toBe(90)
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 90 }]))
+  await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 99, by: '' })
+  expect(await missing()).toBe(0)
+
+  const other = await smallOrder(0)
+  const goods = { name: '画册', unit: '本', cat: '成品' }
+  const { code } = other
+  await at.database.change(({ sql }) =>
+    bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 100, fresh: goods }]),
+  )
+  const order = { party: other.customer.id, order: other.order_no }
+  const from = { sku: code, whId: 'WH-02', loc: '', carrier: '', st: '待发货' }
+  const ship = (qtyN: number) =>
+    send('POST /sales/shipment/save', { ...order, ...from, qtyN, qty: `${qtyN} 本`, amount: qtyN * 10 })
+  await ship(60)
+  expect([await other.missing(), await other.deliver()]).toEqual([40, { amount: 600 }])
+  await ship(40)
+  expect([await other.missing(), (await other.listed()).status]).toEqual([0, 2])
+  expect([await other.deliver(), await held(code, 'WH-02')]).toEqual([{ amount: 400 }, 0])
+  expect([(await other.listed()).status, (await other.customer.account()).due]).toEqual([3, 1000])
+})
+
+test('an order whose goods were shipped for another one is made again', async () => {
+  const { code, customer, order_id, order_no, listed, deliver } = await smallOrder(100)
+  await send('POST /so/to-wo', { order_id })
+  const wo_id = (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos[0]!.id
+  await send('POST /wo/issue', { wo_id })
+  await send('POST /wo/finish', { wo_id, good_qty: 100, bad_qty: 0 })
+  const other = await send('POST /so/save', orderOf(customer.rid, code, 70, 10))
+  const from = { sku: code, whId: 'WH-02', loc: '', carrier: '', st: '已发货', qtyN: 70, qty: '70 本' }
+  await send('POST /sales/shipment/save', { ...from, party: customer.id, order: other.order_no, amount: 700 })
+  expect([await deliver(), await held(code, 'WH-02')]).toEqual([{ amount: 300, again: 70 }, 0])
+  expect(await listed()).toMatchObject({ status: 1, makeable: true, missing: 70 })
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 30 })
+  await send('POST /so/deliver', { order_id: other.id })
+})
+
+test('a scrapped piece holds up neither the delivery nor the bill', async () => {
+  const { customer, order_id, missing, listed, deliver } = await smallOrder(110)
+  const work = async () => (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos
+  await send('POST /so/to-wo', { order_id })
+  const wo_id = (await work())[0]!.id
+  expect(await refusal('POST /wo/finish', { wo_id, good_qty: 98, bad_qty: 2 })).toContain('请先领料')
+  await send('POST /wo/issue', { wo_id })
+  await send('POST /wo/finish', { wo_id, good_qty: 98, bad_qty: 2 })
+  expect(await work()).toMatchObject([{ status: 2, done_qty: 98 }])
+  expect(await listed()).toMatchObject({ status: 1, makeable: true, ready: true, missing: 2 })
+  expect([await missing(), await deliver()]).toEqual([0, { amount: 980 }])
+
+  expect(await send('POST /so/to-wo', { order_id })).toEqual({ created: 1 })
+  const again = (await work())[1]!
+  expect(again.qty).toBe(2)
+  await send('POST /wo/issue', { wo_id: again.id })
+  await send('POST /wo/finish', { wo_id: again.id, good_qty: 1, bad_qty: 1 })
+  expect([await deliver(true), (await listed()).amount]).toEqual([{ amount: 10 }, 990])
+  expect(await customer.account()).toMatchObject({ amt: 990, due: 990, ordered: 990 })
+  expect(await listed()).toMatchObject({ status: 3, ready: false, begun: false })
+})
+
+test('a purchase goes to each material’s supplier, and waits where a price or a material isn’t known', async () => {
+  const vendor = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
+  const { id: vid } = await send('POST /pur/vendor/save', { ...vendor, name: '恒丰纸业' })
+  const [linked, unpriced] = [await smallOrder(0), await smallOrder(0, 0)]
+  await send('POST /mat/edit', { sku: linked.sku, was: { vid: '' }, now: { vid } })
+  const { plan_id } = await send('POST /mrp/from-so', {})
+  const { po_no, waits } = await send('POST /mrp/to-po', { plan_id })
+  expect([po_no.split('、').length, waits]).toEqual([2, true])
+  const orders = (await PURCHASES.all(reading)).slice(-2)
+  expect(orders.find(({ sku }) => sku === linked.sku)).toMatchObject({ vendor: '恒丰纸业', qty: 100 })
+  expect(orders.find(({ sku }) => sku === unpriced.sku)).toMatchObject({ vendor: '', st: '待审批' })
+})
+
+test('a customer’s advances pay every new bill, and a deleted bill gives its receipts back', async () => {
+  const { id: party, n, account } = await newCustomer()
+  await pay(party, 1500)
+  const { id } = await send('POST /ar/save', billOf(n))
+  expect(await account()).toMatchObject({ due: 0, back: 1500 })
+  await send('POST /ar/save', billOf(n))
+  expect((await account()).due).toBe(500)
+  const less = { id, was: { received: 1000 }, now: { received: 900 } }
+  expect(await refusal('POST /ar/save', less)).toContain('已登记的收款')
+  await send('POST /ar/del', { id })
+  expect(await account()).toMatchObject({ due: 0, back: 1500 })
+  await send('POST /ar/save', billOf(n))
+  expect((await account()).due).toBe(500)
 })
 
 test('what the purchasing hub still awaits is not ordered again', async () => {
@@ -282,6 +404,10 @@ test('a shipment asks before it passes the credit limit, and an invoice cites it
   expect(await refusal('POST /sales/shipment/save', { ...shipment, qtyN: 801 })).toContain('库存不足')
   expect(await send('POST /sales/shipment/save', shipment)).toHaveProperty('question')
   expect(await send('POST /sales/shipment/save', { ...shipment, confirmed: true })).toMatchObject({ left: 0 })
+
+  const more = orderOf(rid, '', 801)
+  expect(await send('POST /so/save', more)).toHaveProperty('question')
+  expect(await send('POST /so/save', { ...more, confirmed: true })).not.toHaveProperty('question')
 
   const request = { party, order, amt: 1000, taxRate: 13, title: '' }
   expect(await refusal('POST /sales/invoice/save', { ...request, party: other.id })).toContain('不是')

@@ -4,15 +4,12 @@ import { customerId } from '../../../api/sales/customers/party-rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { orderedAt } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
-import { mayUse } from '../../base/caller'
 import { list } from '../../base/lists'
 
 export const ORDERS = list('orders', {
   key: 'id',
   held: true,
   read: { module: 'erp' },
-  // The ERP screens show amounts to all their users. A worker who opens a customer of theirs gets its orders without.
-  hidden: (caller) => (caller.seesPrices || mayUse(caller, { module: 'erp' }) ? [] : ['amount']),
   of: ({ st }) => st,
   at: orderedAt,
   demo: demoOrders,

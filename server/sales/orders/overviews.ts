@@ -22,7 +22,7 @@ import { CUSTOMERS } from '../customers/parties'
 import { openWork } from './chain-work'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { receivableSums } from './receivables'
+import { receivableSums } from './bills'
 import { CHAIN, CHAIN_ORDERS, ERP, PAYMENTS, SHIPMENTS } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)

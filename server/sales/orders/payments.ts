@@ -5,7 +5,7 @@ import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { bookPayment, openReceivables } from './receivables'
+import { bookPayment, openReceivables } from './bills'
 import { customerOf, ERP_EDIT } from './records'
 
 export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
@@ -16,6 +16,7 @@ export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
       const { party, way, note, confirmed } = change.body
       const amount = round(change.body.amount) || refuse('请输入有效回款金额')
       const at = checkedDay(change.body.at, '日期') || dayText()
+      if (at > dayText()) refuse('日期不能晚于今天')
       const customer = await customerOf(change, party)
       const due = cusDue(customer)
       if (due > 0 && amount > due && !confirmed)

@@ -1,17 +1,16 @@
-/** Shipments out of a finished-goods warehouse. They take the goods at once, and raise no receivable. */
+/** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { round } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
-import { type DeskApi, NewShipment, type Shipment } from '../../../api/sales/orders/desk'
+import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
 import { creditCheck } from '../../../api/sales/orders/rules'
-import { dayText } from '../../../api/times'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../messaging/notices'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { drawBatches } from './goods'
+import { orderShipped } from './dispatch'
+import { addShipment, drawBatches } from './goods'
 import { citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
 export const shipments: Endpoints<Pick<DeskApi, 'GET /sales/shipped' | 'POST /sales/shipment/save'>> = {
@@ -71,6 +70,7 @@ export const shipments: Endpoints<Pick<DeskApi, 'GET /sales/shipped' | 'POST /sa
         st: '已出库',
       })
       await drawBatches(change, [{ sku, qty: qtyN }], rel)
+      if (order) await orderShipped(change, order, { sku, qty: qtyN, unit })
       await audit(
         change,
         '销售出库',
@@ -79,9 +79,4 @@ export const shipments: Endpoints<Pick<DeskApi, 'GET /sales/shipped' | 'POST /sa
       return { no, name, unit, wh, left: round(held - qtyN, 6) }
     },
   },
-}
-
-export async function addShipment(change: Acting, shipment: Omit<Shipment, 'no' | 'at'>) {
-  const no = await SHIPMENTS.newKey(change, (count) => `S-${2201 + count}`)
-  return SHIPMENTS.put(change, { ...shipment, no, at: dayText() })
 }

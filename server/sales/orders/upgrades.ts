@@ -1,9 +1,12 @@
-/** Links what older versions stored by a name alone. */
+/** Brings rows of older versions up to date. */
+import { SO_STATES } from '../../../api/sales/orders/states'
 import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { CUSTOMERS } from '../customers/parties'
+import { useAdvances } from './bills'
+import { orderShipped } from './dispatch'
 import { ORDERS } from './orders'
-import { CHAIN_ORDERS } from './records'
+import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
 
 /** Some orders named their customer without its id. What has been counted for the customer stays as it is. */
 export const linkOrders: Upgrade = async (change) => {
@@ -14,4 +17,20 @@ export const linkOrders: Upgrade = async (change) => {
   }
   await renewRows(change, ORDERS, (order) => linked(order, order.cus))
   await renewRows(change, CHAIN_ORDERS, (order) => linked(order, order.customer_name))
+}
+
+/** What the sales desk had shipped didn't count in its order. */
+export const countShipments: Upgrade = async (change) => {
+  for (const { order_no, status } of await CHAIN_ORDERS.all(change)) {
+    const row = SO_STATES[status].open && (await ORDERS.get(change, order_no))
+    if (!row) continue
+    for (const { sku = '', qtyN: qty = 0, unit = '' } of await SHIPMENTS.all(change, { of: order_no }))
+      await orderShipped(change, row, { sku, qty, unit })
+  }
+}
+
+/** Bills that were typed in had left advances lying. */
+export const settleAdvances: Upgrade = async (change) => {
+  const paid = (await PAYMENTS.all(change)).filter(({ advance }) => advance)
+  for (const party of new Set(paid.map((payment) => payment.party))) await useAdvances(change, party)
 }

@@ -1,14 +1,19 @@
 /** What a user may change after proving the phone. */
-import { NewPassword, NewPhone, Phone, type WaysInApi } from '../../../api/shell/ways-in'
+import { NewPassword, NewPhone, Phone, PhoneAnswer, type WaysInApi } from '../../../api/shell/ways-in'
 import { forgetAttempts } from '../../base/attempts'
 import { Beside, type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword } from '../../base/passwords'
-import { loginAttempt, signOut } from '../session'
+import { declinePhone, takePhone } from '../../org/phones'
+import { signOut } from '../session'
+import { guessesFrom } from './guesses'
 import { hasSmsGateway } from '../../outside/sms'
 import { proveCode, sendCode, spendCode } from './codes'
 
 export const phoneProofs: Endpoints<
-  Pick<WaysInApi, 'POST /auth/sendcode' | 'POST /auth/resetpwd' | 'POST /auth/changephone'>
+  Pick<
+    WaysInApi,
+    'POST /auth/sendcode' | 'POST /auth/resetpwd' | 'POST /auth/changephone' | 'POST /auth/newphone'
+  >
 > = {
   'POST /auth/sendcode': {
     right: 'everyone',
@@ -39,7 +44,7 @@ export const phoneProofs: Endpoints<
         await signOut(sql, user.id)
       })
       // Who forgot the password has usually run into the limit on wrong ones.
-      await forgetAttempts(change, loginAttempt(body.phone, address))
+      await forgetAttempts(change, guessesFrom(address, body.phone))
       return null
     },
   },
@@ -57,13 +62,22 @@ export const phoneProofs: Endpoints<
       return change(async ({ sql }) => {
         await spendCode(sql, held)
         await spendCode(sql, next)
-        const [taken] = await sql`select id from users where phone = ${body.newPhone}`
-        if (taken) refuse('该手机号已被其他账号使用')
-        // A login that is the old number goes with it, or it would shut out the number's next holder.
-        await sql`update users set phone = ${body.newPhone}, account = nullif(account, phone)
-          where id = ${session.user}`
+        await takePhone(sql, session.user, body.newPhone, true)
         return { phone: body.newPhone }
       })
+    },
+  },
+
+  'POST /auth/newphone': {
+    right: 'member',
+    body: PhoneAnswer,
+    async run({ sql, session, body }) {
+      const { company, user } = session
+      const [asked] = await sql`
+        select 1 as one from members where company = ${company} and user_id = ${user} and new_phone = ${body.phone}`
+      if (!asked) refuse('没有待确认的手机号，它可能已被更改')
+      await (body.mine ? takePhone(sql, user, body.phone) : declinePhone(sql, user))
+      return null
     },
   },
 }

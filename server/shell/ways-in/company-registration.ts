@@ -1,6 +1,5 @@
 /** A new company, with the person who registers it as its owner. */
 import { Registration, type WaysInApi } from '../../../api/shell/ways-in'
-import { countAttempt } from '../../base/attempts'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { enterCustomer, referrerOf } from '../../enterprise/providers/referrals'
@@ -10,7 +9,7 @@ import { addEmployee } from '../../org/employees'
 import { checkedName } from '../../org/people'
 import { hashPassword } from '../../base/passwords'
 import { beginLists } from '../../base/lists'
-import { addUser, openSession } from '../session'
+import { claimPhone, openSession } from '../session'
 import { timeText } from '../../../api/times'
 import { proveCode, spendCode } from './codes'
 
@@ -19,8 +18,7 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
     right: 'everyone',
     body: Registration,
     async steps(request) {
-      const { body, change, address } = request
-      await countAttempt(change, `register ${address}`, { most: 30, minutes: 60 })
+      const { body, change } = request
       const industry = INDUSTRIES.find(({ code }) => code === body.industry)
       if (body.industry && !industry) refuse('没有这个行业，请重新选择')
       const name = checkedName(body.name, '管理员姓名')
@@ -31,7 +29,9 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
       return change(async ({ sql }) => {
         const referrer = await referrerOf(sql, body.agentCode)
         await spendCode(sql, proof)
-        const user = await addUser(sql, body.phone, password)
+        const [known] = await sql<{ id: number }>`
+          select id from users where phone = ${body.phone} and own_password = 1`
+        const user = known?.id ?? (await claimPhone(sql, body.phone, password))
         const company = newId()
         const now = Date.now()
         const { scale, province, city } = body
@@ -64,7 +64,7 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
         const customer = { name: companyName, contact: name, phone: body.phone, province, city, scale }
         await enterCustomer(sql, company, { ...customer, industry: industry?.name ?? '' }, referrer)
         const session = await openSession(sql, user, company, body)
-        return { ...session, inPool: !referrer, agentName: referrer?.name ?? '' }
+        return { ...session, inPool: !referrer, agentName: referrer?.name ?? '', known: known !== undefined }
       })
     },
   },

@@ -27,7 +27,7 @@ export const desktop: Endpoints<
     right: 'everyone',
     body: WaitingDevice,
     async steps({ change, body, address }) {
-      await countAttempt(change, `desktop ${address}`, { most: 300, minutes: 10 })
+      await countAttempt(change, `desktop ${address}`, { most: 3000, minutes: 10 })
       const ticket = randomBytes(16).toString('hex').toUpperCase()
       await change(async ({ sql }) => {
         const now = Date.now()

@@ -46,13 +46,16 @@ describe('a code', () => {
     expect(await enter('13900000001', code)).toMatchObject(WRONG_CODE)
   })
 
-  test('is sent once a minute, and ten times an hour', async () => {
+  test('is sent once a minute, and ten times an hour; asking more often shuts nobody out', async () => {
     const body = { phone: '13900000002' }
     await codeFor(body.phone)
-    expect((await at.call('POST /auth/sendcode', { body })).msg).toMatch(/^验证码已发送，请 \d+ 秒后再获取$/)
-    for (let sent = 2; sent < 10; sent++) {
+    for (let asked = 0; asked < 12; asked++)
+      expect((await at.call('POST /auth/sendcode', { body })).msg).toMatch(
+        /^验证码已发送，请 \d+ 秒后再获取$/,
+      )
+    for (let sent = 1; sent < 10; sent++) {
       minutesLater(1.1)
-      await at.call('POST /auth/sendcode', { body })
+      expect(await at.call('POST /auth/sendcode', { body })).toMatchObject({ ok: true })
     }
     minutesLater(1.1)
     expect((await at.call('POST /auth/sendcode', { body })).status).toBe(429)
@@ -279,13 +282,20 @@ describe('registering a company', () => {
     expect(operations.map(({ name }) => name)).toEqual(listed.op_names)
   })
 
-  test('refuses a phone that has an account, and costs it no code', async () => {
-    const code = await codeFor(PHONES.manager)
-    expect(await register({ phone: PHONES.manager, code })).toMatchObject({
-      ok: false,
-      msg: '该手机号已注册，请直接登录',
-    })
-    expect(await enter(PHONES.manager, code)).toMatchObject({ ok: true })
+  test('goes by the account that the phone has, which then enters each of its companies', async () => {
+    const phone = '13900000021'
+    const first = await register({ phone, code: await codeFor(phone), password: 'first-1' })
+    minutesLater(1.1)
+    const second = { phone, companyName: '海棠家纺', code: await codeFor(phone), password: 'other-2' }
+    const reply = await register(second)
+    expect(reply.data).toMatchObject({ known: true, user: { id: first.data!.user.id } })
+    const { data } = await at.call('GET /auth/mycompanies', { token: reply.data!.token })
+    expect(data!.map(({ name }) => name)).toEqual([company.companyName, second.companyName])
+    const login = (password: string) =>
+      at.call('POST /auth/login', {
+        body: { loginType: 'password', account: phone, password, ...device },
+      })
+    expect([(await login('first-1')).ok, (await login('other-2')).ok]).toEqual([true, false])
   })
 })
 

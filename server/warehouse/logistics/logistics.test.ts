@@ -64,7 +64,7 @@ test('the back end sums, prices and numbers a shipment, which outlives its carri
     vol: 0.2,
     pieces: 4,
     fee: 318,
-    from: '重庆',
+    from: '',
     wh: { name: '成品仓' },
   })
   expect(placed).not.toHaveProperty('soNo')

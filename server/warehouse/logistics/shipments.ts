@@ -38,7 +38,7 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
         wh: warehouse && { name: warehouse.name, loc: warehouse.loc },
         items,
         cargo: cargoOf(items),
-        from: asked.from.trim() || '重庆',
+        from: asked.from.trim(),
         fee: round(asked.fee ?? logiFeeOf(carrier, totals.weight) ?? 0),
         date: dayText(),
         st: '待接单',

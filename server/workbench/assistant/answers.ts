@@ -11,7 +11,7 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { type Day, daysOf, hasCome } from '../../hr/days'
-import { groupsOf } from '../../hr/groups'
+import { dutiesAt } from '../../hr/hours'
 import { LEAVES } from '../../hr/request-records'
 import { workingInScope } from '../../hr/staff'
 import { attendanceNow } from '../../hr/statistics'
@@ -94,8 +94,8 @@ const isLate = ({ came_st, vouched_in }: Day) => ['迟到', '旷工'].includes(c
 
 async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
   const emp = (await ownRecord(reading))?.no ?? ''
-  const hours = (await groupsOf(reading))(emp)
-  const { day } = shiftAt(hours)
+  const { group: hours, shift } = (await dutiesAt(reading))(emp)
+  const { day } = shift
   const [own] = await daysOf(reading, emp, day, day)
   if (!own || !hasCome(own)) return { came: 0, total: 1, late: 0 }
   const punch = { came: 1, total: 1, late: Number(isLate(own)), firstIn: own.came }

@@ -2,7 +2,7 @@
 import { isStopped } from '../../../api/equipment/devices/rules'
 import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
-import { CONTRACT_STATES } from '../../../api/sales/customers/states'
+import { isRunning } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
@@ -61,7 +61,7 @@ async function contracts(at: Acting) {
   const all = await CONTRACTS.all(at)
   return {
     amount: sum(all, ({ amount }) => amount),
-    running: all.filter(({ st }) => CONTRACT_STATES[st].running).length,
+    running: all.filter(isRunning).length,
     due: (await contractsEndingSoon(at)).map(named),
   }
 }

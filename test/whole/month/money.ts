@@ -107,13 +107,13 @@ export async function askForLeave() {
 
 export async function payTheWages() {
   const books = await go(accountant, '费控中心', '工资发放', '部门工资核算')
-  await sees(books, '完成 50,000 件 × ¥0.12/件', '出勤 23 天 × 日薪 ¥300')
+  await sees(books, '完成 50,000 件，报工工资合计 ¥6,000', '出勤 23 天 × 日薪 ¥300')
   await tap(books, '自动核算')
   await sees(books, '已按考勤与工单自动核算 5 人工资')
   await tap(books, '提交工资核算')
   await agree(books, '工资核算单已提交')
 
-  // In a new company the owner stands at every node.
+  // In a new company the owner stands in for everybody: one approval serves all nodes up to the payment.
   async function passTheCalculation() {
     const office = await go(owner, '待办中心')
     await office
@@ -124,8 +124,7 @@ export async function payTheWages() {
     await tap(office, '✅ 通过')
     return office
   }
-  for (const next of ['财务核准', '总经理签批', '会计记账', '财务打款'])
-    await agree(await passTheCalculation(), next)
+  await agree(await passTheCalculation(), '流转至：财务打款')
   const office = await passTheCalculation()
   await sees(office, '应打款 ¥38,098')
   await addPhotos(office)
@@ -133,8 +132,12 @@ export async function payTheWages() {
   await agree(office, '单据已通过')
 
   await go(accountant, '费控中心', '工资发放', '一键发放')
-  await agree(books, '合计实发 ¥38,098')
-  await agree(books, `已发放 ${everybody.length} 人`)
+  await agree(books, '合计实发 ¥30,290')
+  await agree(books, `已发放 ${everybody.length - 1} 人`)
+  // Nobody but the owner pays their own wage.
+  await go(owner, '费控中心', '工资发放', '一键发放')
+  await agree(office, '合计实发 ¥7,808')
+  await agree(office, '已发放 1 人')
 
   const phone = await go(worker, '工资条')
   await sees(phone, '¥4,950')
@@ -145,6 +148,5 @@ export async function payTheWages() {
 
 /** What no action books by itself. */
 export async function closeTheMonth() {
-  await bookByHand('销项税额', '主营业务收入', '应交税费', 13_000)
   await bookByHand('结转喷塑粉', '主营业务成本', '生产成本', 5000)
 }

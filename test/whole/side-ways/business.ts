@@ -1,5 +1,6 @@
 /** Ways through approvals, money, purchases and production. */
-import { type Flow, nodeOf } from '../../../api/approval/flows'
+import type { Flow } from '../../../api/approval/model'
+import { nodeOf } from '../../../api/approval/flows'
 import type { DingApproval } from '../../../api/enterprise/dingtalk'
 import type { ListChanges } from '../../../api/lists'
 import { agree, fill, press, tap } from '../../browser'

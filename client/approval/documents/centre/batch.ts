@@ -1,7 +1,7 @@
 /** Deciding many documents at once. The centre and the batch page share one selection. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import type { ApprovalItem } from '../../../../api/approval/documents/overviews'
+import { type ApprovalItem, valueText } from '../../../../api/approval/documents/overviews'
 import type { DataOf } from '../../../../api/contract'
 import { actionBar, button } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
@@ -29,7 +29,7 @@ export async function vBatchApprove() {
     row({
       title: no,
       mark: statusTag(st),
-      text: `${type} ｜ 提交人 ${by} ｜ ${dayOf(at)}${vals['报销金额'] ? ` ｜ ¥${vals['报销金额']}` : ''}`,
+      text: `${type} ｜ 提交人 ${by} ｜ ${dayOf(at)}${vals['报销金额'] ? ` ｜ ${valueText('报销金额', vals['报销金额'])}` : ''}`,
       ticked: selection.has(no),
       open: () => flip(no, draw),
     })

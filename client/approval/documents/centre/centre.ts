@@ -10,7 +10,7 @@ import {
 } from '../../../../api/approval/documents/overviews'
 import { isOverdue, isTyped, stateOf } from '../../../../api/approval/documents/record'
 import { waitingPunches } from '../../../hr/attendance/waiting-punches'
-import { actions } from '../../../kit/buttons'
+import { actions, button } from '../../../kit/buttons'
 import { asOptions, chips, search, tabs } from '../../../kit/choices'
 import { kpi, kpisInLine } from '../../../kit/figures'
 import { card, failed, page } from '../../../kit/page'
@@ -21,6 +21,7 @@ import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, doNav, leaving, newest, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
+import { APPROVAL_PERM } from '../../forms/records'
 import { apprTabBar } from '../../forms/tab-bar'
 import { ticon } from '../filing/kinds'
 import { batchButtons, selectAll, tickBox } from './batch'
@@ -38,7 +39,7 @@ export async function vApprovalCenter(scope?: Scope) {
   state.tab = 'wk'
   if (scope) Object.assign(view, { scope, type: '', search: '' })
   let [centre, found, punches] = await ready(
-    [],
+    [APPROVAL_PERM],
     apiGet('/approval/centre'),
     loadItems(filter()),
     apiGet('/att/field/waiting'),
@@ -83,7 +84,10 @@ export async function vApprovalCenter(scope?: Scope) {
           )
         : nothing,
       asked.scope === 'submit'
-        ? kpisInLine(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回))
+        ? [
+            kpisInLine(kpi('待审核', 待审批), kpi('已通过', 已通过), kpi('已驳回', 已驳回)),
+            button('📄 我的申请（撤回、重新提交）', () => show('vMyDocs')),
+          ]
         : nothing,
       rows(found.list, (item) => itemCard(item, asked.scope === 'todo', draw), '暂无审批单'),
       moreButton(found, asked, draw),
@@ -128,7 +132,11 @@ export async function vApprovalCenter(scope?: Scope) {
 
 function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
   const { no, type, source, st, by, dept, at, hours } = item
-  const waited = isOverdue(item) ? html`<span class="bad">已超时 ${hours}h</span>` : `等待 ${hours}h`
+  const waited = isOverdue(item)
+    ? html`<span class="bad">已超时 ${hours}h</span>`
+    : hours
+      ? `等待 ${hours}h`
+      : '刚提交'
   return row({
     icon: isToDo ? tickBox(item, draw) : ticon(type),
     title: isToDo ? `${ticon(type)} ${type}` : type,

@@ -1,7 +1,6 @@
 /** What the message tab shows of approvals: the conversation 审批通知, and the documents that were circulated or copied. */
 import { html, nothing } from 'lit-html'
 import type { Circulated, Inbox } from '../../../../api/approval/documents/overviews'
-import { namesOf } from '../../../../api/approval/flows'
 import { link } from '../../../kit/buttons'
 import { most99, tag } from '../../../kit/figures'
 import { fold } from '../../../kit/page'
@@ -10,6 +9,7 @@ import { apiGet, settled } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { device } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
+import { copiedLines } from '../detail/document'
 import { dayOf, statusTag } from './items'
 import './centre.css'
 
@@ -79,10 +79,4 @@ function circulatedCard({ no, type, st, by, at, readers, ccs, isRead }: Circulat
     ],
     open: () => show('vDocView', no),
   })
-}
-
-export function copiedLines({ readers, ccs }: Pick<Circulated, 'readers' | 'ccs'>) {
-  return [readers.length && `📖 传阅：${namesOf(readers)}`, ccs.length && `📨 抄送：${namesOf(ccs)}`].filter(
-    Boolean,
-  )
 }

@@ -1,6 +1,6 @@
 /** What the lists of documents share: loading them page by page, and the pieces of their cards. */
 import { nothing } from 'lit-html'
-import type { ApprovalItem, ItemPage } from '../../../../api/approval/documents/overviews'
+import { type ApprovalItem, type ItemPage, valueText } from '../../../../api/approval/documents/overviews'
 import type { Reply } from '../../../../api/contract'
 import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
@@ -53,4 +53,5 @@ export function dayOf(at: string) {
   return `${day.getFullYear() === new Date().getFullYear() ? '' : `${day.getFullYear()}年`}${today(day)}`
 }
 
-export const valuesText = (values: [string, string][]) => values.map((pair) => pair.join('：')).join(' ｜ ')
+export const valuesText = (values: [string, string][]) =>
+  values.map(([label, text]) => `${label}：${valueText(label, text)}`).join(' ｜ ')

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { start } from '../../../../api/approval/documents/engine'
+import { act, start } from '../../../../api/approval/documents/engine'
 import { nodeOf } from '../../../../api/approval/flows'
 import { show } from '../../../shell/routing'
 import { answer, enter, openPage, refusal } from '../../../testing/page'
@@ -64,7 +64,13 @@ beforeEach(() => {
 test('the approver of a quote sees its row and its flow, and rejects there only with an opinion', async () => {
   enter({ user: 2 })
   const quotes = { cursor: '1', afresh: true, more: false, rows: [[1, QUOTE] as [number, object]] }
-  const sent = answer({ 'GET /approval/doc': doc, 'GET /lists': { quotes }, 'POST /approval/decide': doc })
+  const decision = { do: 'decide', seen: 0, ok: false, op: '太低' } as const
+  const rejected = act(doc, { id: 2, name: '陈国梁' }, decision, AT) as typeof doc
+  const sent = answer({
+    'GET /approval/doc': doc,
+    'GET /lists': { quotes },
+    'POST /approval/decide': rejected,
+  })
   await show('vFlowInfo', 'Q-1')
   expect(shown()).toMatch(/毛利率40\.0%.*实际报价大于50000时加签岚峪本单已触发.*当前审批人：陈国梁→岚峪/)
 
@@ -83,7 +89,7 @@ test('who may not read the quotes gets the values of the document, and no button
   enter({ user: 1 })
   answer({ 'GET /approval/doc': doc, 'GET /lists': { quotes: false } })
   await show('vTodoDetail', 'Q-1')
-  expect(shown()).toMatch(/实际报价60000单据编号Q-1.*当前节点：一级审批（陈国梁）/)
+  expect(shown()).toMatch(/实际报价¥60,000单据编号Q-1.*当前节点：一级审批（陈国梁）/)
   expect(shown()).not.toContain('驳回')
 })
 

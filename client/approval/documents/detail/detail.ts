@@ -1,5 +1,6 @@
 /** One document for its approvers: its values, its route and history, and the panel on which they decide. */
 import { html, nothing } from 'lit-html'
+import { valueText } from '../../../../api/approval/documents/overviews'
 import {
   type ApprovalDocument,
   isMyTurn,
@@ -16,10 +17,9 @@ import { apiGet } from '../../../shell/rest'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { attListHTML } from '../attachments/attachments'
-import { copiedLines } from '../centre/inbox'
 import { dayOf } from '../centre/items'
-import { evidenceOf } from '../trace/trace'
-import { loadDocument, me, nodeLines, openNodes } from './document'
+import { copiedLines, loadDocument, me, nodeLines, openNodes } from './document'
+import { evidenceOf } from './evidence'
 import { decisionPanel } from './panel'
 import { confirmations } from './reading'
 import { resubmitButton } from './resubmit'
@@ -48,7 +48,10 @@ export async function vDocDetail(no?: string) {
         doc.rejection
           ? callout(`原单 ${doc.resubmitOf} 被 ${doc.rejection.user} 驳回：${doc.rejection.op}`, 'gray')
           : nothing,
-        card('📋 提交内容', facts(...Object.entries(doc.vals))),
+        card(
+          '📋 提交内容',
+          facts(...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)),
+        ),
         attListHTML(doc),
         evidenceOf(doc),
         card('审批流转', route(doc)),
@@ -67,7 +70,10 @@ function banner(doc: ApprovalDocument) {
   const lines = (first: string, second: string) => html`<b class="appr-status">${first}</b>${second}`
   if (st === '待审批') {
     const current = openNodes(doc).map(({ name, names }) => `${name} · ${names}`)
-    return callout(lines('⏳ 审批中', `当前节点：${current.join('；')} ｜ 已等待 ${hours}h`), 'amber')
+    return callout(
+      lines('⏳ 审批中', `当前节点：${current.join('；')} ｜ ${hours ? `已等待 ${hours}h` : '刚提交'}`),
+      'amber',
+    )
   }
   const word = { 已通过: '✅ 已通过', 已驳回: '❌ 已驳回', 已撤回: st }[st]
   return callout(lines(word, `单号 ${no} ｜ ${by} ｜ ${dayOf(at)}`), stateOf(st).passed ? 'green' : 'red')

@@ -38,3 +38,28 @@ export function openNodes({ nodes }: ApprovalDocument) {
     .filter(({ state }) => state === 'open')
     .map((node) => ({ ...node, names: namesOf(awaitedAt(node)) }))
 }
+
+/** What the approver reads after a decision. */
+export function outcome(doc: ApprovalDocument) {
+  const { no, st, by, readers, ccs, log } = doc
+  const { node: decided, mentions = [] } = log.findLast(({ kind }) => kind === 'decision')!
+  const stops = openNodes(doc).map(({ name, kind, names }) => `${name}（${kind} · ${names}）`)
+  const isStillThere = openNodes(doc).some(({ name, agreed }) => name === decided && agreed?.includes(me()))
+  const lines = {
+    已驳回: ['单据已驳回', no, `已自动通知提交人：${by}`],
+    已通过: [
+      '审批全部完成，单据已通过',
+      no,
+      readers.length && `已传阅：${namesOf(readers)}（待确认已阅）`,
+      ccs.length && `已抄送：${namesOf(ccs)}`,
+    ],
+  }[st as string] ?? [`已通过，${isStillThere ? '还需等待' : '流转至'}：${stops.join('、')}`, no]
+  return [...lines, mentions.length && `已提醒：${namesOf(mentions)}`].filter(Boolean).join('\n')
+}
+
+/** Who reads the document, and who gets a copy. */
+export function copiedLines({ readers, ccs }: Pick<ApprovalDocument, 'readers' | 'ccs'>) {
+  return [readers.length && `📖 传阅：${namesOf(readers)}`, ccs.length && `📨 抄送：${namesOf(ccs)}`].filter(
+    Boolean,
+  )
+}

@@ -6,9 +6,11 @@ import {
   type ApprovalDocument,
   editableAt,
   followingOf,
+  mayAddSigner,
   turnOf,
 } from '../../../../api/approval/documents/record'
 import { isPayout, namesOf } from '../../../../api/approval/flows'
+import { choicesOf, isChoice } from '../../../../api/approval/templates'
 import { round } from '../../../../api/money'
 import { bareName } from '../../../../api/names'
 import { toldApart } from '../../../../api/namesakes'
@@ -25,7 +27,7 @@ import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
 import { doNav, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { loadDocument, me, openNodes } from './document'
+import { loadDocument, me, outcome } from './document'
 import { openMention } from './mentions'
 import { docPayProof } from './payout'
 
@@ -39,7 +41,7 @@ export function decisionPanel(
   draw: (doc?: ApprovalDocument) => void,
 ): () => View {
   const opened = current()
-  const { no, type, dept, rules } = opened
+  const { no, type, deptId, rules } = opened
   const place = turnOf(opened, me())
   const node = opened.nodes[place]!
   const following = node.pickNext ? followingOf(opened, place) : undefined
@@ -48,8 +50,18 @@ export function decisionPanel(
   )
 
   const labels = editableAt(opened, node)
-  const editField = (label: string, value = opened.vals[label] ?? '') =>
-    field.text(label, { value, hint: '可修改', lines: value.includes('\n') ? 3 : 1 })
+  const editField = (label: string, value = opened.vals[label] ?? '') => {
+    const own = opened.form?.find(({ l }) => l === label)
+    if (own && isChoice(own)) {
+      const options = choicesOf(own)
+      return own.t === '多选'
+        ? field.many(label, options, {
+            value: options.filter((option) => value.split('、').includes(option)),
+          })
+        : field.select(label, options, { value: options.includes(value) ? value : undefined })
+    }
+    return field.text(label, { value, hint: '可修改', lines: value.includes('\n') ? 3 : 1 })
+  }
   const edits = form(Object.fromEntries(labels.map((label, at) => [`value${at}`, editField(label)])))
   const inputs = form({
     next: field.many(
@@ -77,7 +89,7 @@ export function decisionPanel(
   }
 
   function scopeNote() {
-    const isOpened = node.nextScope === 'dept' && !people.all.some((each) => dept && each.dept === dept)
+    const isOpened = node.nextScope === 'dept' && !people.all.some((each) => deptId && each.deptId === deptId)
     return `可选范围：${SCOPE_NAMES[node.nextScope ?? 'all']}${isOpened ? ' ｜ 本部门无可选人员，已放开全部' : ''}`
   }
 
@@ -144,7 +156,7 @@ export function decisionPanel(
     const { op, next } = inputs.draft
     const picture = pad.data()
     const changed = labels
-      .map((label, at) => [label, edits.draft[`value${at}`]!] as const)
+      .map((label, at) => [label, [edits.draft[`value${at}`] ?? ''].flat().join('、')] as const)
       .filter(([label, value]) => value !== opened.vals[label])
     const sign = picture ? { picture, device: deviceKind() } : undefined
     // The step is the one at which the values on the screen were read.
@@ -197,7 +209,7 @@ export function decisionPanel(
         <div class="appr-links">
           ${asksOpinion ? link('@ 提醒某人', mention) : nothing}
           ${node.perms?.transfer === false ? nothing : link('↗ 转交他人', transferDoc)}
-          ${node.perms?.addSign === false ? nothing : link('＋ 加签', addSignDoc)}
+          ${mayAddSigner(node) ? link('＋ 加签', addSignDoc) : nothing}
           <span class="note">${asksOpinion ? '被@的人会收到提醒' : '通过时无需填写意见'}</span>
         </div>
         <h3 class="appr-heading">手写签名${last ? '（默认沿用上次签名）' : ''}</h3>
@@ -214,24 +226,6 @@ export function decisionPanel(
       button(node.kind === '处理' ? '✅ 提交' : '✅ 通过', () => approveDoc(true), 'main'),
     ),
   ]
-}
-
-/** What the approver reads after a decision. */
-function outcome(doc: ApprovalDocument) {
-  const { no, st, by, readers, ccs, log } = doc
-  const { node: decided, mentions = [] } = log.findLast(({ kind }) => kind === 'decision')!
-  const stops = openNodes(doc).map(({ name, kind, names }) => `${name}（${kind} · ${names}）`)
-  const isStillThere = openNodes(doc).some(({ name, agreed }) => name === decided && agreed?.includes(me()))
-  const lines = {
-    已驳回: ['单据已驳回', no, `已自动通知提交人：${by}`],
-    已通过: [
-      '审批全部完成，单据已通过',
-      no,
-      readers.length && `已传阅：${namesOf(readers)}（待确认已阅）`,
-      ccs.length && `已抄送：${namesOf(ccs)}`,
-    ],
-  }[st as string] ?? [`已通过，${isStillThere ? '还需等待' : '流转至'}：${stops.join('、')}`, no]
-  return [...lines, mentions.length && `已提醒：${namesOf(mentions)}`].filter(Boolean).join('\n')
 }
 
 function deviceKind() {

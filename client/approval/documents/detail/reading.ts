@@ -1,5 +1,6 @@
 /** A document for its readers and copy recipients, and the readers' confirmations. */
 import { html, nothing } from 'lit-html'
+import { valueText } from '../../../../api/approval/documents/overviews'
 import { type ApprovalDocument, isMyTurn, readOverdue } from '../../../../api/approval/documents/record'
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
@@ -12,15 +13,16 @@ import { c, doNav, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { attListHTML } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
-import { evidenceOf } from '../trace/trace'
 import { line, loadDocument, me, nodeLines } from './document'
+import { evidenceOf } from './evidence'
 import { resubmitButton } from './resubmit'
 
 export async function vDocView(no?: string) {
   if (!no) return
   const [doc] = await ready([], loadDocument(no))
   const { type, vals, coords, nodes, readers } = doc
-  const value = (label: string, text: string) => {
+  const value = (label: string, stored: string) => {
+    const text = valueText(label, stored)
     const map = Object.hasOwn(coords, label) && mapLink(coords[label]!)
     return map
       ? html`${text} <a class="link" href=${map} target="_blank" rel="noopener">📍 地图查看</a>`

@@ -1,4 +1,5 @@
 /** The rows of leave, overtime, transfers and quotes as their approvers read them. */
+import { valueText } from '../../../../api/approval/documents/overviews'
 import type { ApprovalDocument, TypedKind } from '../../../../api/approval/documents/record'
 import { yuan } from '../../../../api/money'
 import { marginText } from '../../../../api/sales/orders/quote-rules'
@@ -13,7 +14,10 @@ type Fact = [onDetail: string, onFlow: string, value: string | undefined]
 export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen: 0 | 1) {
   await loadLists({ leave: LEAVES, ot: OVERTIME, transfer: TRANSFERS, quote: QUOTES }[kind])
   const found = FACTS[kind](doc.no)?.filter((fact) => fact[screen])
-  return found?.map((fact) => [fact[screen], fact[2]] as const) ?? Object.entries(doc.vals)
+  return (
+    found?.map((fact) => [fact[screen], fact[2]] as const) ??
+    Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)
+  )
 }
 
 const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))

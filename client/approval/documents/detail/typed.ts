@@ -12,6 +12,7 @@ import {
   stateOf,
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
+import { BUILT_IN } from '../../../../api/approval/templates'
 import { actions, button, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
@@ -25,15 +26,11 @@ import { c, doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { statusColour, statusTag } from '../centre/items'
-import { loadDocument, me, openNodes } from './document'
+import { loadDocument, me, openNodes, outcome } from './document'
 import { typedFacts } from './typed-rows'
 
-const TITLES: Record<TypedKind, string> = {
-  leave: '请假申请',
-  ot: '加班申请',
-  transfer: '调岗申请',
-  quote: '报价审批',
-}
+const { leave, overtime: ot, transfer, quote } = BUILT_IN
+const TITLES: Record<TypedKind, string> = { leave, ot, transfer, quote }
 
 export async function vTodoDetail(no?: string) {
   if (!no) return
@@ -43,8 +40,7 @@ export async function vTodoDetail(no?: string) {
   const values = await here(typedFacts(doc.source, doc, 0))
   const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
   async function todoAct(ok: boolean, { op } = said.draft) {
-    const done = `${no} ${ok ? '已通过' : '已驳回'}${op && `\n审批意见：${op}`}`
-    await ((await decide(doc, ok, op, done)) ? doNav('todo') : redraw())
+    await ((await decide(doc, ok, op)) ? doNav('todo') : redraw())
   }
   const [first, ...later] = levelsOf(doc).map(({ users }) => `「${namesOf(users)}」`)
   const onward =
@@ -97,7 +93,7 @@ export async function vFlowInfo(no?: string) {
   const said = form({ op: field.text('审批意见', { hint: '同意 / 不同意，请填写意见', max: 1000 }) })
   async function doFlowApprove(ok: boolean, { op } = said.draft) {
     if (!ok && !op) return say('驳回时请填写审批意见')
-    await decide(doc, ok, op, `审批完成\n${no}\n${ok ? '✅ 已通过' : '✖ 已驳回'}${op && `\n意见：${op}`}`)
+    await decide(doc, ok, op)
     return redraw()
   }
   const ahead = levels.filter(({ state }) => state !== 'passed').map(({ users }) => namesOf(users))
@@ -145,7 +141,8 @@ export async function vFlowInfo(no?: string) {
   )
 }
 
-function decide({ no, step }: ApprovalDocument, ok: boolean, op: string, done: string) {
+function decide({ no, step }: ApprovalDocument, ok: boolean, op: string) {
+  const done = (doc: ApprovalDocument) => outcome(doc) + (op && `\n审批意见：${op}`)
   return here(saved(apiPost('/approval/decide', { no, step, ok, op }), { alert: true, done }))
 }
 
@@ -156,7 +153,8 @@ function levelsOf(doc: ApprovalDocument) {
   )
 }
 
-const condHit = (doc: ApprovalDocument, { conds, logic }: DocumentNode) => evalConds(doc, conds, logic)
+const condHit = (doc: ApprovalDocument, { conds, logic }: DocumentNode) =>
+  evalConds(doc, conds, logic) !== false
 const levelName = (at: number) => `${'一二三四五六七八九十'[at] ?? at + 1}级审批`
 
 function filedStep({ by, at }: ApprovalDocument, title: string) {
@@ -188,7 +186,13 @@ function levelStep(
   }
 }
 
-const OPERATOR_WORDS: Record<string, string> = { '>': '大于', '<': '小于', '=': '等于' }
+const OPERATOR_WORDS: Record<string, string> = {
+  '>': '大于',
+  '<': '小于',
+  '=': '等于',
+  '>=': '不小于',
+  '<=': '不大于',
+}
 
 function settings(doc: ApprovalDocument, kind: TypedKind) {
   const drawn = doc.nodes.filter(stopsAt)

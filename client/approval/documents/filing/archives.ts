@@ -1,11 +1,11 @@
 /** The records of other subsystems that a form chooses from: customers, suppliers and sales orders. */
 import { html, nothing } from 'lit-html'
-import type { Field } from '../../../../api/approval/templates'
+import type { Field } from '../../../../api/approval/model'
 import type { Reply } from '../../../../api/contract'
 import { search } from '../../../kit/choices'
 import { type Layer, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { failed, loading } from '../../../kit/page'
+import { empty, failed, loading, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { loadDirectory } from '../../../sales/customers/records'
 import { apiGet, settled } from '../../../shell/rest'
@@ -54,6 +54,8 @@ export function pickEntity(kind: ArchiveKind) {
       })
     function list() {
       if (!reply) return loading()
+      if (reply.ok && !reply.data.length)
+        return empty(`还没有${kind}档案`, note(`每位同事都可以在「${kind}档案」里新增，之后再来选择`))
       return reply.ok
         ? rows(reply.data.filter(matches), draw, '没有匹配的档案')
         : failed(reply.msg || '加载失败', load)

@@ -5,6 +5,7 @@ import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
   type InvoiceFault,
   invoiceFault,
+  invoiceVerdict,
   plainInvoiceNo,
   type TypedInvoice,
   usedFault,
@@ -168,7 +169,7 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
   const verdict = covers
     ? tag('发票金额可覆盖本次报销', 'green')
     : tag('⚠ 发票金额低于报销金额，请核对', 'amber')
-  return callout(html`<b>✓ 验真通过</b>${`\n${lines.join('\n')}\n`}${verdict}`, 'green')
+  return callout(html`<b>✓ ${invoiceVerdict(isDemoCo())}</b>${`\n${lines.join('\n')}\n`}${verdict}`, 'green')
 }
 
 function limitPanel() {
@@ -176,7 +177,7 @@ function limitPanel() {
   return callout(`💡 限额规则：${limits.join(' ｜ ')}\n超限额自动增加「总经理审批」节点，未超限自动跳过`)
 }
 
-const stop = (title: string, text: string) => void myConfirm(title, text, '我知道了')
+const stop = (title: string, text: string) => void myConfirm(title, text)
 
 /** An invented invoice number, for the demonstration company. */
 export function genInvNo() {

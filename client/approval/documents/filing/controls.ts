@@ -1,6 +1,7 @@
 /** The control of each type of field, and the text that a document keeps of it. */
 import { html } from 'lit-html'
-import { choicesOf, type Field as TemplateField } from '../../../../api/approval/templates'
+import type { Field as TemplateField } from '../../../../api/approval/model'
+import { choicesOf } from '../../../../api/approval/templates'
 import { plainNumber } from '../../../../api/numbers'
 import { ymd } from '../../../kit/dates'
 import type { Field } from '../../../kit/fieldset'

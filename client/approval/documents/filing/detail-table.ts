@@ -1,6 +1,6 @@
 /** The detail table: rows of texts with an amount in the last column, and their running total. */
 import { html } from 'lit-html'
-import type { Field } from '../../../../api/approval/templates'
+import type { Field } from '../../../../api/approval/model'
 import { round, sum } from '../../../../api/money'
 import { plainNumber } from '../../../../api/numbers'
 import { link } from '../../../kit/buttons'

@@ -1,7 +1,8 @@
 /** The flow that a new document will take, with the choice of approvers where a node leaves it to the filer. */
 import { html, nothing } from 'lit-html'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
-import { type Flow, type FlowNode, namesOf } from '../../../../api/approval/flows'
+import type { Flow, FlowNode } from '../../../../api/approval/model'
+import { namesOf } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { link } from '../../../kit/buttons'
 import { card } from '../../../kit/page'

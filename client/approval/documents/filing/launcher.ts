@@ -1,7 +1,7 @@
 /** "发起审批": the templates by category. */
 import { html } from 'lit-html'
 import { mayFile } from '../../../../api/approval/documents/checks'
-import type { Template } from '../../../../api/approval/templates'
+import type { Template } from '../../../../api/approval/model'
 import { asOptions, chips } from '../../../kit/choices'
 import { card, empty, page } from '../../../kit/page'
 import { tiles, tintedIcon } from '../../../kit/rows'
@@ -9,7 +9,7 @@ import { ready } from '../../../shell/ready'
 import { loadEmployees } from '../../../org/people/choices'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { FTEMPLATES, templatesInOrder } from '../../forms/records'
+import { APPROVAL_PERM, FTEMPLATES, isFlowAdmin, templatesInOrder } from '../../forms/records'
 import { apprTabBar } from '../../forms/tab-bar'
 import { myPlace } from './pickers'
 import { CATEGORIES, categoryOf, ticon } from './kinds'
@@ -19,14 +19,15 @@ let _newdocCat = '全部'
 
 export async function vNewDoc() {
   state.v = 'newdoc'
-  await ready([FTEMPLATES])
+  await ready([FTEMPLATES, APPROVAL_PERM])
   if (FTEMPLATES.some(({ filers }) => filers)) await ready([], loadEmployees())
   draw()
 }
 
 function draw() {
+  const me = { ...myPlace(), designs: isFlowAdmin() }
   const shown = templatesInOrder().filter(
-    (each) => mayFile(each, myPlace()) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
+    (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
   )
   c(
     page(

@@ -17,11 +17,12 @@ import './pickers.css'
 /** The user with the department and the post by which flows go: those of the employee record, where there is one. */
 export function myPlace() {
   const { id, ...account } = myUser()
-  const { dept, deptId, pos } = activeEmps().find(({ userId }) => id && userId === id) ?? {
+  const { no, dept, deptId, pos } = activeEmps().find(({ userId }) => id && userId === id) ?? {
     ...account,
+    no: undefined,
     deptId: 0,
   }
-  return { id, dept, deptId, pos }
+  return { id, emp: no, dept, deptId, pos }
 }
 
 interface Among {

@@ -2,7 +2,7 @@ import { render } from 'lit-html'
 import { afterEach, expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { attachmentsFault } from '../../../../api/approval/documents/checks'
-import type { Field } from '../../../../api/approval/templates'
+import type { Field } from '../../../../api/approval/model'
 import { templateForm } from './template-form'
 
 const field = (t: Field['t'], more: Partial<Field> = {}): Field => ({ l: t, t, req: false, ...more })

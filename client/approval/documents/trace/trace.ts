@@ -1,7 +1,6 @@
 /** The trace: everything that a document holds and that happened to it, to be read only. */
 import { html, nothing } from 'lit-html'
 import {
-  type ApprovalDocument,
   type DocumentNode,
   isMyTurn,
   type LogEntry,
@@ -10,10 +9,9 @@ import {
 import { namesOf } from '../../../../api/approval/flows'
 import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
-import { fmt, kpi, kpisInLine, tag } from '../../../kit/figures'
+import { kpi, kpisInLine, tag } from '../../../kit/figures'
 import { pictureUrl } from '../../../kit/links'
-import { card, empty, facts, page, type View } from '../../../kit/page'
-import { photoRow } from '../../../kit/pictures'
+import { card, empty, facts, page } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
@@ -22,6 +20,7 @@ import { state } from '../../../shell/state'
 import { attListHTML } from '../attachments/attachments'
 import { resubmitButton } from '../detail/resubmit'
 import { loadDocument, me, nodeLines } from '../detail/document'
+import { evidenceOf } from '../detail/evidence'
 import { printTrace } from './certificate'
 import { exportTrace, resultOf } from './log'
 import './trace.css'
@@ -62,35 +61,6 @@ export async function vDocTrace(no?: string) {
       resubmitButton(doc),
     ),
   )
-}
-
-/** The invoice, further photos and the proof of payment. The reading view gives the payment a card of its own. */
-export function evidenceOf(
-  { invoice, noInv, vals, attach, payProof: paid }: ApprovalDocument,
-  isReading = false,
-) {
-  const receipts = [
-    invoice &&
-      html`<p class="fine">✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ 验真通过</p>
-        ${photoRow(invoice.imgs)}`,
-    noInv && html`<p>无票报销 · ${vals['无票原因'] ?? ''}</p>`,
-    attach.length > 0 &&
-      html`<p>
-          ${isReading ? `附件材料 ${attach.length} 张（付款截图/商品照片）` : `附件 ${attach.length} 张`}
-        </p>
-        ${photoRow(attach)}`,
-  ].filter(Boolean)
-  const payment = [
-    paid &&
-      html`<p class="fine">✓ 已打款 ¥${fmt(paid.amt)} ｜ ${paid.way} ｜ ${paid.date}</p>
-        <p>经办 ${paid.by}${paid.serial && ` ｜ 流水 ${paid.serial}`}</p>
-        ${photoRow(paid.imgs)}`,
-  ].filter(Boolean)
-  const block = (title: string, parts: View[]) =>
-    parts.length ? card(title, html`<div class="evidence">${parts}</div>`) : nothing
-  return isReading
-    ? [block('票据与附件', receipts), block('打款凭证', payment)]
-    : block('票据与凭证', [...receipts, ...payment])
 }
 
 const nodeText = ({ name, mode, users, conds }: DocumentNode) =>

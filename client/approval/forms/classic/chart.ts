@@ -1,6 +1,7 @@
 /** A saved flow as a chart, for everyone who files or follows a document. */
 import { html, nothing } from 'lit-html'
-import { type Flow, type FlowNode, flowOf, type Step, treeOf } from '../../../../api/approval/flows'
+import type { Flow, FlowNode, Step } from '../../../../api/approval/model'
+import { flowOf, treeOf } from '../../../../api/approval/flows'
 import { say } from '../../../kit/dialogs'
 import { card, note, page, type View } from '../../../kit/page'
 import { ready } from '../../../shell/ready'

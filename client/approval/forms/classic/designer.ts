@@ -1,6 +1,7 @@
 /** The classic designer: one flow as a list of nodes. Every edit goes into a draft, which "保存流程" stores. */
 import { html, nothing } from 'lit-html'
-import { type FlowNode, namesOf, type NodeKind, type NodeMode, stopsAt } from '../../../../api/approval/flows'
+import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/model'
+import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { templateOf } from '../../../../api/approval/templates'
 import { actionBar, button, link, moveButtons } from '../../../kit/buttons'

@@ -1,5 +1,6 @@
 /** What somebody has changed in a flow and not saved yet. The device keeps it for that person, by the flow's type. */
-import { DEFAULT_LIMIT, type FlowNode, flowOf, nodeOf } from '../../../../api/approval/flows'
+import type { FlowNode } from '../../../../api/approval/model'
+import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../../api/approval/flows'
 import type { DesignFields } from '../../../../api/approval/forms/flows'
 import { editOf, isSame } from '../../../../api/edits'
 import { toast } from '../../../kit/toast'

@@ -1,6 +1,7 @@
 /** How a flow was saved over time, and what has changed since one of those saves. */
 import { html } from 'lit-html'
-import { type FlowNode, namesOf } from '../../../../api/approval/flows'
+import type { FlowNode } from '../../../../api/approval/model'
+import { namesOf } from '../../../../api/approval/flows'
 import type { Snapshot } from '../../../../api/approval/forms/flows'
 import { instantOf } from '../../../../api/times'
 import { button } from '../../../kit/buttons'

@@ -1,7 +1,7 @@
 /** One node of the classic designer. What only the free designer sets, such as the node's column, stays as it is. */
 import { html, nothing } from 'lit-html'
-import { type Condition, OPERATORS, tplFieldsOf, typedValue } from '../../../../api/approval/conditions'
-import type { FlowNode, NextScope } from '../../../../api/approval/flows'
+import { type Condition, type FlowNode, type NextScope, OPERATORS } from '../../../../api/approval/model'
+import { tplFieldsOf, typedValue } from '../../../../api/approval/conditions'
 import type { Who } from '../../../../api/org/who'
 import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'
@@ -24,7 +24,7 @@ import {
   textField,
 } from '../controls'
 import { openDesign } from '../designing'
-import { meantValue } from '../condition-values'
+import { valueChoice } from '../condition-values'
 import { peopleField, stillActive, withPeople } from '../people'
 import { FTEMPLATES } from '../records'
 import { approverText } from '../texts'
@@ -82,7 +82,7 @@ export async function vNodeEdit(type: string, at: number) {
   }
 
   function addPeople(people: Who[]) {
-    set({ users: withPeople(node.users, people) })
+    set({ users: withPeople(node.users, people), standIns: undefined })
     if (node.mode === '单人' && node.users.length > 1)
       void say('当前为「单人」模式，已选多人\n请把选择模式改为「多人会签」或「多人或签」')
   }
@@ -121,7 +121,7 @@ export async function vNodeEdit(type: string, at: number) {
             peopleField(
               '节点人员（可多选，单选模式限 1 人）',
               node.users,
-              (users) => set({ users }),
+              (users) => set({ users, standIns: undefined }),
               html`<div class="panel form one-line-chips">
                 ${departmentChips('按部门快选（点一下全选该部门人员）', false, addPeople)}
                 ${departmentChips('按主管快选（只加该部门主管/经理）', true, addPeople)}
@@ -178,13 +178,13 @@ function conditionRow(type: string, row: Condition, draw: () => void, remove: ()
   const set = (values: Partial<Condition>) => (Object.assign(row, values), draw())
   const all = tplFieldsOf(FTEMPLATES, type)
   const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
-  const own = all.find(({ l }) => l === row.field)?.t
+  const own = templateOf(FTEMPLATES, type)?.fields.find(({ l }) => l === row.field)
   return html`<div class="condition-row">
     ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) =>
       set({ field, people: undefined, depts: undefined }),
     )}
     ${selectBox('比较', asOptions(OPERATORS.slice(0, 6)), row.op, (op) => set({ op }))}
-    ${meantValue(row, own === '文本' ? undefined : own, set) ?? textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
+    ${valueChoice(row, own, set) ?? textBox('值', String(row.val), (val) => set({ val }), { hint: '值' })}
     <button class="icon" aria-label="删除条件" @click=${remove}>×</button>
   </div>`
 }

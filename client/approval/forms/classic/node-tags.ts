@@ -1,6 +1,7 @@
 /** The kinds and modes that the classic designer offers, and how it and the chart mark them. */
 import { html } from 'lit-html'
-import { type FlowNode, type NodeKind, type NodeMode, stopsAt } from '../../../../api/approval/flows'
+import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/model'
+import { stopsAt } from '../../../../api/approval/flows'
 import { tag } from '../../../kit/figures'
 
 export const KINDS: NodeKind[] = ['审批', '传阅', '抄送']

@@ -1,6 +1,6 @@
 /** Each flow's record of its conditional approval. It is a summary for readers: documents go by the nodes. */
 import { html } from 'lit-html'
-import type { Flow } from '../../../../api/approval/flows'
+import type { Flow } from '../../../../api/approval/model'
 import { actions, button, link } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'

@@ -1,11 +1,11 @@
 /** What the "+" marks of the canvas offer. Each insertion opens the editor on its first new node. */
 import { html, nothing } from 'lit-html'
-import type { Group, Lane, NodeKind } from '../../../../api/approval/flows'
+import type { Group, Lane, NodeKind } from '../../../../api/approval/model'
 import { layer } from '../../../kit/dialogs'
 import { note, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { FORK } from '../pieces'
-import { change, FREE_DOC } from './draft'
+import { change, editableLabels, FREE_DOC } from './draft'
 import {
   addBranchCol,
   addGroup,
@@ -19,7 +19,10 @@ import { openNodeEditor } from './node-editor'
 /** For a new step after the node at that position, in the list that `lanes` names. */
 export function nodeAddMenu(after: number, lanes: Lane[]) {
   const node = (kind: NodeKind) => () =>
-    insert(addNodeAt(FREE_DOC.nodes, after, kind, lanes), '✅ 已生成节点，点击卡片设置审批人')
+    insert(
+      addNodeAt(FREE_DOC.nodes, after, kind, lanes, editableLabels()),
+      '✅ 已生成节点，点击卡片设置审批人',
+    )
   const conditions = () =>
     insert(addGroup(FREE_DOC.nodes, after, false, lanes), '✅ 已生成 2 路条件分支，点条件框设置条件')
   function parallel() {
@@ -56,11 +59,10 @@ export function branchAddMenu(lanes: Lane[], number: number) {
   })
 }
 
-export function addColumn({ id, parallel, columns }: Group, lanes: Lane[]) {
-  insert(
-    addBranchCol(FREE_DOC.nodes, id, lanes),
-    `✅ 已添加${parallel ? '并行' : '条件'} ${columns.length + 1}`,
-  )
+export function addColumn(group: Group, lanes: Lane[]) {
+  const added = addBranchCol(FREE_DOC.nodes, group, lanes)
+  const { parallel, col } = added.nodes[added.at]!.lanes!.at(-1)!
+  insert(added, `✅ 已添加${parallel ? '并行' : '条件'} ${col + 1}`)
 }
 
 function insert({ nodes, at }: Insertion, done?: string) {

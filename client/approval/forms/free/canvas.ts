@@ -1,7 +1,8 @@
 /** The designer's tab "流程设计". The style sheet draws every line between the cards, so nothing is measured. */
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { type Group, type Lane, type Step, treeOf } from '../../../../api/approval/flows'
+import type { Group, Lane, Step } from '../../../../api/approval/model'
+import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
 import { nodeFault } from '../../../../api/approval/forms/rules'
 import { round } from '../../../../api/money'
 import type { View } from '../../../kit/page'
@@ -11,7 +12,7 @@ import { claimNotice, FORK } from '../pieces'
 import { condText, joinedText, standInText } from '../texts'
 import { addColumn, branchAddMenu, nodeAddMenu } from './add-menus'
 import { change, drawDesigner, FREE_DOC } from './draft'
-import { KIND_LABELS, withoutNode } from './flow-edits'
+import { withoutNode } from './flow-edits'
 import { openNodeEditor } from './node-editor'
 import { nodeSub, ROLE_LOOKS } from './node-looks'
 import './canvas.css'
@@ -132,19 +133,22 @@ function freeDelNode(at: number) {
 
 function groupView(group: Group, lanes: Lane[]) {
   const { parallel, columns } = group
+  const otherwise = otherwiseOf(FREE_DOC.nodes, group)
   return html`<div class="flow-group">
     <button type="button" class="flow-more" @click=${() => addColumn(group, lanes)}>
       ${parallel ? '＋ 添加并行' : '＋ 添加条件'}
     </button>
     <div class="flow-scroll">
-      <div class="flow-columns">${columns.map((steps, at) => columnView(steps, at + 1, lanes.length))}</div>
+      <div class="flow-columns">
+        ${columns.map((steps, at) => columnView(steps, at + 1, lanes.length, steps === otherwise))}
+      </div>
     </div>
     <span class="flow-label">汇合</span>
     ${columns.length > 3 ? html`<small class="flow-hint">← 左右滑动查看全部 ${columns.length} 路 →</small>` : nothing}
   </div>`
 }
 
-function columnView(steps: Step[], number: number, depth: number) {
+function columnView(steps: Step[], number: number, depth: number, isOtherwise: boolean) {
   const { nodes } = FREE_DOC
   const lanes = nodes[lastOf(steps[0]!)]!.lanes!.slice(0, depth + 1)
   const addHere = () => branchAddMenu(lanes, number)
@@ -155,18 +159,23 @@ function columnView(steps: Step[], number: number, depth: number) {
         : conditionBox(
             number,
             steps.find((step): step is number => !isGroup(step)),
+            isOtherwise,
           )
     }
     ${plus(`在第 ${number} 路添加`, addHere)} ${listView(steps, lanes, addHere)}
   </div>`
 }
 
-function conditionBox(number: number, head: number | undefined) {
+function conditionBox(number: number, head: number | undefined, isOtherwise: boolean) {
   const summary = head === undefined ? '' : condText(FREE_DOC.nodes[head]!)
   const edit = () => (head === undefined ? toast('请先在本路添加节点', false) : openNodeEditor(head, 'adv'))
   return html`<button type="button" class="flow-condition" @click=${edit}>
     <b>条件${number}<small>优先级${number}</small></b>
-    ${summary || html`<span>点击设置条件</span><small>不设条件则本路必走</small>`}
+    ${
+      summary ||
+      html`<span>${isOtherwise ? '其他情况' : '点击设置条件'}</span>
+        <small>${isOtherwise ? '其他各路都不满足时走本路' : '不设条件则本路必走'}</small>`
+    }
   </button>`
 }
 

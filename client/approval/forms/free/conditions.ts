@@ -1,13 +1,11 @@
 /** The section of the node editor in which a node, or the column that it heads, gets its condition. */
 import { html, nothing } from 'lit-html'
-import type { Condition, Operator } from '../../../../api/approval/conditions'
-import type { FlowNode } from '../../../../api/approval/flows'
-import { isChoice, optionsOfField } from '../../../../api/approval/templates'
+import type { Condition, FlowNode, Operator } from '../../../../api/approval/model'
 import { button } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { note } from '../../../kit/page'
 import { LOGICS, type Options, optionsOf, selectBox, selectField, textBox } from '../controls'
-import { meantValue } from '../condition-values'
+import { valueChoice } from '../condition-values'
 import { FREE_DOC } from './draft'
 
 const OPERATORS: Options<Operator> = [
@@ -47,13 +45,7 @@ export function conditionSection(node: FlowNode, set: (values: Partial<FlowNode>
 }
 
 function valueEditor(row: Condition, put: (values: Partial<Condition>) => void) {
-  const { field, val } = row
-  const own = FREE_DOC.fields.find(({ l }) => l === field)
-  const meant = meantValue(row, own?.t, put)
-  if (meant) return meant
-  const set = (val: string) => put({ val })
-  const options = own && isChoice(own) ? optionsOfField(own) : []
-  if (options.length)
-    return selectBox('值', [['', `请选择${own!.t}值`], ...asOptions([...new Set(options)])], String(val), set)
-  return textBox('值', String(val), set, { hint: field === '发起人职务' ? '如 总经理' : '值' })
+  const own = FREE_DOC.fields.find(({ l }) => l === row.field)
+  const hint = row.field === '发起人职务' ? '如 总经理' : '值'
+  return valueChoice(row, own, put) ?? textBox('值', String(row.val), (val) => put({ val }), { hint })
 }

@@ -1,7 +1,9 @@
 /** The free designer's one draft. The device keeps it for its author, so it outlives the page. */
-import { DEFAULT_LIMIT, type FlowNode } from '../../../../api/approval/flows'
+import { namedBy } from '../../../../api/approval/conditions'
+import { ALL_DESIGNERS } from '../../../../api/approval/documents/checks'
+import type { Field, FlowNode } from '../../../../api/approval/model'
+import { DEFAULT_LIMIT } from '../../../../api/approval/flows'
 import type { Advanced, Permissions, TemplateSettings } from '../../../../api/approval/forms/settings'
-import type { Field } from '../../../../api/approval/templates'
 import type { Stored } from '../../../../api/lists'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
@@ -26,7 +28,7 @@ const FIRST_PERMISSIONS: Permissions = {
   groups: [
     {
       name: '默认权限组',
-      members: [{ id: 0, name: '所有审批管理员' }],
+      members: [{ id: 0, name: ALL_DESIGNERS }],
       scope: 'all',
       perms: ['view', 'export', 'del'],
     },
@@ -109,12 +111,26 @@ export function change(edit?: () => unknown) {
   drawDesigner()
 }
 
+/** The fields into which somebody can enter something later. */
+export const editableLabels = () =>
+  FREE_DOC.fields.filter(({ t }) => !['说明文字', '图片', '附件'].includes(t)).map(({ l }) => l)
+
+const conditions = () => FREE_DOC.nodes.flatMap(({ conds = [], bconds = [] }) => [...conds, ...bconds])
+
+/** Conditions that name a field's options follow these when they are renamed. `names` leads from the old to the new ones. */
+export function renameOptions(field: Field, names: ReadonlyMap<string, string>) {
+  for (const condition of conditions().filter((each) => each.field === field.l)) {
+    const named = namedBy(condition, field)
+    if (named.some((name) => names.has(name)))
+      condition.val = named.map((name) => names.get(name) ?? name).join('、')
+  }
+}
+
 /** Whatever names a field follows it when it is renamed. */
 export function relabel(from: string, to: string) {
   const renamed = (label: string) => (label === from ? to : label)
+  for (const condition of conditions()) condition.field = renamed(condition.field)
   for (const node of FREE_DOC.nodes) {
-    for (const condition of [...(node.conds ?? []), ...(node.bconds ?? [])])
-      condition.field = renamed(condition.field)
     node.editable &&= node.editable.map(renamed)
     node.hidden &&= node.hidden.map(renamed)
   }

@@ -1,7 +1,8 @@
 /** The draft as its filers will see it: the preview, and filing a first document straight from the designer. */
 import { html, nothing } from 'lit-html'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { type FlowNode, flowOf, namesOf, nodeOf } from '../../../../api/approval/flows'
+import type { FlowNode } from '../../../../api/approval/model'
+import { flowOf, KIND_LABELS, namesOf, nodeOf } from '../../../../api/approval/flows'
 import { actionBar, button } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
@@ -17,7 +18,6 @@ import { captioned } from '../controls'
 import { FLOWS, FTEMPLATES } from '../records'
 import { approverText, condText, laneText } from '../texts'
 import { emptyDraft, FREE_DOC, isUnpublished, useDraft } from './draft'
-import { KIND_LABELS } from './flow-edits'
 import { MODE_LABELS } from './node-looks'
 import { draftFault, loadDesigns, publish } from './publishing'
 

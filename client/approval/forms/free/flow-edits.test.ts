@@ -1,6 +1,7 @@
 import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { type FlowNode, nodeOf, type Step, treeOf } from '../../../../api/approval/flows'
+import type { FlowNode, Group, Step } from '../../../../api/approval/model'
+import { nodeOf, treeOf } from '../../../../api/approval/flows'
 import { addBranchCol, addGroup, addGroupInBranch, addNodeAt, addToBranch, withoutNode } from './flow-edits'
 
 const line = (...names: string[]) => names.map((name) => nodeOf(name, { id: 1, name: '王' }))
@@ -20,6 +21,11 @@ function drawn(nodes: FlowNode[] | string): string {
   return list(treeOf(nodes))
 }
 
+const groupsIn = (steps: Step[]): Group[] =>
+  steps.flatMap((step) => (typeof step === 'number' ? [] : [step, ...step.columns.flatMap(groupsIn)]))
+const groupIn = (nodes: FlowNode[], { group } = column[0]!) =>
+  groupsIn(treeOf(nodes)).find(({ id }) => id === group)!
+
 const forked = addGroup(line('A', 'B'), 0, false, []).nodes.map((node, at) =>
   at === 1 ? { ...node, conds: CONDS } : node,
 )
@@ -33,8 +39,8 @@ test.each([
   [addGroup(line('A'), -1, true, []).nodes, '(并行节点1 | 并行节点2) A'],
   [addGroup(forked, 2, true, []).nodes, 'A [条件分支1? | 条件分支2] (并行节点1 | 并行节点2) B'],
   [
-    addBranchCol(nested, column[0]!.group, []).nodes,
-    'A [条件分支1? (并行节点1 | 并行节点2) | 条件分支2 | 条件分支3] B',
+    addBranchCol(nested, groupIn(nested), []).nodes,
+    'A [条件分支1? (并行节点1 | 并行节点2) | 条件分支3 | 条件分支2] B',
   ],
   [addNodeAt(nested, 3, '审批', column).nodes, 'A [条件分支1? (并行节点1 | 并行节点2) 审批人 | 条件分支2] B'],
   [longer, 'A [条件分支1? 新增节点 | 条件分支2] B'],
@@ -63,7 +69,7 @@ test('after any edits, every node that wasn’t deleted is drawn once, in its ol
     if (edit === 0 && nodes.length) return withoutNode(nodes, at)
     if (!lanes.length)
       return (edit % 2 ? addNodeAt(nodes, at, '审批', []) : addGroup(nodes, at, parallel, [])).nodes
-    if (edit === 1) return addBranchCol(nodes, lanes.at(-1)!.group, lanes.slice(0, -1)).nodes
+    if (edit === 1) return addBranchCol(nodes, groupIn(nodes, lanes.at(-1)), lanes.slice(0, -1)).nodes
     return (edit === 2 ? addToBranch(nodes, lanes) : addGroupInBranch(nodes, parallel, lanes)).nodes
   }
 

@@ -2,7 +2,8 @@
  * What the canvas can do to a flow, apart from any drawing. Each edit answers new nodes and leaves the given ones as
  * they are. A column is named by its lanes, and the main line by none.
  */
-import { type FlowNode, type Lane, type NodeKind, type Step, treeOf } from '../../../../api/approval/flows'
+import type { FlowNode, Group, Lane, NodeKind, Step } from '../../../../api/approval/model'
+import { KIND_LABELS, otherwiseOf, treeOf } from '../../../../api/approval/flows'
 
 type Nodes = readonly FlowNode[]
 
@@ -12,16 +13,10 @@ export interface Insertion {
   at: number
 }
 
-export const KIND_LABELS: Record<NodeKind, string> = {
-  审批: '审批人',
-  抄送: '抄送人',
-  处理: '处理人',
-  传阅: '传阅人',
-}
-
-/** A node after that position; -1 puts it first. */
-export function addNodeAt(nodes: Nodes, after: number, kind: NodeKind, lanes: Lane[]) {
-  return inserted(nodes, after, [{ ...newNode(KIND_LABELS[kind], lanes), kind }])
+/** A node after that position; -1 puts it first. Who handles a document may fill in all of its `fields`. */
+export function addNodeAt(nodes: Nodes, after: number, kind: NodeKind, lanes: Lane[], fields: string[] = []) {
+  const node = { ...newNode(KIND_LABELS[kind], lanes), kind }
+  return inserted(nodes, after, [kind === '处理' ? { ...node, editable: fields } : node])
 }
 
 /** Two columns after that position. A parallel group takes in the node before it, when that stands in the same list. */
@@ -35,13 +30,20 @@ export function addGroup(nodes: Nodes, after: number, parallel: boolean, lanes: 
   return { ...inserted(nodes.with(after, { ...taken, lanes: first.lanes }), after, [second]), merges }
 }
 
-/** One more column for the group that stands in that list. */
-export function addBranchCol(nodes: Nodes, group: string, lanes: Lane[]) {
+/** One more column for that group of the list. It comes before the column for all other cases, which stays the last. */
+export function addBranchCol(nodes: Nodes, group: Group, lanes: Lane[]) {
+  const { id, parallel, columns } = group
+  const before = columns.length - (otherwiseOf(nodes, group) ? 1 : 0)
   const laneOf = (node: FlowNode) => node.lanes?.[lanes.length]
-  const members = nodes.filter((node) => laneOf(node)?.group === group)
-  const col = Math.max(...members.map((node) => laneOf(node)!.col)) + 1
-  const head = columnHead({ ...laneOf(members[0]!)!, col }, lanes)
-  return inserted(nodes, nodes.indexOf(members.at(-1)!), [head])
+  const isMember = (node: FlowNode) => laneOf(node)?.group === id
+  const apart = nodes.map((node) =>
+    isMember(node) && laneOf(node)!.col >= before
+      ? { ...node, lanes: node.lanes!.with(lanes.length, { ...laneOf(node)!, col: before + 1 }) }
+      : node,
+  )
+  const after = nodes.findLastIndex((node) => isMember(node) && laneOf(node)!.col < before)
+  const head = columnHead({ group: id, col: before, parallel }, lanes, columns.length + 1)
+  return inserted(apart, after, [head])
 }
 
 /** A node like the column's last own one, without its people and its conditions. */
@@ -75,11 +77,11 @@ export function withoutNode(nodes: Nodes, at: number): FlowNode[] | string {
 }
 
 function newNode(name: string, lanes: Lane[]): FlowNode {
-  return { name, kind: '审批', mode: '依次审批', users: [], atype: 'member', emptyAction: 'auto', lanes }
+  return { name, kind: '审批', mode: '依次审批', users: [], atype: 'member', emptyAction: 'admin', lanes }
 }
 
-function columnHead(lane: Lane, lanes: Lane[]) {
-  return newNode(`${lane.parallel ? '并行节点' : '条件分支'}${lane.col + 1}`, [...lanes, lane])
+function columnHead(lane: Lane, lanes: Lane[], number = lane.col + 1) {
+  return newNode(`${lane.parallel ? '并行节点' : '条件分支'}${number}`, [...lanes, lane])
 }
 
 function newColumns(nodes: Nodes, parallel: boolean, lanes: Lane[]) {

@@ -1,6 +1,7 @@
 /** The designer's tab "表单设计": the palette of controls, the form's fields, and the editor of one field. */
 import { html, nothing } from 'lit-html'
-import { type Field, type FieldType, isChoice, optionsOfField } from '../../../../api/approval/templates'
+import type { Field, FieldType } from '../../../../api/approval/model'
+import { isChoice, optionsOfField } from '../../../../api/approval/templates'
 import { actions, button, link, moveButtons } from '../../../kit/buttons'
 import { askText, say, sheet } from '../../../kit/dialogs'
 import { card, empty, note } from '../../../kit/page'
@@ -8,7 +9,7 @@ import { rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { device } from '../../../shell/storage/device'
 import { captioned, stack, textBox, textField } from '../controls'
-import { change, drawDesigner, FREE_DOC, relabel } from './draft'
+import { change, drawDesigner, FREE_DOC, relabel, renameOptions } from './draft'
 
 const PALETTE = {
   单行文本: '📝',
@@ -96,18 +97,24 @@ async function freeAddCtrl(t: FieldType) {
 
 function freeEditField(field: Field) {
   let { l: label, opt: wording = '' } = field
-  const options = optionsOfField(field)
-  if (!options.length) options.push('选项1', '选项2')
+  const options: Option[] = optionsOfField(field).map((text) => ({ text, was: text }))
+  if (!options.length) options.push({ text: '选项1' }, { text: '选项2' })
 
   sheet(`编辑字段 · ${field.t}`, (box) => {
     const feSave = () => {
       const l = label.trim()
       if (!l) return say('请填写字段名称')
       if (FREE_DOC.fields.some((other) => other !== field && other.l === l)) return say('字段已存在')
-      const opt = isChoice(field) ? optionsOfField({ opt: options.join('/') }).join('/') : wording
+      const opt = isChoice(field)
+        ? optionsOfField({ opt: options.map(({ text }) => text).join('/') }).join('/')
+        : wording
       if (isChoice(field) && !opt) return say('请至少填写 1 个选项')
       box.close()
       return change(() => {
+        const renamed = options.flatMap(({ was, text }) =>
+          was && text.trim() ? [[was, text.trim()] as const] : [],
+        )
+        if (isChoice(field)) renameOptions(field, new Map(renamed))
         relabel(field.l, l)
         Object.assign(field, { l, opt })
       })
@@ -123,10 +130,16 @@ function freeEditField(field: Field) {
   })
 }
 
-function optionList(options: string[], redraw: () => void) {
+interface Option {
+  text: string
+  /** What it was called when the editor was opened. */
+  was?: string
+}
+
+function optionList(options: Option[], redraw: () => void) {
   const shown = _feCollapsed ? options.slice(0, FOLDED_OPTIONS) : options
   const feAddOpt = () => {
-    options.push(`选项${options.length + 1}`)
+    options.push({ text: `选项${options.length + 1}` })
     _feCollapsed = false
     redraw()
   }
@@ -141,7 +154,7 @@ function optionList(options: string[], redraw: () => void) {
       shown.map(
         (option, at) =>
           html`<div class="in-line">
-            <span>${at + 1}</span>${textBox(`选项 ${at + 1}`, option, (text) => (options[at] = text))}
+            <span>${at + 1}</span>${textBox(`选项 ${at + 1}`, option.text, (text) => (option.text = text))}
             <button class="icon" aria-label="删除选项 ${at + 1}" @click=${() => feDelOpt(at)}>✕</button>
           </div>`,
       ),

@@ -1,12 +1,8 @@
 /** The panel in which one node of the canvas is set up. It works on a copy, which "保存" puts into the draft. */
 import { html, nothing } from 'lit-html'
 import { typedValue } from '../../../../api/approval/conditions'
-import {
-  type ApproverType,
-  DEFAULT_LIMIT,
-  type FlowNode,
-  type NodeKind,
-} from '../../../../api/approval/flows'
+import type { ApproverType, FlowNode, NodeKind } from '../../../../api/approval/model'
+import { DEFAULT_LIMIT, KIND_LABELS } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { APPROVER_TYPES, decidesItself } from '../../../../api/approval/forms/rules'
 import { actionBar, button } from '../../../kit/buttons'
@@ -32,8 +28,7 @@ import {
 } from '../controls'
 import { activePosts, named, peopleSheet } from '../people'
 import { conditionSection } from './conditions'
-import { change, FREE_DOC } from './draft'
-import { KIND_LABELS } from './flow-edits'
+import { change, editableLabels, FREE_DOC } from './draft'
 
 const KIND_TILES = [
   ['审批', '👤', '#ff8f1f', '同意 / 拒绝'],
@@ -129,8 +124,16 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
   if (tab === 'adv') $('#nodeEditor .conditions')?.scrollIntoView({ block: 'center' })
 }
 
-function kindTiles({ kind: chosen }: FlowNode, set: Change) {
-  const neSetKind = (kind: NodeKind) => set(kind === '抄送' ? { kind, conds: undefined } : { kind })
+function kindTiles({ kind: chosen, editable }: FlowNode, set: Change) {
+  const neSetKind = (kind: NodeKind) => {
+    if (kind === '抄送') return set({ kind, conds: undefined })
+    // Who handles a document begins with the right to fill it in.
+    return set(
+      kind === '处理' && chosen !== kind && !editable?.length
+        ? { kind, editable: editableLabels() }
+        : { kind },
+    )
+  }
   return html`<div class="kind-tiles">
     ${KIND_TILES.map(
       ([kind, icon, colour, text]) =>
@@ -161,7 +164,7 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
   const further: Partial<Record<ApproverType, unknown>> = {
     member: captioned(
       `已选审批人（${users.length}）`,
-      peopleChoice('+ 从通讯录选择', '选择审批人', users, (users) => set({ users })),
+      peopleChoice('+ 从通讯录选择', '选择审批人', users, (users) => set({ users, standIns: undefined })),
     ),
     pick: captioned('自选设置', note('发起人提交时，从全公司选择一个或多个审批人（不能选自己）')),
     role: captioned('角色（担任这些职务的在职成员）', [

@@ -1,5 +1,5 @@
 /** How the canvas, the node editor and the preview show a node. */
-import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/flows'
+import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/model'
 import { approverText } from '../texts'
 
 export const ROLE_LOOKS: Record<NodeKind, { icon: string; colour: string }> = {

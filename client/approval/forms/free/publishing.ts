@@ -1,6 +1,7 @@
 /** Turns the draft into a template and a flow. Whatever goes wrong, the draft stays. */
-import { type FlowNode, flowOf } from '../../../../api/approval/flows'
-import { flowFault } from '../../../../api/approval/forms/rules'
+import type { FlowNode } from '../../../../api/approval/model'
+import { flowOf } from '../../../../api/approval/flows'
+import { flowFault, openGroups } from '../../../../api/approval/forms/rules'
 import { ask, say } from '../../../kit/dialogs'
 import { loadLists } from '../../../shell/mirrors'
 import { apiPost, settled } from '../../../shell/rest'
@@ -45,9 +46,14 @@ export async function publish(nodes: FlowNode[]) {
   const now = { templateRev: FTEMPLATES.by('name').get(name)?.rev ?? 0, flowRev: flow?.rev ?? 0 }
   const base = draft.base?.name === name ? draft.base : undefined
   const isStale = base && (base.templateRev !== now.templateRev || base.flowRev !== now.flowRev)
+  // A last column without a condition would take whatever fits no other one.
+  const gap =
+    openGroups(nodes).length > 0 &&
+    '⚠ 有条件分支的每一路都设了条件，都不符合的单据不会经过其中任何审批人\n把最后一路的条件留空，即为「其他情况」'
   const question = now.templateRev
     ? `已存在同名模板「${name}」\n${isStale ? '⚠ 它在你编辑期间被其他人修改过，覆盖会替换对方的修改\n' : ''}是否覆盖？`
     : nodes.length > 0 && flow?.type === name && `已存在同名审批流程「${name}」\n是否覆盖？`
+  if (gap && !(await ask(`${gap}\n仍要发布？`, '仍要发布'))) return undefined
   if (question && !(await ask(question))) return undefined
 
   // An empty canvas empties the flow only when the draft was opened with that flow.

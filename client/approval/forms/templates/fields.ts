@@ -1,6 +1,7 @@
 /** The fields of one template, added and deleted one at a time. */
 import { html } from 'lit-html'
-import { attachmentLimits, type Field, FTYPES } from '../../../../api/approval/templates'
+import { type Field, FTYPES } from '../../../../api/approval/model'
+import { attachmentLimits } from '../../../../api/approval/templates'
 import { button, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { field, form, type Values } from '../../../kit/form'

@@ -1,7 +1,7 @@
 /** The two lists of templates: the manager with export and import, and the list that leads to the fields. */
 import { html, nothing } from 'lit-html'
 import { flowOf } from '../../../../api/approval/flows'
-import type { Template } from '../../../../api/approval/templates'
+import type { Template } from '../../../../api/approval/model'
 import { actions, button, link } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'

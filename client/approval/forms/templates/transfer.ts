@@ -1,5 +1,6 @@
 /** Templates with their flows as a JSON file, in which people are known by name. */
-import { DEFAULT_LIMIT, type FlowNode, flowOf } from '../../../../api/approval/flows'
+import type { FlowNode } from '../../../../api/approval/model'
+import { DEFAULT_LIMIT, flowOf } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { ALL_FIELD_TYPES } from '../../../../api/approval/forms/rules'
 import type { ImportedTemplate } from '../../../../api/approval/forms/templates'
@@ -84,7 +85,7 @@ export function templatesOf(entries: Loose[]): Omit<ImportedTemplate, 'templateR
         const type = ALL_FIELD_TYPES.includes(t) ? t : '单行文本'
         return { l, t: type, req: Boolean(req), opt, acc, size, max, cols }
       }),
-      nodes: listOf(nodes).map(nodeOf),
+      nodes: listOf(nodes).map(importedNode),
       readers: peopleOf(readers),
       ccs: peopleOf(ccs),
       limit: limit || DEFAULT_LIMIT,
@@ -92,7 +93,7 @@ export function templatesOf(entries: Loose[]): Omit<ImportedTemplate, 'templateR
 }
 
 /** A file may also hold a node's one condition as `cond`, or a whole record with `items` there. */
-function nodeOf({ cond, ...node }: Loose): FlowNode {
+function importedNode({ cond, ...node }: Loose): FlowNode {
   const conditions = (list: Loose, single: Loose) =>
     (listOf(list).length ? listOf(list) : listOf([single]))
       .flatMap((each) => (each.items ? listOf(each.items) : each))

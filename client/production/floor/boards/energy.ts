@@ -45,7 +45,7 @@ export async function vEnergyBoard() {
             ['时长', ({ hours }) => `${hours.toFixed(2)}h`, 'n'],
             ['电', ({ kwh }) => `${fmt(kwh)} kWh`, 'n'],
             ['风', ({ air }) => `${fmt(air)} m³`, 'n'],
-            ['成本', ({ cost }) => yuanWithCents(cost), 'n'],
+            ['成本', ({ cost }) => yuanWithCents(cost), 'sum'],
           ]),
         ),
         card(

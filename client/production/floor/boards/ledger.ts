@@ -52,7 +52,7 @@ export async function vShiftLedger() {
             ['单号', ({ no }) => no],
             ['工序', ({ step }) => step],
             ['领料人', ({ by }) => by],
-            ['物料', ({ items }) => listed(items)],
+            ['物料', ({ items }) => listed(items), 'name'],
             ['状态', pickTag],
           ]),
         ),

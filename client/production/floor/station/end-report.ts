@@ -91,7 +91,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
       ['设备参数', ({ spec }) => wrapping(spec)],
       ['用量', ({ unit }, at) => html`${used.field(computed[at]!)} ${unit}`],
       ['单价', ({ price }) => price && `¥${price}`, 'n'],
-      ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'n'],
+      ['金额', ({ cost }) => (cost ? `¥${cost}` : '—'), 'sum'],
     ])
 
   function draw() {

@@ -93,7 +93,7 @@ export function quickReport(station: Station, changed: () => void, lookAgain: ()
     const standard = ({ qty, basis }: StepInput) => (basis === 'hour' ? `${qty}/h` : qty)
     return table(step.ins, [
       ['类型', ({ kind }) => kindTag(kind)],
-      ['物料', ({ name }) => wrapping(name)],
+      ['物料', ({ name }) => wrapping(name), 'name'],
       [
         '应领',
         (input) => {

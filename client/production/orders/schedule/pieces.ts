@@ -1,6 +1,7 @@
 /** What the schedule and its stores have in common on the screen. */
 import { button } from '../../../kit/buttons'
 import { askText } from '../../../kit/dialogs'
+import { onlyHere } from '../../../shell/storage/only-here'
 import { locked, page, type View } from '../../../kit/page'
 import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
@@ -14,7 +15,7 @@ export function drawUnlocked(head: Parameters<typeof page>[0], ...parts: View[])
   c(
     isLocked()
       ? page(head, locked('这些数据在数据保险箱中', button('解锁', unlock, 'small main')))
-      : page(head, ...parts),
+      : page({ ...head, tools: onlyHere() }, ...parts),
   )
 }
 

@@ -114,7 +114,7 @@ function resultOf({ items, sheet_w, sheet_h, add, total, single, save }: GangRes
   return stack(
     table(items, [
       ['订单', ({ name }) => name],
-      ['成品', ({ w, h }) => `${w}×${h}`],
+      ['成品', ({ w, h }) => `${w}×${h}`, 'name'],
       ['数量', ({ qty }) => qty, 'n'],
       ['N拼', ({ nup }) => toned(nup, 'blue'), 'n'],
       ['用纸', ({ sheets }) => sheets, 'n'],

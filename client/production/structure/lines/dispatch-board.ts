@@ -58,7 +58,7 @@ export async function vLineDispatch() {
           [
             ['派工单', ({ no, date, shift }) => twoLines(no, `${date.slice(5)} ${shift}`)],
             ['生产线', ({ line }) => line],
-            ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`)],
+            ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`), 'name'],
             ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],
             ['人员', ({ members }) => `${members.length} 人`, 'n'],
             ['状态', dispatchTag],

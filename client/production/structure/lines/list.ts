@@ -150,7 +150,7 @@ export async function vLineDetail(id: string) {
 function operations(ops: Operation[]) {
   return table(ops, [
     ['序', ({ seq }) => seq],
-    ['工序', ({ name }) => name],
+    ['工序', ({ name }) => name, 'name'],
     [_indT('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
     ['进度', ({ done, qty }) => `${round((done / Math.max(qty, 1)) * 100, 0)}%`, 'n'],

@@ -13,13 +13,13 @@ export function routingFacts({ code, steps, base, unit }: Routing) {
 
 export function logColumns(
   quantity: string,
-): [heading: string, cell: (log: ProcessLog) => View, align?: 'n'][] {
+): [heading: string, cell: (log: ProcessLog) => View, is?: 'n' | 'name' | 'sum'][] {
   return [
     ['单号', ({ no }) => no],
-    ['工序', ({ seq, step }) => `${seq}.${step}`],
+    ['工序', ({ seq, step }) => `${seq}.${step}`, 'name'],
     [quantity, ({ qty, unit }) => `${fmt(qty)} ${unit}`, 'n'],
     ['计价', pricing],
-    ['工资', ({ wage }) => yuan(wage), 'n'],
+    ['工资', ({ wage }) => yuan(wage), 'sum'],
   ]
 }
 

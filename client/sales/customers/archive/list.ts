@@ -21,16 +21,15 @@ import { row, rows } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { myUser } from '../../../shell/company'
-import { _indT, _indWalk } from '../../../shell/industry-words'
+import { _indT } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
 import { KIND_WORD } from '../pieces'
-import { entList, topOf } from '../records'
+import { entList, isNamedOnPurpose, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
 
 /** The filter outlives the screen, until the list of the other kind is opened. */
@@ -58,8 +57,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
 
   /** `seen` counts the records that the user may open; `held` are those of them that have arrived. */
   function draw(totals: ArchiveTotals, held: readonly Party[], seen: number) {
-    // The back end counts demonstration rows in their printing words.
-    const cats = isDemoCo() ? _indWalk([...totals.cats]) : totals.cats
+    const cats = new Set(held.flatMap((party) => (isCustomer(party) ? [] : party.cat || [])))
     const filters = ['全部', '我负责的', ...(ofCustomers ? ['合作中', '暂停', 'A 级', 'B 级', 'C 级'] : cats)]
     if (!filters.includes(filter)) filter = '全部'
     const again = () => draw(totals, held, seen)
@@ -148,6 +146,7 @@ async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
   ]) {
     const answer = (await askText(question, typed[answers.length]))?.trim()
     if (answer === undefined || (!answer && !answers.length)) return
+    if (!answers.length && !(await isNamedOnPurpose(kind, answer))) return
     answers.push(answer)
   }
   const [name = '', contact = '', tel = '', addr = '', tag = ''] = answers

@@ -24,7 +24,7 @@ export function productsSection({ party, products }: PartyFile, from: From) {
       [
         ['品名', ({ name }) => html`<b>${name}</b>`],
         ['规格', ({ spec }) => spec],
-        [sells ? '协议价' : '单价', priceText, 'n'],
+        [sells ? '协议价' : '单价', priceText, 'sum'],
         ['起订', ({ moq }) => moq],
         ...(sells ? [] : [['交期', ({ lead }: Product) => lead] as const]),
       ],

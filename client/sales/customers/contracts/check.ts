@@ -35,6 +35,7 @@ export async function vCtrReview(key = '') {
   state.v = 'ctrrev'
   let case_key = key
   let history: ReviewVersion[] = []
+  let hasFlow = false
   let fileName = ''
   let round: Round | undefined
   const entry = form(
@@ -92,7 +93,7 @@ export async function vCtrReview(key = '') {
         button('✅ 确认无风险 · 提交', () => ctrConfirmSubmit(shown), 'main'),
       )}
       ${actions(button('🔄 重新审查本轮', ctrRun), button('📝 修改文本', ctrReset))}
-      ${notes('整改完成后点「确认无风险·提交」，按管理员配置的流程审核', '不确认则可反复粘贴修改、多轮审查，历史轮次全部留档')}
+      ${notes(`整改完成后点「确认无风险·提交」，${hasFlow ? '按管理员配置的流程审核' : '审查即完成（管理员未配置审核流程）'}`, '不确认则可反复粘贴修改、多轮审查，历史轮次全部留档')}
     </div>`
   }
 
@@ -142,7 +143,8 @@ export async function vCtrReview(key = '') {
   }
 
   async function ctrConfirmSubmit(shown: Round) {
-    if (!(await ask('确认本合同已整改完成、无风险？\n提交后将进入审核流程，审核期间不可再修改。'))) return
+    const next = hasFlow ? '提交后将进入审核流程，审核期间不可再修改。' : '提交后审查即完成。'
+    if (!(await ask(`确认本合同已整改完成、无风险？\n${next}`))) return
     const id = await ctrSaveDraft(shown)
     if (!id) return
     await saved(apiPost('/ctrreview/confirm', { id, note: '客户确认无风险' }), {
@@ -153,11 +155,14 @@ export async function vCtrReview(key = '') {
   }
 
   async function ctrHistoryLoad() {
-    const reply = await here(apiGet(`/ctrreview/case?key=${encodeURIComponent(case_key)}`))
-    history = reply.data?.versions ?? history
+    const { data } = await here(apiGet(`/ctrreview/case?key=${encodeURIComponent(case_key)}`))
+    if (data) [history, hasFlow] = [data.versions, data.has_flow]
     draw()
+    return data
   }
 
   draw()
-  if (case_key) await ctrHistoryLoad()
+  const begun = await ctrHistoryLoad()
+  // The last round's text is what the user goes on with.
+  if (begun?.text && !entry.draft.text) entry.set({ text: begun.text })
 }

@@ -82,7 +82,6 @@ function backOf(party: string, from: From): readonly [string, () => Promise<void
 }
 
 function ordersProgress({ contract, ordered: { count, amount } }: ContractFile) {
-  if (amount === undefined) return html`<p class="note">${count} 张订单；订单金额需价格权限才能查看</p>`
   const done = Math.min(100, percent(amount, contract.amount))
   return [
     spread(`已下单 ¥${wan(amount)}`, `合同额 ¥${wan(contract.amount)}`),

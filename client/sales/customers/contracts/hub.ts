@@ -15,13 +15,14 @@ import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
 import { EMPLOYEES } from '../../../org/people/employees'
+import { may } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
-import { loadDirectory } from '../records'
+import { entList, loadDirectory } from '../records'
 import { TEAL } from './nodes'
 import { byDaysLeft, showContract, termText } from './pieces'
 
@@ -38,8 +39,7 @@ export async function vContractsHub() {
   const [listed] = await ready([], apiGet('/contract/list'), loadEmployees())
   const trade = byDaysLeft(listed.map(inIndustryWords))
   const own = { sale: trade.filter(isSale), buy: trade.filter((each) => !isSale(each)) }
-  // Of colleagues whose records the user doesn't keep, the back end tells no contract; they would all read as "未登记".
-  const known = EMPLOYEES.filter(({ cno, cs, ce, cst }) => state.role === 'admin' || cno || cs || ce || cst)
+  const known = EMPLOYEES.filter(({ cno, cs, ce }) => cno || cs || ce)
   const labour = byDaysLeft(known.map((employee) => ({ ...employee, to: employee.ce })))
   const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
   const due = trade.filter(({ left }) => isDueSoon(left)).length + labourDue
@@ -60,7 +60,9 @@ export async function vContractsHub() {
         kpis(
           tappable(kpi('销售合同', own.sale.length, '份', total('sale')), () => choose('sale')),
           tappable(kpi('采购合同', own.buy.length, '份', total('buy')), () => choose('buy')),
-          tappable(kpi('劳动合同', labour.length, '份', `在职 ${labour.length} 人`), () => choose('labor')),
+          tappable(kpi('劳动合同', labour.length, '份', `在职 ${EMPLOYEES.length} 人`), () =>
+            choose('labor'),
+          ),
           tappable(kpi('30天内到期', due, '份', `含劳动 ${labourDue}`, due ? 'dn' : 'ok'), () =>
             say(`即将到期：${due} 份`),
           ),
@@ -154,14 +156,18 @@ function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & {
 }
 
 async function hubNew(kind: PartyKind) {
-  const reply = await here(loadDirectory(kind))
-  if (!reply.ok) return say(reply.msg)
+  const records = entList(kind)
+  const [directory] = await ready([records], loadDirectory(kind))
+  // Who doesn't keep all contracts makes them only with customers and suppliers of their own.
+  const own = new Set(records.map(({ id }) => id))
+  const keepsAll = may({ role: 'manager' }) || may('erp.edit') || may('fin.edit')
+  const offered = keepsAll ? directory : directory.filter(({ id }) => own.has(id))
   let query = ''
   sheet(`选择${KIND_WORD[kind]}`, (box) => [
     html`<p class="note">选定后进入合同录入</p>`,
-    reply.data.length > 20 ? search(query, '搜索名称', (text) => ((query = text), box.redraw())) : nothing,
+    offered.length > 20 ? search(query, '搜索名称', (text) => ((query = text), box.redraw())) : nothing,
     rows(
-      reply.data.filter(({ name }) => name.includes(query)),
+      offered.filter(({ name }) => name.includes(query)),
       ({ id, name, label = name }) =>
         row({ title: label, end: id, open: () => (box.close(), show('vContractNew', id, 'erp')) }),
       query ? '没有匹配的档案' : `暂无${KIND_WORD[kind]}，请先在 ERP 中新建`,

@@ -45,6 +45,17 @@ export function ctrDue(text: string, now = new Date()) {
   )
 }
 
+/**
+ * The contract is being carried out, and hasn't ended. A date without a year counts from the year in the contract's
+ * code; a last day before the day of signing lies in the next one.
+ */
+export function isCarriedOut({ st, code, sign, due }: Registered, today = dayText()) {
+  const [, typedYear, end = ''] = /\b(?:(\d{4})-)?(\d\d-\d\d)\b/.exec(due) ?? []
+  const signed = Number(/\d{4}/.exec(code)?.[0])
+  const year = typedYear ?? (end < sign.slice(-5) ? signed + 1 : signed)
+  return Boolean(REGISTER_STATES[st].running) && (!end || `${year}-${end}` >= today)
+}
+
 function demoContracts(): Registered[] {
   const all = [
     [DEMO_CUSTOMERS[0], '春联印刷合同', 120_000, '印刷订单', -30, 4, '执行中', ''],

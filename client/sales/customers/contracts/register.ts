@@ -12,18 +12,31 @@ import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { _indT } from '../../../shell/industry-words'
 import { c, nav } from '../../../shell/routing'
+import { onlyHere } from '../../../shell/storage/only-here'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
-import { CONTRACTS, ctrDue, REGISTER_STATES, REGISTER_TYPES, type Registered } from './register-rows'
+import {
+  CONTRACTS,
+  ctrDue,
+  isCarriedOut,
+  REGISTER_STATES,
+  REGISTER_TYPES,
+  type Registered,
+} from './register-rows'
 
 export function vContractHome() {
   state.v = 'ctr'
   followWindows(vContractHome)
-  const running = CONTRACTS.filter(({ st }) => REGISTER_STATES[st].running)
+  const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
   const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
   c(
     page(
-      { back: ['返回', () => nav('mine')], title: '📄 合同管理', sub: '客户 · 金额 · 到期' },
+      {
+        back: ['返回', () => nav('mine')],
+        title: '📄 合同管理',
+        sub: '客户 · 金额 · 到期',
+        tools: onlyHere(),
+      },
       kpis(
         kpi('合同总数', CONTRACTS.length),
         kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),

@@ -6,6 +6,7 @@ import { tag, tinted } from '../../../kit/figures'
 import { card, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
+import { show } from '../../../shell/routing'
 import '../customers.css'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'
 
@@ -30,8 +31,9 @@ export function elementsCard(items: CheckResult['items']) {
 }
 
 export function versionRows(versions: ReviewVersion[]) {
-  return rows(versions, ({ version, created_at, score, status }) =>
+  return rows(versions, ({ id, version, created_at, score, status }) =>
     row({
+      open: () => show('vCtrReviewDetail', id),
       title: `第 ${version} 轮 · ${minuteOf(created_at)}`,
       mark: tag(status, REVIEW_STATES[status].tone),
       end: scoreText(score),

@@ -5,7 +5,7 @@ import { REVIEW_STATES } from '../../../../api/sales/customers/states'
 import { actions, button } from '../../../kit/buttons'
 import { tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, notes, page } from '../../../kit/page'
+import { callout, card, fold, notes, page } from '../../../kit/page'
 import { row, rows, timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { may } from '../../../shell/may'
@@ -55,7 +55,7 @@ export async function vCtrReviewDetail(id: number) {
   const [review] = await ready([], apiGet(`/ctrreview/get?id=${id}`))
   const { name, case_key, version, versions, created_at, score, status, text_len, items, advice } = review
   const found = items.filter(({ ok }) => ok).length
-  const { waits, returned } = REVIEW_STATES[status]
+  const { waits, draft } = REVIEW_STATES[status]
   const waiting = waits && review.flow[review.cur_step]
   c(
     page(
@@ -66,6 +66,7 @@ export async function vCtrReviewDetail(id: number) {
       },
       scoreCard(score, `当前状态：${status}`, `正文 ${text_len} 字 · 要素通过 ${found}/${items.length}`),
       versions.length > 1 ? card('审查轮次', versionRows(versions)) : nothing,
+      fold('合同正文', html`<p class="review-wording">${review.text}</p>`),
       elementsCard(items),
       advice.length
         ? card(`采纳的整改意见（${advice.length}）`, notes(...advice.map(({ t }) => t)))
@@ -79,7 +80,9 @@ export async function vCtrReviewDetail(id: number) {
           ? card(waiting.title, decision(review))
           : callout(`当前节点审批人：${waiting.name}`)
         : nothing,
-      returned ? button('📝 修改后重新提交', () => show('vCtrReview', case_key), 'main') : nothing,
+      review.may_continue
+        ? button(draft ? '📝 继续审查' : '📝 修改后重新提交', () => show('vCtrReview', case_key), 'main')
+        : nothing,
     ),
   )
 }

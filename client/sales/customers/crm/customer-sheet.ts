@@ -2,12 +2,13 @@
 import { html, nothing } from 'lit-html'
 import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
 import { button } from '../../../kit/buttons'
-import { sheet } from '../../../kit/dialogs'
+import { type Layer, sheet } from '../../../kit/dialogs'
 import { field, form, type Form } from '../../../kit/form'
 import type { Field } from '../../../kit/fieldset'
 import { facts } from '../../../kit/page'
 import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
+import { isNamedOnPurpose } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 import '../customers.css'
 
@@ -51,6 +52,16 @@ function bodyOf<F extends Record<string, Field<any, any>>>(customer: Form<F>, he
   return customer.body(held && { id: held.id }, filled)
 }
 
+async function saveCustomer<F extends { name: Field<any, any> }>(
+  box: Layer,
+  customer: Form<F>,
+  held: CrmCustomer | undefined,
+  reload: Reload,
+) {
+  if (held || (await isNamedOnPurpose('customer', String(customer.draft.name))))
+    await savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload)
+}
+
 export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
   const customer = form(customerFields(held))
   const remove = (id: number, next: Reload) =>
@@ -63,19 +74,15 @@ export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
     held ? '编辑客户' : '新增客户',
     (box) =>
       html`<div class="paired">
-        ${customer.view(
-          '保存',
-          () => savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload),
-          {
-            live: () =>
-              held && !may({ role: 'manager' })
-                ? facts(['负责人', held.owner], ['协同人', held.collabs])
-                : nothing,
-            beside: held
-              ? button('删除客户', () => remove(held.id, () => (box.close(), reload())), 'danger')
+        ${customer.view('保存', () => saveCustomer(box, customer, held, reload), {
+          live: () =>
+            held && !may({ role: 'manager' })
+              ? facts(['负责人', held.owner], ['协同人', held.collabs])
               : nothing,
-          },
-        )}
+          beside: held
+            ? button('删除客户', () => remove(held.id, () => (box.close(), reload())), 'danger')
+            : nothing,
+        })}
       </div>`,
     { id: 'ccMask' },
   )
@@ -94,10 +101,7 @@ export function crmSaveOpen(held: CrmCustomer | undefined, reload: Reload) {
   })
   sheet(
     held ? '编辑客户' : '新增客户',
-    (box) =>
-      customer.view('保存', () =>
-        savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload),
-      ),
+    (box) => customer.view('保存', () => saveCustomer(box, customer, held, reload)),
     { id: 'crmMask' },
   )
 }

@@ -13,6 +13,7 @@ import { dotted } from '../../../kit/texts'
 import { ifMay, may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
+import { isNamedOnPurpose } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 
 export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) {
@@ -35,15 +36,15 @@ function leadRow(lead: Lead, reload: Reload) {
     mark: tag(state.name, state.tone),
     text: dotted(contact, phone, source),
     buttons: may('crm.edit') && [
-      state.open ? button('转为客户', () => crmLeadConvert(id, reload), 'small main') : nothing,
+      state.open ? button('转为客户', () => crmLeadConvert(lead, reload), 'small main') : nothing,
       button('编辑', () => crmLeadEdit(lead, reload), 'small'),
       button('删除', remove, 'small danger'),
     ],
   })
 }
 
-async function crmLeadConvert(id: number, next: Reload) {
-  if (await ask('转为正式客户？会同时创建联系人。'))
+async function crmLeadConvert({ id, name }: Lead, next: Reload) {
+  if ((await ask('转为正式客户？会同时创建联系人。')) && (await isNamedOnPurpose('customer', name)))
     await saved(apiPost('/crm/lead/convert', { id }), { done: '已转为客户', failed: '转化失败', next })
 }
 

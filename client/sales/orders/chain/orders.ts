@@ -1,10 +1,10 @@
 /** The chain's sales orders. */
 import { html, nothing } from 'lit-html'
-import type { OrderSummary } from '../../../../api/sales/orders/chain'
+import type { ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { actions, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
-import { ask, sheet } from '../../../kit/dialogs'
+import { ask, askWhich, sheet } from '../../../kit/dialogs'
 import { fmt, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
@@ -15,31 +15,37 @@ import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
-import { loaded, over, type Reload } from '../pieces'
+import { loaded, over, type Reload, savedAfterAsking } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
 
-export function orderTab(orders: OrderSummary[], reload: Reload, showWork: Reload) {
-  function draw({ id, customer_name, order_no, dd, item_count, amount, status }: OrderSummary) {
-    const { name, colour, unmade, ready } = SO_STATES[status]
+export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload) {
+  function draw(order: ListedOrder) {
+    const { id, customer_name, order_no, dd, item_count, amount, status } = order
+    const { name, colour } = SO_STATES[status]
     return row({
       title: customer_name || '—',
       text: `${order_no} · 交期 ${dd || '—'} · ${item_count} 项`,
       end: over(html`<b>${fmt(amount)}</b>`, tinted(name, colour)),
       buttons: [
         button('详情', () => chSoDetail(id), 'small'),
-        unmade
+        order.makeable
           ? ifMay(
               'chain.edit',
               button('转生产', () => chSoToWo(id, showWork), status === SO.taken ? 'small main' : 'small'),
             )
           : nothing,
-        ready
+        order.ready
           ? ifMay(
               'chain.edit',
-              button('发货', () => chSoDeliver(id, reload), 'small main'),
+              button('发货', () => chSoDeliver(order, reload), 'small main'),
             )
-          : nothing,
+          : order.begun
+            ? ifMay(
+                'chain.edit',
+                button('结单', () => closeShort(order, reload), 'small'),
+              )
+            : nothing,
       ],
     })
   }
@@ -66,7 +72,8 @@ async function chSoNew(reload: Reload) {
   sheet('新建销售订单', (box) =>
     entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
       const items = [{ ...line, unit: '' }]
-      return saved(apiPost('/so/save', { customer_id, customer_name: '', order_date, deliver_date, items }), {
+      const order = { customer_id, customer_name: '', order_date, deliver_date, items }
+      return savedAfterAsking((confirmed) => apiPost('/so/save', { ...order, confirmed }), {
         done: '已创建',
         failed: '保存失败',
         next: () => (box.close(), reload()),
@@ -107,19 +114,40 @@ async function chSoToWo(order_id: number, next: Reload) {
     })
 }
 
+async function chSoDeliver(order: ListedOrder, next: Reload) {
+  const rejected = await rejectedOf(order.id)
+  const warning = rejected && `\n\n${rejected}`
+  if (!order.missing) {
+    if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${warning}`)) await deliver(order, false, next)
+    return
+  }
+  const told = `还差 ${fmt(order.missing)} 没有做好。现有的发货并生成应收账款，其余：${warning}`
+  const close = await askWhich(told, [
+    [false, '做好后再发'],
+    [true, '不再生产，就此结单'],
+  ])
+  if (close !== undefined) await deliver(order, close, next)
+}
+
+async function closeShort(order: ListedOrder, next: Reload) {
+  const text = `还差 ${fmt(order.missing)} 没有做好。不再生产，按已发的数量结单？`
+  if (await ask(text)) await deliver(order, true, next)
+}
+
+function deliver({ id: order_id }: ListedOrder, close: boolean, next: Reload) {
+  return saved(apiPost('/so/deliver', { order_id, close }), {
+    done({ amount, again }) {
+      const told = amount ? `已发货 ${fmt(amount)}，应收已生成` : again ? '没有可发的货' : '已结单'
+      return again ? `${told}；${fmt(again)} 的成品已被其他订单发走，请重新生产` : told
+    },
+    failed: '失败',
+    next,
+  })
+}
+
 /** What was rejected of the goods that the order's work orders have made. */
 async function rejectedOf(order_id: number) {
   const [detail, rejected] = await Promise.all([settled(apiGet(`/so/detail?id=${order_id}`)), loadRejected()])
   const made = new Set(detail.data?.wos.map(({ wo_no }) => wo_no))
   return rejectionNote((rejected.data ?? []).filter(({ source_no }) => made.has(source_no)))
-}
-
-async function chSoDeliver(order_id: number, next: Reload) {
-  const rejected = await rejectedOf(order_id)
-  if (await ask(`确认发货？会自动扣减成品库存并生成应收账款。${rejected && `\n\n${rejected}`}`))
-    await saved(apiPost('/so/deliver', { order_id }), {
-      done: ({ amount }) => `已发货 ${fmt(amount)}，应收已生成`,
-      failed: '失败',
-      next,
-    })
 }

@@ -5,11 +5,11 @@ import { round } from '../../../../api/money'
 import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { button } from '../../../kit/buttons'
-import { askText, sheet } from '../../../kit/dialogs'
+import { sheet } from '../../../kit/dialogs'
 import { kpi, kpis, progress, tinted } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
 import { callout, card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { typedNumber } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { _indWalk } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
@@ -30,6 +30,7 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
     qty,
     done_qty,
     status,
+    unissued,
   }: WorkOrderSummary) {
     const { name, colour, open } = WO_STATES[status]
     return row({
@@ -42,7 +43,7 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
       end: over(html`<b>${done_qty}/${qty}</b>`, tinted(name, colour)),
       buttons: [
         button('详情', () => chWoDetail(id), 'small'),
-        status === WO.waiting
+        open && (unissued || status === WO.waiting)
           ? ifMay(
               'chain.edit',
               button('领料', () => chWoIssue(id, reload), 'small main'),
@@ -51,7 +52,7 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
         open
           ? ifMay(
               'chain.edit',
-              button('完工', () => chWoFinish(id, reload), status === WO.waiting ? 'small' : 'small main'),
+              button('完工', () => chWoFinish(id, reload), unissued ? 'small' : 'small main'),
             )
           : nothing,
       ],
@@ -74,16 +75,25 @@ function chWoIssue(wo_id: number, next: Reload) {
   })
 }
 
-async function chWoFinish(wo_id: number, next: Reload) {
-  const typed = await askText('完工数量（合格品）：')
-  if (typed === null) return
-  const good_qty = typedNumber(typed)
-  if (!(good_qty > 0)) return toast('数量无效', false)
-  await saved(apiPost('/wo/finish', { wo_id, good_qty, bad_qty: 0 }), {
-    done: ({ batch_no }) => `完工入库 ${good_qty}，批次 ${batch_no}`,
-    failed: '失败',
-    next,
+function chWoFinish(wo_id: number, next: Reload) {
+  const entry = form({
+    good_qty: field.number('完工数量（合格品）', { min: 0 }),
+    bad_qty: field.number('不良数量', { min: 0, note: '报废的也算完工，工单不再补做' }),
   })
+  sheet(
+    '完工',
+    (box) =>
+      entry.view('确定', ({ good_qty = 0, bad_qty = 0 }) => {
+        if (!good_qty && !bad_qty) return toast('数量无效', false)
+        return saved(apiPost('/wo/finish', { wo_id, good_qty, bad_qty }), {
+          done: ({ batch_no }) =>
+            batch_no ? `完工入库 ${good_qty}，批次 ${batch_no}` : `已记不良 ${bad_qty}`,
+          failed: '失败',
+          next: () => (box.close(), next()),
+        })
+      }),
+    { as: 'box' },
+  )
 }
 
 async function chWoDetail(id: number) {

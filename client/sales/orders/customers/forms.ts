@@ -9,18 +9,20 @@ import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { openFile } from '../../customers/archive/context'
+import { isNamedOnPurpose } from '../../customers/records'
 import { toCustomers } from '../pieces'
 
 export function vCustomerNew() {
   state.v = 'cus'
   const entry = form(customerFields())
-  const fields = entry.view('保存客户', ({ credit = 0, ...values }) =>
-    saved(apiPost('/bizdata/customer/save', { ...values, credit }), {
-      alert: true,
-      done: ({ n }) => `已新增客户：${n}`,
-      next: () => show('openCustomers'),
-    }),
-  )
+  const fields = entry.view('保存客户', async ({ credit = 0, ...values }) => {
+    if (await isNamedOnPurpose('customer', values.n))
+      await saved(apiPost('/bizdata/customer/save', { ...values, credit }), {
+        alert: true,
+        done: ({ n }) => `已新增客户：${n}`,
+        next: () => show('openCustomers'),
+      })
+  })
   c(page({ back: toCustomers(), title: '新增客户', sub: '登记后可用于销售订单' }, card('', fields)))
 }
 

@@ -45,7 +45,7 @@ export async function vAging() {
           accounts.toSorted((a, b) => b.due - a.due),
           [
             ['客户', ({ n, term }) => over(marketOf(n), term)],
-            ['应收', (each) => roundedYuan(each.due), 'n'],
+            ['应收', (each) => roundedYuan(each.due), 'sum'],
             ...BANDS.map(
               ([, heading], at) => [heading, ({ bands }: Account) => bandCell(bands[at]!, at), 'n'] as const,
             ),

@@ -64,10 +64,10 @@ function shipmentTable(shipments: readonly Shipment[]) {
     shipments,
     [
       ['发货单', ({ no }) => no],
-      ['客户', ({ cus }) => cus],
+      ['客户', ({ cus }) => cus, 'name'],
       ['品名/数量', ({ item, qty }) => over(item, qty)],
       ['出货仓库', ({ wh, loc }) => (wh ? over(wh, loc) : '—')],
-      ['金额', ({ amount }) => roundedYuan(amount), 'n'],
+      ['金额', ({ amount }) => roundedYuan(amount), 'sum'],
       ['日期', ({ at }) => monthDay(at)],
       ['状态', ({ st }) => tag(st, SHIPMENT_STATES[st].tone)],
     ],

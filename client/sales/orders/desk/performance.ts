@@ -1,9 +1,9 @@
-/** Orders and receipts in total, and the largest customers, products and orders. */
+/** This month's orders and receipts, and its largest customers, products and orders. */
 import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { inWan } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
-import { marketOf, shareOf } from '../../../../api/sales/orders/rules'
+import { marketOf, orderedAt, shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ymd } from '../../../kit/dates'
@@ -15,7 +15,7 @@ import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { ORDERS } from '../orders'
-import { amountOf, firstWord, money, NO_ORDERS, orderTag, toHub } from '../pieces'
+import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
 import { PAYMENTS } from '../records'
 
 const MOST_BARS = 30
@@ -23,15 +23,17 @@ const MOST_BARS = 30
 export async function vSalesPerf() {
   state.v = 'cus'
   await ready([ORDERS, PAYMENTS])
-  const [sales, received] = [amountOf(ORDERS), amountOf(PAYMENTS)]
+  const month = ymd().slice(0, 7)
+  const orders = ORDERS.filter((order) => orderedAt(order).startsWith(month))
+  const [sales, received] = [amountOf(orders), amountOf(PAYMENTS.filter(({ at }) => at.startsWith(month)))]
   const rate = shareOf(received, sales)
   c(
     page(
-      { back: toHub(), title: '📊 销售业绩', sub: `${ymd().slice(0, 7)} · 订单 / 回款 / 结构` },
+      { back: toHub(), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },
       kpis(
-        kpi('销售总额', inWan(sales), '万元', `${ORDERS.length} 笔订单`),
+        kpi('销售总额', inWan(sales), '万元', `${orders.length} 笔订单`),
         kpi('已回款', inWan(received), '万元', `回款率 ${sales ? rate : 0}%`),
-        kpi('平均单值', inWan(sales / (ORDERS.length || 1)), '万元', '单笔均值'),
+        kpi('平均单值', inWan(sales / (orders.length || 1)), '万元', '单笔均值'),
         isDemoCo()
           ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万')
           : kpi('目标完成', '—', '', '未设月目标'),
@@ -40,6 +42,7 @@ export async function vSalesPerf() {
         ${card(
           '客户销售额 TOP',
           ranking(
+            orders,
             ({ party, cus }) => party || cus,
             // In full, since several customers may belong to one market.
             ({ cus }) => cus || '—',
@@ -49,6 +52,7 @@ export async function vSalesPerf() {
         ${card(
           '产品销售结构',
           ranking(
+            orders,
             ({ prod }) => firstWord(prod),
             ({ prod }) => firstWord(prod),
             'pur',
@@ -58,15 +62,15 @@ export async function vSalesPerf() {
       card(
         '订单明细（按金额）',
         table(
-          ORDERS.toSorted(({ amount: a = 0 }, { amount: b = 0 }) => b - a),
+          orders.toSorted(({ amount: a = 0 }, { amount: b = 0 }) => b - a),
           [
             ['订单号', ({ id }) => id],
-            ['客户', ({ cus }) => marketOf(cus)],
-            ['金额', ({ amount }) => money(amount), 'n'],
+            ['客户', ({ cus }) => marketOf(cus), 'name'],
+            ['金额', ({ amount }) => money(amount), 'sum'],
             ['占比', ({ amount = 0 }) => `${shareOf(amount, sales)}%`, 'n'],
             ['状态', orderTag],
           ],
-          { open: ({ id }) => show('openOrder', id), none: NO_ORDERS },
+          { open: ({ id }) => show('openOrder', id), none: '本月暂无订单' },
         ),
       ),
       actions(
@@ -79,15 +83,16 @@ export async function vSalesPerf() {
 
 /** Sums the orders by `keyOf`. Each bar bears the name that its newest order has. */
 function ranking(
+  orders: readonly SalesOrder[],
   keyOf: (order: SalesOrder) => string,
   nameOf: (order: SalesOrder) => string,
   colour: Colour,
 ) {
-  const ranked = [...groupBy(ORDERS, keyOf).values()]
+  const ranked = [...groupBy(orders, keyOf).values()]
     .map((own) => ({ name: nameOf(own.at(-1)!), amount: amountOf(own) }))
     .sort((a, b) => b.amount - a.amount)
     .slice(0, MOST_BARS)
   return ranked.length
     ? ranked.map(({ name, amount }) => barRow(name, amount, ranked[0]!.amount, colour))
-    : empty('暂无订单')
+    : empty('本月暂无订单')
 }

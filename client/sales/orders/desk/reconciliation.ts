@@ -29,7 +29,7 @@ export async function vRecon() {
   const [turnovers] = await ready([], inWords(apiGet('/sales/turnovers')))
   const lines = turnovers.map((each): Line => ({
     ...each,
-    ...reconciled(each.ordered, each.back, each.lateDays),
+    ...reconciled(each.ordered, each.back, each.owed),
   }))
   const total = (field: 'ordered' | 'back' | 'balance') => sum(lines, (line) => line[field])
   const { rate } = reconciled(total('ordered'), total('back'))
@@ -62,7 +62,7 @@ export async function vRecon() {
             ['账期', ({ term }) => term || '—'],
             ['订单额', ({ ordered }) => roundedYuan(ordered), 'n'],
             ['已回款', ({ back }) => tinted(roundedYuan(back), 'green'), 'n'],
-            ['应收余额', ({ balance }) => tinted(roundedYuan(balance), balance ? 'red' : 'green'), 'n'],
+            ['应收余额', ({ balance }) => tinted(roundedYuan(balance), balance ? 'red' : 'green'), 'sum'],
             ['回款率', (line) => `${line.rate}%`, 'n'],
             ['状态', ({ st }) => tag(st, COLOURS[st])],
           ],

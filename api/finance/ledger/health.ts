@@ -1,0 +1,32 @@
+/** What the data health screen tells. */
+
+export type HealthAction =
+  | 'openingImport'
+  | 'vFinReport'
+  | 'vFinAssets'
+  | 'vFinInvoices'
+  | 'vInitWiz'
+  | 'vCostSheet'
+  | 'vCostWo'
+  | 'vItems'
+
+export interface HealthCheck {
+  mod: string
+  name: string
+  hint: string
+  state: 'ok' | 'part' | 'na' | 'missing'
+  action: HealthAction
+  actionName: string
+}
+
+export interface Health {
+  score: number
+  level: string
+  done: number
+  total: number
+  items: HealthCheck[]
+}
+
+export interface HealthApi {
+  'GET /fin/health': { data: Health }
+}

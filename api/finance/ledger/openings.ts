@@ -1,0 +1,23 @@
+/** The balances with which the books begin, in yuan. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Text } from '../../schemas'
+
+export const OpeningText = Type.Object({ text: Text('期初余额', 200_000), replace: Type.Boolean() })
+
+export interface OpeningTotals {
+  debit_total: number
+  credit_total: number
+  balanced: boolean
+  diff: number
+}
+
+export interface OpeningsApi {
+  'GET /fin/opening/list': {
+    data: OpeningTotals & { list: { code: string; debit: number; credit: number }[] }
+  }
+  /** The totals are those of all opening balances after the import. */
+  'POST /fin/opening/import': {
+    body: Static<typeof OpeningText>
+    data: OpeningTotals & { imported: number; missed: number; miss_list: string[] }
+  }
+}

@@ -1,0 +1,28 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { OneOf } from '../schemas'
+import type { EmployeeState } from './people'
+
+export const StateChange = Type.Object({
+  /** The employee's number. */
+  no: Type.String({ minLength: 1, maxLength: 20, title: '工号' }),
+  st: OneOf('状态', ['在职', '离职']),
+  /** Also disables the account, or enables it again. */
+  account: Type.Boolean(),
+})
+export type StateChange = Static<typeof StateChange>
+
+/** What somebody would leave behind. Without a record there is nothing but the account. */
+export interface Leaving {
+  no?: string
+  st?: EmployeeState
+  /** Whether the person has an account that is enabled. */
+  hasAccount?: boolean
+  /** The first few names of each kind, and how many there are. */
+  duties: { what: string; names: string[]; count: number }[]
+}
+
+export interface LeavingApi {
+  /** `?no=` names the employee, `?user=` the account. */
+  'GET /hr/emp/duties': { data: Leaving }
+  'POST /hr/emp/state': { body: StateChange; data: null }
+}

@@ -1,0 +1,17 @@
+import { device } from '../../shell/storage/device'
+import { myIndustry } from '../../shell/company'
+import { may } from '../../shell/may'
+import { apiGet, lyToken, settled } from '../../shell/rest'
+import { show } from '../../shell/routing'
+import { state } from '../../shell/state'
+
+/**
+ * Opens the set-up of cost accounting where a factory hasn't finished it, for somebody who may finish it. It takes only
+ * the workbench's place: who came by a link or has opened a screen since keeps that screen.
+ */
+export async function offerSetUp() {
+  if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
+  const reply = await settled(apiGet('/cost/config'))
+  if (!reply.ok || reply.data.config.wizard_done || !may('fin.edit')) return
+  if (state.v === 'dashboard' && myIndustry() !== 'shop') await show('vInitWiz', true)
+}

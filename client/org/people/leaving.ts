@@ -1,0 +1,58 @@
+/** Letting somebody go, or taking them back: the record and the account in one step, and what depends on the person. */
+import { html, nothing } from 'lit-html'
+import { isWorking } from '../../../api/org/employee-rules'
+import type { Leaving } from '../../../api/org/leaving'
+import { actions, button } from '../../kit/buttons'
+import { say, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { facts, type View } from '../../kit/page'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { saved } from '../../shell/saving'
+import { empsReload, type Employee } from './employees'
+
+/** "办理离职" or "办理复职" of the dossier. */
+export async function changeWorking(employee: Employee, next: () => unknown) {
+  const { no, name, userId } = employee
+  const leaves = isWorking(employee)
+  const reply = await settled(apiGet(`/hr/emp/duties?no=${encodeURIComponent(no)}`))
+  if (!reply.ok) return say(reply.msg || '网络错误')
+  const { hasAccount, duties } = reply.data
+  const offersAccount = leaves ? hasAccount : userId !== undefined && !hasAccount
+  const st = leaves ? '离职' : '在职'
+  const choice = form({
+    account: field.toggle(leaves ? '同时停用登录账号' : '同时恢复登录账号', { value: offersAccount }),
+  })
+  sheet(`确定将「${name}」办理为 ${st}？`, (box) => {
+    const submit = ({ account }: { account: boolean }) =>
+      saved(apiPost('/hr/emp/state', { no, st, account: Boolean(offersAccount && account) }), {
+        alert: true,
+        done: `${name} 已办理为 ${st}`,
+        async next() {
+          box.close()
+          await empsReload()
+          await next()
+        },
+      })
+    return html`<p class="note">
+        ${leaves ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'}
+      </p>
+      ${leaves ? left(duties) : nothing}
+      ${
+        offersAccount
+          ? choice.view(`确认${st}`, submit)
+          : actions(button(`确认${st}`, () => submit({ account: false }), 'main'))
+      }`
+  })
+}
+
+/** What the person leaves to others. */
+export function left(duties: Leaving['duties']): View {
+  if (!duties.length) return nothing
+  return html`<p>名下还有以下事项，请安排人接手；审批由主管理员代办：</p>
+    ${facts(
+      ...duties.map(({ what, names, count }): [string, string] => [
+        `${what} ${count}`,
+        names.join('、') + (count > names.length ? ' 等' : ''),
+      ]),
+    )}`
+}

@@ -1,0 +1,43 @@
+/** What has booked a received invoice already. Posting it from the register would then pay it a second time. */
+import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
+import { groupBy } from '../../../api/groups'
+import { toYuan } from '../../../api/money'
+import type { InCompany } from '../../base/lists'
+import { PAYS } from '../../purchasing/hub/records'
+
+/** Under this key, the payout of an expense claim is booked. */
+export const claimKey = (no: string) => `payout ${no}`
+
+interface Use {
+  number: string
+  amt: number
+  by: Pick<FinanceInvoice, 'payment' | 'claim'>
+}
+
+/** Answers a function that tells which payment order or reimbursement books an invoice. */
+export async function invoiceUses(at: InCompany) {
+  const { sql, session } = at
+  const purchases = (await PAYS.all(at)).map(
+    ({ no: payment, invoice }): Use => ({ number: invoice?.no, amt: invoice?.amt, by: { payment } }),
+  )
+  const paid = await sql<{ number: string; cents: number; claim: string }>`
+    select figures.invoice_no as number, figures.backed_cents as cents, doc.no as claim from claim_figures as figures
+    join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
+    join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
+    where figures.company = ${session.company} and figures.invoice_no <> ''`
+  const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
+  const uses = groupBy([...claims, ...purchases], ({ number }) => number)
+
+  // Documents don't know an invoice's code. Where two invoices share their 8 digits, the amount tells them apart.
+  const shared = await sql<{ number: string }>`select number from fin_invoices
+    where company = ${session.company} group by number having count(*) > 1`
+  const ambiguous = new Set(shared.map(({ number }) => number))
+  return ({ number, total }: Pick<FinanceInvoice, 'number' | 'total'>): Use['by'] =>
+    uses.get(number)?.findLast(({ amt }) => !ambiguous.has(number) || amt === total)?.by ?? {}
+}
+
+export async function isInvoiceBooked({ sql, session }: InCompany, number: string) {
+  const [booked] = await sql`select id from fin_invoices
+    where company = ${session.company} and number = ${number} and voucher <> 0 limit 1`
+  return booked !== undefined
+}

@@ -1,0 +1,36 @@
+/** By whose hours somebody works today: those of the shift that the roster gives them, else those of their group. */
+import type { AttGroup } from '../../api/hr/attendance'
+import { shiftAt } from '../../api/hr/attendance-rules'
+import type { Shift } from '../../api/hr/roster'
+import { dayText } from '../../api/times'
+import type { InCompany } from '../base/lists'
+import { ATTGROUPS, groupsOf } from './groups'
+import { ROSTER } from './roster'
+
+export interface Duty {
+  group: AttGroup
+  /** The shift that runs now. */
+  shift: ReturnType<typeof shiftAt>
+  planned?: Shift
+}
+
+/** Answers a function that tells where an employee stands in their shift at this moment. */
+export async function dutiesAt(at: InCompany, now = Date.now()) {
+  const groupOf = await groupsOf(at)
+  const groups = new Map((await ATTGROUPS.all(at)).map((group) => [group.id, group]))
+  const [yesterday, today] = [dayText(-1, now), dayText(0, now)]
+  const planned = new Map<string, Shift>()
+  for (const day of [yesterday, today])
+    for (const shift of await ROSTER.all(at, { during: day })) planned.set(day + shift.emp, shift)
+
+  function dutyOn(day: string, emp: string): Duty {
+    const shift = planned.get(day + emp)
+    const group = groups.get(shift?.group ?? 0) ?? groupOf(emp)
+    return { group, shift: shiftAt(group, now), planned: shift }
+  }
+  return (emp = ''): Duty => {
+    // Last night's shift may still run, whatever the roster says of today.
+    const last = dutyOn(yesterday, emp)
+    return last.shift.day === yesterday ? last : dutyOn(today, emp)
+  }
+}

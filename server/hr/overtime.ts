@@ -1,0 +1,74 @@
+/**
+ * What somebody has: days of leave, and hours of overtime. Approved overtime is paid or exchanged for days off, never both. An exchange takes the hours of the oldest months
+ * whose payslips don't pay them yet.
+ */
+import { stateOf } from '../../api/approval/documents/record'
+import { DEMO_COMPANY } from '../../api/demo'
+import { HOURS_A_DAY } from '../../api/hr/choices'
+import type { Payslip } from '../../api/hr/payroll'
+import type { Balance } from '../../api/hr/requests'
+import { sum } from '../../api/money'
+import type { InCompany } from '../base/lists'
+import type { Upgrade } from '../base/upgrades'
+import { DEMO_CREDIT } from './demo'
+import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
+
+export async function balanceOf(at: InCompany, emp: string): Promise<Balance> {
+  const left = await hoursToExchange(at, emp)
+  return { quota: await quotaOf(at, emp), credit: Math.max(0, sum([...left.values()])) }
+}
+
+/** Answers a function that tells how many of the month's hours an employee is paid for. */
+export async function hoursToPay(at: InCompany, month: string) {
+  const hours = new Map<string, number>()
+  const add = (emp: string, more: number) => hours.set(emp, sum([hours.get(emp) ?? 0, more]))
+  for (const { emp, st, hours } of await OVERTIME.all(at, { during: month }))
+    if (stateOf(st).passed) add(emp, hours)
+  for (const { emp, hours = {} } of await EXCHANGES.all(at)) add(emp, -(hours[month] ?? 0))
+  return (emp: string) => Math.max(0, hours.get(emp) ?? 0)
+}
+
+/** The hours that an employee can still exchange, by month, the oldest first. */
+export async function hoursToExchange(at: InCompany, emp: string) {
+  const left = await hoursNotExchanged(at, emp)
+  const slips = await at.sql<{ month: string; data: string }>`select month, data from payslips
+    where company = ${at.session.company} and emp = ${emp}`
+  for (const { month, data } of slips) {
+    const { ot, otH }: Payslip = JSON.parse(data)
+    const hours = left.get(month)
+    if (hours && ot) left.set(month, otH === undefined ? 0 : sum([hours, -otH]))
+  }
+  return left
+}
+
+async function hoursNotExchanged(at: InCompany, emp: string) {
+  const left = new Map<string, number>()
+  const add = (month: string, more: number) => left.set(month, sum([left.get(month) ?? 0, more]))
+  if (at.session.company === DEMO_COMPANY) add('', DEMO_CREDIT)
+  const passed = (await OVERTIME.all(at, { of: emp })).filter(({ st }) => stateOf(st).passed)
+  for (const { date, hours } of passed) add(date.slice(0, 7), hours)
+  for (const { hours = {} } of await EXCHANGES.all(at, { of: emp }))
+    for (const [month, exchanged] of Object.entries(hours)) add(month, -exchanged)
+  return new Map([...left].sort(([one], [other]) => one.localeCompare(other)))
+}
+
+/** From which months so many days are taken. */
+export function takenFrom(left: Map<string, number>, days: number) {
+  let wanted = days * HOURS_A_DAY
+  const taken: Record<string, number> = {}
+  for (const [month, hours] of left) {
+    const part = Math.min(wanted, hours)
+    if (part <= 0) continue
+    taken[month] = part
+    wanted = sum([wanted, -part])
+  }
+  return taken
+}
+
+/** Exchanges once didn't say whose month's hours they had taken. */
+export const datedExchanges: Upgrade = async (change) => {
+  for (const row of await EXCHANGES.all(change)) {
+    const hours = row.hours ?? takenFrom(await hoursNotExchanged(change, row.emp), row.days)
+    await EXCHANGES.put(change, { ...row, hours })
+  }
+}

@@ -1,0 +1,174 @@
+/** Submitting a department's pay for approval. What is paid is what was approved, figure by figure. */
+import { stateOf } from '../../../api/approval/documents/record'
+import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
+import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
+import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
+import { type PayrollApi, Submission } from '../../../api/hr/payroll'
+import { demoWho } from '../../../api/org/demo-employees'
+import { whoOf } from '../../approval/documents/approvers'
+import { fileDocument, onStatus } from '../../approval/documents/door'
+import { FLOWS } from '../../approval/forms/lists'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import { type InCompany, list } from '../../base/lists'
+import { padded } from '../../base/numbers'
+import type { Upgrade } from '../../base/upgrades'
+import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
+import { enrolMembers, scopeOf } from '../../org/employees'
+import { ownerOf } from '../../org/people'
+import { EDIT, READ } from '../staff'
+import { keepSlip, payrollOf, slipsOfMonth } from './payslips'
+
+const TYPE = '工资核算'
+
+export const CALCULATIONS = list('salaryCalcs', {
+  key: 'no',
+  read: { role: 'admin' },
+  at: ({ month }) => month,
+})
+
+export type ApprovalApi = Pick<PayrollApi, `POST /hr/pay/${'flow' | 'submit'}`>
+
+export const approval: Endpoints<ApprovalApi> = {
+  'POST /hr/pay/flow': {
+    right: READ,
+    async run(change) {
+      await ensureSalaryFlow(change)
+      return null
+    },
+  },
+
+  'POST /hr/pay/submit': {
+    right: EDIT,
+    body: Submission,
+    async run(change) {
+      const { body, session } = change
+      const { month } = body
+      await enrolMembers(change)
+      await ensureSalaryFlow(change)
+      const scope = await scopeOf(change)
+      const own = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
+      const dept = body.dept === ALL_DEPTS && !scope.all ? own : body.dept
+      const slips = ofDept((await payrollOf(change, month)).slips, dept)
+      if (!slips.length) refuse('该部门暂无员工')
+      const deptId = dept === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, dept)
+      await refuseSecond(change, month, deptId)
+      // From now on the figures are those that were submitted, whatever changes in the records.
+      for (const slip of slips) if (!slip.rev) await keepSlip(change, slip)
+
+      const totals = payTotals(slips)
+      const no = await CALCULATIONS.newKey(
+        change,
+        (count) => `SAL-${month.replace('-', '')}-${padded(count, 2)}`,
+      )
+      await CALCULATIONS.put(change, {
+        no,
+        month,
+        dept,
+        deptId,
+        by: session.name,
+        st: '待审批',
+        figures: figuresOf(slips),
+      })
+      const vals = {
+        核算月份: month,
+        核算部门: dept,
+        核算人数: `${slips.length} 人`,
+        应发合计: money(totals.gross),
+        扣缴合计: money(totals.cut),
+        实发合计: money(totals.net),
+        核算说明: body.note.trim() || '—',
+        提交人: session.name,
+      }
+      // The totals of a small department tell what its people earn.
+      const confidential = ['应发合计', '扣缴合计', '实发合计', '核算说明']
+      const { nodes } = await fileDocument(change, {
+        source: 'salary',
+        no,
+        type: TYPE,
+        ...(deptId === undefined ? { deptId: 0, dept } : { deptId }),
+        vals,
+        confidential,
+      })
+      return {
+        no,
+        dept,
+        count: slips.length,
+        ...totals,
+        chain: nodes.filter(stopsAt).map(({ users }) => namesOf(users)),
+      }
+    },
+  },
+}
+
+onStatus('salary', async (change, { no, st }) => {
+  const calculation = (await CALCULATIONS.get(change, no))!
+  if (stateOf(st).waits) await refuseSecond(change, calculation.month, calculation.deptId)
+  await CALCULATIONS.put(change, { ...calculation, st })
+})
+
+/** Each employee's figures for the month as they were last approved, by employee number. */
+export async function approvedIn(at: InCompany, month: string) {
+  const passed = (await CALCULATIONS.all(at, { during: month })).filter(({ st }) => stateOf(st).passed)
+  return new Map(passed.flatMap(({ figures }) => Object.entries(figures)))
+}
+
+function figuresOf(slips: readonly (Figures & { no: string })[]) {
+  const figures = (slip: Figures) => Object.fromEntries(FIGURE_KEYS.map((key) => [key, slip[key]]))
+  return Object.fromEntries(slips.map((slip) => [slip.no, figures(slip) as Figures]))
+}
+
+async function refuseSecond(at: InCompany, month: string, deptId: number | undefined) {
+  const waiting = (await CALCULATIONS.all(at, { during: month })).find(
+    (each) => each.deptId === deptId && stateOf(each.st).waits,
+  )
+  if (waiting) refuse(`该部门本月核算单正在审批中：${waiting.no}`)
+}
+
+export const hasSalaryFlow = async (at: InCompany) => (await FLOWS.all(at)).some(({ type }) => type === TYPE)
+
+/** In a real company the owner stands at every node, until somebody draws the flow otherwise. */
+async function ensureSalaryFlow(change: InCompany) {
+  if (await hasSalaryFlow(change)) return
+  const owner = whoOf(await ownerOf(change))
+  const isDemo = change.session.company === DEMO_COMPANY
+  const supervisor = isDemo ? whoOf(DEMO_PEOPLE[1]!) : owner
+  const accountant = isDemo ? demoWho(DEMO_STAFF.accountant) : owner
+  const nodes = [
+    nodeOf('部门经理核实', supervisor),
+    nodeOf('财务核准', accountant),
+    nodeOf('总经理签批', owner),
+    nodeOf('会计记账', accountant),
+    nodeOf('财务打款', accountant),
+  ]
+  await FLOWS.put(change, {
+    // The company may have renamed an earlier one.
+    id: (await FLOWS.get(change, 'salary')) ? `salary-${newId()}` : 'salary',
+    type: TYPE,
+    cond: null,
+    limit: 24,
+    readers: isDemo ? [owner] : [],
+    ccs: isDemo ? [supervisor] : [],
+    nodes: isDemo ? nodes : untilChosen(nodes, owner),
+  })
+}
+
+/** Calculations once named their department. */
+export const linkCalculations: Upgrade = async (change) => {
+  for (const calculation of await CALCULATIONS.all(change)) {
+    const { dept } = calculation
+    if (dept === ALL_DEPTS) continue
+    const deptId = await departmentId(change.sql, change.session.company, dept)
+    await CALCULATIONS.put(change, { ...calculation, deptId })
+  }
+}
+
+/** Calculations once named whom they covered, without the figures. */
+export const keepApproved: Upgrade = async (change) => {
+  for (const { emps = [], ...calculation } of (await CALCULATIONS.all(change)) as Covering[]) {
+    if (calculation.figures) continue
+    const slips = (await slipsOfMonth(change, calculation.month)).filter(({ no }) => emps.includes(no))
+    await CALCULATIONS.put(change, { ...calculation, figures: figuresOf(slips) })
+  }
+}
+type Covering = Awaited<ReturnType<(typeof CALCULATIONS)['all']>>[number] & { emps?: string[] }

@@ -1,0 +1,123 @@
+/** A month's pay in a real company, against figures that were worked out by hand. */
+import { expect, test } from 'vitest'
+import { payCalc } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
+import type { Employee } from '../../../api/org/people'
+import { dayText, daysOfMonth, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
+import { PROC_LOGS } from '../../production/structure/process-logs'
+import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { saveEmployee } from '../../testing/employees'
+
+const at = await shareTestApp()
+async function person(role: 'admin' | 'manager' | 'staff') {
+  const token = await at.signIn(role, OTHER_COMPANY)
+  const call = <Key extends string>(key: Key, body?: unknown) => at.call(key, { token, body })
+  async function must<Key extends string>(key: Key, body?: unknown) {
+    const reply = await call(key, body)
+    expect(reply, key).toMatchObject({ ok: true })
+    return reply.data!
+  }
+  return { token, call, must }
+}
+// E001 owns the company, E002 is the head of 生产部, E003 a piece worker.
+const [boss, head] = [await person('admin'), await person('manager')]
+await at.signIn('staff', OTHER_COMPANY)
+const month = monthBefore(thisMonth())
+const workdays = daysOfMonth(month).filter(isWorkDay)
+const slipOf = async (no: string) => boss.must(`GET /hr/pay/slip?month=${month}&no=${no}`)
+const auto = () => boss.must('POST /hr/pay/auto', { month, dept: '全部部门' })
+
+async function pass(no: string) {
+  for (let { st, step } = await boss.must(`GET /approval/doc?no=${no}`); st === '待审批';) {
+    const proof = {
+      amt: 1,
+      date: dayText(),
+      way: '银行转账',
+      serial: '',
+      imgs: ['data:image/png;base64,AAAA'],
+    }
+    ;({ st, step } = await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof }))
+  }
+}
+async function approveMonth() {
+  const { no } = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', note: '' })
+  await pass(no)
+}
+
+await boss.must('POST /hr/emp/enrol', {})
+const members = await boss.must('GET /hr/emps')
+for (const [no, salary, pos] of [
+  ['E001', 20_000, '总经理'],
+  ['E002', 8700, '计划员'],
+  ['E003', 5000, '操作工'],
+] as const) {
+  const { name, dept } = members.find((each: Employee) => each.no === no)!
+  await saveEmployee(at, boss.token, { no, name, dept, pos, salary, join: '2020-01-01' })
+}
+
+test('approved overtime is paid or exchanged, and only leave without pay costs a day', async () => {
+  const overtime = async (date: string, hours: number) =>
+    pass((await head.must('POST /hr/ot/submit', { date, hours, reason: '' })).no)
+  await overtime(workdays[0]!, 8)
+  await overtime(workdays[1]!, 6)
+  expect(await head.must('POST /hr/ot/exchange', { days: 1 })).toMatchObject({ credit: 6 })
+  for (const [type, day] of [
+    ['事假', workdays[4]!],
+    ['年假', workdays[5]!],
+  ])
+    await pass((await head.must('POST /hr/leave/submit', { type, from: day, to: day, reason: '' })).no)
+  await auto()
+  // 8,700 are 400 a day and 50 an hour: 6 × 50 × 1.5 for overtime, and one day's pay less.
+  expect(await slipOf('E002')).toMatchObject({ base: 8700, perf: 870, ot: 450, deduct: 400 })
+  await auto()
+  expect(await slipOf('E002')).toMatchObject({ ot: 450, deduct: 400 })
+
+  await overtime(workdays[2]!, 8)
+  expect((await head.must('GET /hr/balance')).credit).toBe(8)
+  await auto()
+  expect((await head.call('POST /hr/ot/exchange', { days: 1 })).msg).toContain('已计入工资条的加班不能再兑换')
+})
+
+test('a piece worker gets what the reports promised, and is named where there are none', async () => {
+  const idle = (await auto()).idle
+  expect([idle.length, (await slipOf('E003')).base]).toEqual([1, 5000])
+  await at.database.change(async ({ sql }) => {
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    const log = { worker: 'u3', date: workdays[3]!, qty: 10 }
+    await PROC_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
+    await PROC_LOGS.put(within, { ...log, no: 'PR-2', rate: 0, wage: 0 } as never)
+  })
+  expect((await auto()).idle).toEqual([])
+  expect(await slipOf('E003')).toMatchObject({ base: 16.2, ot: 0, perf: 0 })
+})
+
+test('only what was approved is paid, and nobody but the owner touches their own slip', async () => {
+  const raise = (who: typeof head, no: string, bonus: number, was = 0) =>
+    who.call('POST /hr/pay/edit', { month, no, was: { bonus: was }, now: { bonus } })
+  expect((await raise(head, 'E002', 50_000)).msg).toContain('自己的工资条')
+  await approveMonth()
+  const net = payCalc(await slipOf('E002')).net
+  const own = { month, no: 'E002', net }
+  expect((await head.call('POST /hr/pay/pay', own)).msg).toContain('自己的工资条')
+
+  await raise(boss, 'E002', 50_000)
+  expect((await boss.call('POST /hr/pay/pay', { ...own, net: net + 50_000 })).msg).toContain('重新提交核算')
+  await raise(boss, 'E002', 0, 50_000)
+  expect(await boss.must('POST /hr/pay/pay', own)).toEqual({ count: 1 })
+  expect((await raise(boss, 'E002', 1)).msg).toContain('请先撤回')
+  const { list } = await boss.must(`GET /fin/voucher/list?period=${month}`)
+  expect(list[0]!.items).toMatchObject([{ subject_code: '5101', debit: 10_220 }, { subject_code: '2211' }])
+})
+
+test('a newcomer is taxed from the month of entry, and who has left is still paid', async () => {
+  const row = { name: '新人', ph: '13700000001', dept: '销售部', pos: '经理', salary: 35_000 }
+  await boss.must('POST /hr/emp/import', { rows: [{ ...row, join: `${month}-01` }] })
+  await boss.must('POST /hr/pay/tax', { month })
+  // 38,500 less 6,125 of insurance and fund and 5,000 without tax leave 27,375, at 3 %.
+  expect((await slipOf('E004')).tax).toBe(821)
+  await saveEmployee(at, boss.token, { no: 'E004', name: '新人', dept: '销售部', pos: '经理', st: '离职' })
+  expect((await boss.must('GET /hr/emps')).at(-1)).toMatchObject({ left: dayText() })
+  const has = async (of: string) =>
+    (await boss.must(`GET /hr/pay/sheet?month=${of}`)).slips.some(({ no }: Payslip) => no === 'E004')
+  expect([await has(month), await has(thisMonth())]).toEqual([true, true])
+})

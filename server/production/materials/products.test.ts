@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { MATERIALS } from '../../warehouse/materials'
+import { bookStock, stockAt } from '../../warehouse/stock'
+
+const at = await shareTestApp()
+
+test("the bills that costing keeps are a company's recipes: for the pick, the assembly and their costs", async () => {
+  const { inside, post, get } = await openCompany(at, 700)
+  const material = {
+    cat: '钢材',
+    spec: '',
+    vendor: '',
+    min: 0,
+    shelf: 0,
+    std: '',
+    use: '',
+    loc: '',
+    price: 10,
+  }
+  await inside(async (change) => {
+    for (const [sku, name, unit, qty] of [
+      ['M-1', '钢板', 'kg', 1],
+      ['M-2', '螺丝', '个', 900],
+    ] as const) {
+      await MATERIALS.put(change, { ...material, sku, name, unit })
+      // The raw store keeps its steel in tons.
+      const fresh = { name, unit: unit === 'kg' ? 't' : unit }
+      await bookStock(change, [{ sku, wh: 'WH-01', qty, fresh }])
+    }
+  })
+  const bill = { product_code: 'G1', product_name: '货架', mat_name: '' }
+  await post('/cost/bom/save', { ...bill, sku: 'M-1', qty: 4, loss_pct: 5 })
+  await post('/cost/bom/save', { ...bill, sku: 'M-2', qty: 8, loss_pct: 0 })
+
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id } = await post('/bizdata/customer/save', { ...untyped, n: '远山', credit: 50_000 })
+  const items = [{ product_code: 'G1', product_name: '货架', unit: '个', qty: 100, price: 20 }]
+  const order = {
+    customer_id: Number(id.slice(2)),
+    customer_name: '',
+    order_date: '',
+    deliver_date: '',
+    items,
+  }
+  const { order_no } = await post('/so/save', order)
+  const work = { order: order_no, qty: 100, unit: '个', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', work)
+
+  const { recipe, needs } = await get(`/bom/match?no=${no}`)
+  expect(recipe).toMatchObject({ code: 'G1', base: 100 })
+  expect(needs).toMatchObject([
+    { name: '钢板', unit: 'kg', need: 420, stock: 1000, short: 0 },
+    { name: '螺丝', need: 800 },
+  ])
+  expect((await post('/bom/pick', { no })).pick.items).toHaveLength(2)
+  await inside(async (change) => {
+    expect(await stockAt(change, 'M-1', 'WH-01')).toMatchObject({ qty: 0.58, unit: 't' })
+    expect(await stockAt(change, 'M-1', 'WH-05')).toMatchObject({ qty: 0.42, unit: 't' })
+  })
+
+  expect(await get('/bom/recipes')).toMatchObject([{ prod: '货架', items: [{ qty: 4, loss: 5 }, {}] }])
+  expect(await get('/mat/cost-cards')).toMatchObject([{ fg: 'G1', total: 122 }])
+  expect((await post('/asm/line', { fg: 'G1', qty: 10, wh: '' })).stock).toBe(10)
+})
+
+test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {
+  const { inside, post, get } = await openCompany(at, 701)
+  const material = {
+    cat: '其他',
+    unit: '桶',
+    spec: '',
+    price: 10,
+    min: 5,
+    shelf: 12,
+    std: '',
+    use: '',
+    loc: '',
+  }
+  const { sku } = await post('/mat/save', { ...material, name: '胶水' })
+  await post('/mat/save', { ...material, name: '从不分批的螺丝' })
+  const booking = { kind: '入库', sku, wh: 'WH-01', qty: 9, loc: '', rel: '', by: '' }
+  await post('/wms/doc/book', booking)
+  await post('/inv/batch/in', { sku, qty: 4, batch_no: 'L1', exp_date: dayText(10) })
+  await post('/inv/batch/in', { sku, qty: 3, batch_no: 'L2' })
+
+  const [lot, ...others] = await get('/lot/list')
+  expect([lot, others]).toMatchObject([
+    { no: 'L1', name: '胶水', qty: 4, unit: '桶', left: 10, st: '临期' },
+    [],
+  ])
+  expect((await post('/lot/dispose', { id: lot.id, way: '报废' })).taken).toBe(4)
+  await inside(async (change) => expect(await stockAt(change, sku, 'WH-01')).toMatchObject({ qty: 5 }))
+  expect((await get('/inv/batch')).list).toMatchObject([{ batch_no: 'L2', qty: 3 }])
+  expect((await get('/inv/alerts')).low_stock).toMatchObject([{ name: '胶水', qty: 3 }])
+  expect(await get('/lot/list')).toMatchObject([{ no: 'L1', qty: 0, st: '已处置' }])
+})

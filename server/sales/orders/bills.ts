@@ -1,0 +1,216 @@
+/**
+ * What customers owe, and the payments that settle it. Every change here also moves the totals on the customer's
+ * record. A customer never has an open bill and an advance at once.
+ */
+import { round, roundedYuan, toCents, toYuan } from '../../../api/money'
+import type { Payment } from '../../../api/sales/orders/desk'
+import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
+import type { Bands } from '../../../api/sales/orders/rules'
+import { DAY, dayText, instantOf } from '../../../api/times'
+import { refuse } from '../../base/endpoints'
+import { newId } from '../../base/ids'
+import type { Acting, InCompany } from '../../base/lists'
+import { postReceipt, postSale } from '../../finance/ledger/automatic'
+import { audit } from '../../messaging/notices'
+import { addToTotals, PAYMENTS } from './records'
+
+export const receivableTables = [
+  `create table receivables (
+    company bigint not null, id bigint not null, party text not null, customer text not null,
+    amount bigint not null check (amount > 0), received bigint not null check (received >= 0 and received <= amount),
+    receipted bigint not null, order_no text not null, invoice_no text not null, bill_date text not null,
+    due_date text not null, primary key (company, id));
+  create index receivables_by_due_date on receivables (company, due_date, amount, received);
+  create index receivables_by_customer on receivables (company, party, id)`,
+]
+
+/** A row of the table. Amounts are cents. */
+export interface Bill extends Omit<Receivable, 'bal' | 'overdue' | 'overdue_days'> {
+  /** The customer's id, or empty when the typed name belongs to no record. `customer` is the name of that day. */
+  party: string
+  /** The part of `received` that stands in `PAYMENTS`. The rest was typed into the editor. */
+  receipted: number
+}
+
+/** Records a payment, and settles the bills with it in their order. What is left over stays as an advance. */
+export async function bookPayment(
+  change: Acting,
+  payment: Omit<Payment, 'no' | 'by' | 'advance'>,
+  bills: Bill[],
+) {
+  const left = await settle(change, bills, toCents(payment.amount))
+  await addToTotals(change, payment.party, { back: payment.amount })
+  await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
+  const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
+  const { amount, way, at: date, cus } = payment
+  await postReceipt(change, { amount, way, date, summary: `收款 ${no} ${cus}` })
+  return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance: toYuan(left) })
+}
+
+/** Bills a delivery today. `share` is what it takes of the order's goods that are not billed yet. */
+export async function raiseReceivable(
+  change: InCompany,
+  sale: Pick<Bill, 'party' | 'customer' | 'order_no' | 'due_date'>,
+  amount: number,
+  share = 1,
+) {
+  const unpaid = { received: 0, receipted: 0, invoice_no: '', bill_date: dayText() }
+  await changeBill(change, undefined, { ...sale, ...unpaid, id: newId(), amount: toCents(amount) })
+  const { order_no: order, customer } = sale
+  await postSale(change, { amount, order, share, summary: `销售发货 ${order} ${customer}` })
+}
+
+/**
+ * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, or turns out to be somebody
+ * else's, settles that customer's other bills.
+ */
+export async function changeBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
+  const payer = before?.party
+  const freed = payer && payer !== after?.party ? before.receipted : 0
+  const kept = after && freed ? { ...after, received: after.received - freed, receipted: 0 } : after
+  await replaceBill(change, before, kept)
+  if (payer && freed) {
+    await giveBack(change, payer, freed)
+    await useAdvances(change, payer)
+  }
+  if (after) await useAdvances(change, after.party)
+}
+
+/** Makes advances of receipts again. Which payment they came from doesn't matter, as long as they are the customer's. */
+async function giveBack(change: InCompany, party: string, cents: number) {
+  let left = cents
+  for (const payment of (await PAYMENTS.all(change, { of: party })).toReversed()) {
+    const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
+    if (part > 0) await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)) })
+    left -= Math.max(part, 0)
+  }
+}
+
+/** Settles a customer's open bills, the oldest first, with what they have paid in advance. */
+export async function useAdvances(change: InCompany, party: string) {
+  const paid = party ? (await PAYMENTS.all(change, { of: party })).filter(({ advance }) => advance) : []
+  if (!paid.length) return
+  const bills = await openReceivables(change, party)
+  for (const payment of paid) {
+    const left = await settle(change, bills, toCents(payment.advance))
+    await PAYMENTS.put(change, { ...payment, advance: toYuan(left) })
+  }
+}
+
+/** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */
+async function settle(change: InCompany, bills: Bill[], cents: number) {
+  let left = cents
+  for (const [at, bill] of bills.entries()) {
+    const part = Math.min(left, bill.amount - bill.received)
+    if (!part) continue
+    left -= part
+    bills[at] = { ...bill, received: bill.received + part, receipted: bill.receipted + part }
+    await replaceBill(change, bill, bills[at])
+  }
+  return left
+}
+
+/** Stores a bill in the place of another. */
+async function replaceBill(change: InCompany, before: Bill | undefined, after: Bill | undefined) {
+  const { sql, session } = change
+  if (before) await sql`delete from receivables where company = ${session.company} and id = ${before.id}`
+  if (after)
+    await sql`insert into receivables
+      (company, id, party, customer, amount, received, receipted, order_no, invoice_no, bill_date, due_date)
+      values (${session.company}, ${after.id}, ${after.party}, ${after.customer}, ${after.amount}, ${after.received},
+        ${after.receipted}, ${after.order_no}, ${after.invoice_no}, ${after.bill_date}, ${after.due_date})`
+  for (const party of new Set([before?.party, after?.party])) {
+    if (!party) continue
+    const grown = (of: (bill: Bill) => number) =>
+      toYuan((after?.party === party ? of(after) : 0) - (before?.party === party ? of(before) : 0))
+    await addToTotals(change, party, {
+      due: grown(({ amount, received }) => amount - received),
+      back: grown(({ received, receipted }) => received - receipted),
+    })
+  }
+}
+
+export async function billOf({ sql, session }: InCompany, id: number) {
+  const [bill] = await sql<Bill>`select * from receivables where company = ${session.company} and id = ${id}`
+  return bill ?? refuse('这笔应收不存在，可能已被删除')
+}
+
+/** Oldest first. */
+export function openReceivables({ sql, session }: InCompany, party: string) {
+  return sql<Bill>`select * from receivables
+    where company = ${session.company} and party = ${party} and received < amount order by bill_date, id`
+}
+
+/** Newest first. */
+export async function receivablesOf({ sql, session }: InCompany, party: string) {
+  const bills =
+    await sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
+  return bills.map(shownBill)
+}
+
+export async function receivableSums({ sql, session }: InCompany): Promise<ReceivableSums> {
+  const today = dayText()
+  const [sums] = await sql<Omit<ReceivableSums, 'bal'>>`
+    select count(*) as count, coalesce(sum(amount), 0) as total, coalesce(sum(received), 0) as received,
+      coalesce(sum(amount - received) filter (where due_date <> '' and due_date < ${today}), 0) as overdue,
+      count(*) filter (where received < amount and due_date <> '' and due_date < ${today}) as overdue_cnt
+    from receivables where company = ${session.company}`
+  const { total, received, overdue } = sums!
+  return {
+    ...sums!,
+    total: toYuan(total),
+    received: toYuan(received),
+    bal: toYuan(total - received),
+    overdue: toYuan(overdue),
+  }
+}
+
+/** For each customer: its open balances by the days since their billing, and its longest delay. */
+export async function agesByCustomer({ sql, session }: InCompany) {
+  const rows = await sql<{ party: string; band: number; bal: number; first_due: string | null }>`
+    select party, band, sum(bal) as bal, min(nullif(due_date, '')) as first_due from (
+      select party, due_date, amount - received as bal,
+        case when bill_date = '' or bill_date >= ${dayText(-30)} then 0 when bill_date >= ${dayText(-60)} then 1
+          when bill_date >= ${dayText(-90)} then 2 else 3 end as band
+      from receivables where company = ${session.company} and received < amount) as bills
+    group by party, band`
+  const ages = new Map<string, { bands: Bands; lateDays: number }>()
+  for (const { party, band, bal, first_due } of rows) {
+    const age = ages.get(party) ?? { bands: [0, 0, 0, 0], lateDays: 0 }
+    age.bands[band] = toYuan(bal)
+    ages.set(party, { ...age, lateDays: Math.max(age.lateDays, daysPast(first_due ?? '')) })
+  }
+  return ages
+}
+
+/** 0 for a day that hasn't passed, and for none. */
+export const daysPast = (day: string) =>
+  day ? Math.max(0, Math.floor((Date.now() - instantOf(day)) / DAY)) : 0
+
+export const toldBill = ({ customer, order_no, amount }: Bill) =>
+  `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`
+
+export function shownBill({
+  id,
+  customer,
+  amount,
+  received,
+  order_no,
+  invoice_no,
+  bill_date,
+  due_date,
+}: Bill): Receivable {
+  const overdue_days = received < amount ? daysPast(due_date) : 0
+  const amounts = { amount: toYuan(amount), received: toYuan(received), bal: toYuan(amount - received) }
+  return {
+    id,
+    customer,
+    ...amounts,
+    order_no,
+    invoice_no,
+    bill_date,
+    due_date,
+    overdue: overdue_days > 0,
+    overdue_days,
+  }
+}
