@@ -58,7 +58,7 @@ const VALUES: Record<string, string | number> = {
   'roles.perms': '[]',
 }
 const FORMS = (
-  '13912345678 123456 abc123 A1 2026-01-05 2026-01 08:30 2026-01-05T08:30 data:image/png;base64,AAAA #1d4ed8 ' +
+  '13912345678 123456 abc123 A1 2026-01-05 2026-01 08:30 2026-01-05T08:30 data:image/png;base64,iVBORw0KGgo= #1d4ed8 ' +
   '/api/files/7007007 a@example.com https://example.com/ 浙A12345 91330106MA27XXXX1X 110101199003070011'
 ).split(' ')
 

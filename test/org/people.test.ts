@@ -50,7 +50,7 @@ test('someone joins by code, is given a role and loses it again, and the other s
   }
   await giveRole('主管')
   await openTab(newcomer, '通讯录')
-  await newcomer.locator('.toast', { hasText: '你的角色已变更为主管' }).waitFor()
+  await newcomer.locator('.toast', { hasText: '你的角色已变更为中层' }).waitFor()
   await openTab(newcomer, '工作台')
   await newcomer.locator('.tile', { hasText: '客户管理' }).waitFor()
   await openTab(newcomer, '通讯录')

@@ -10,6 +10,7 @@ import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
+import { memberById, ownerOf } from '../../org/people'
 import { checkManages, ILOG, IPLAN, MANAGING, RECTIFY } from './records'
 
 const DAYS_TO_RECTIFY = 2
@@ -85,8 +86,9 @@ export async function raiseRectifications(
     // The system's own check items are worded for printing; each device puts them its way on the screen.
     numbers.push(demo ? no : `${no} ${item}`)
   }
-  if (numbers.length)
-    await notify(change, ownerId, '🛠 巡检异常待整改', `${point}：${numbers.join('、')}`, '巡检', id)
+  if (!numbers.length) return
+  const { id: asked } = (await memberById(change, ownerId)) ?? (await ownerOf(change))
+  await notify(change, asked, '🛠 巡检异常待整改', `${point}：${numbers.join('、')}`, '巡检', id)
 }
 
 export const waitingRectifications: Waiting<'rectify'> = {
