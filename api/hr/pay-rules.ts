@@ -150,12 +150,7 @@ function cumTax(income: number) {
  * is the first month in which they worked here. Each month since then without a slip is taken to have been like this
  * one, and to lie before the others.
  */
-export function taxByCumulative(
-  slip: Reckoned,
-  month: number,
-  earlier: readonly Reckoned[] = [],
-  first = 1,
-) {
+export function taxByCumulative(slip: Reckoned, month: number, earlier: readonly Reckoned[] = [], first = 1) {
   const taxable = (each: Reckoned) =>
     payCalc(each).gross - Math.min(each.unpaid ?? 0, each.deduct) - each.ins - each.fund - TAX_FREE
   const assumed = taxable(slip) * Math.max(0, month - first - earlier.length)

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { Condition, FlowNode, Lane } from '../model'
 import type { Who } from '../../org/who'
 import { act, type Action, type Decision, standIn, start } from './engine'
-import { type ApprovalDocument, awaited } from './record'
+import { type ApprovalDocument, awaited, mayAddSigner, turnOf } from './record'
 
 type Doc = Omit<ApprovalDocument, 'hours'>
 
@@ -315,7 +315,10 @@ test('no flow lets a document pass an approver who was drawn into it, whoever ac
       for (const [user, move] of moves) {
         if (move === 'again' && doc.st === '待审批')
           doc = does(does(doc, FILER, { do: 'withdraw' }), FILER, { do: 'resubmit' })
-        const after = act(doc, who(user), move === 'sign' ? { do: 'addSigner', to: who(7) } : pass(doc), AT)
+        // Whoever only handles a document names no further approver.
+        const own = doc.nodes[turnOf(doc, user)]
+        const signs = move === 'sign' && own && mayAddSigner(own)
+        const after = act(doc, who(user), signs ? { do: 'addSigner', to: who(7) } : pass(doc), AT)
         expect(typeof after !== 'string').toBe(turn(doc).includes(user))
         if (typeof after !== 'string') doc = after
       }

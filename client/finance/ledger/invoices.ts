@@ -202,7 +202,10 @@ async function invVerify(list: FinanceInvoice[], reload: Reload) {
 async function invToVoucher(list: FinanceInvoice[], reload: Reload) {
   const ids = list.filter(isBookable).map(({ id }) => id)
   if (!ids.length) return toast('没有可入账的发票', false)
-  if (!(await ask(`把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`))) return
+  if (
+    !(await ask(`把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`))
+  )
+    return
   await saved(refusedIfIdle(apiPost('/fin/invoice/to-voucher', { ids })), {
     done: ({ created, vno, total }) => `已入账 ${created} 张，凭证 ${vno}，合计 ${yuan(total)}`,
     failed: '入账失败',

@@ -214,8 +214,7 @@ export async function depreciate(change: InCompany, period: string) {
   const { due, done } = await dueDepreciation(change, period)
   if (!due.length) {
     const begin = await firstMonth(change)
-    const msg =
-      begin && period < begin ? `账簿从 ${begin} 开始，此前的折旧在期初累计折旧中` : '无可计提资产'
+    const msg = begin && period < begin ? `账簿从 ${begin} 开始，此前的折旧在期初累计折旧中` : '无可计提资产'
     return { count: 0, amount: 0, vno: '', msg: done ? `${period} 已计提过折旧` : msg }
   }
   const total = sum(due, ({ cents }) => cents)
@@ -270,11 +269,7 @@ export async function assetsOf(at: InCompany, begin?: string): Promise<Asset[]> 
   const booked = await bookedByAsset(at)
   return (await FIXED_ASSETS.all(at)).map((record) => {
     const { name, subject } = CATEGORIES.get(record.cat)!
-    const { base, monthly, months } = straightLine(
-      record.origin_value,
-      record.dep_years,
-      record.salvage_rate,
-    )
+    const { base, monthly, months } = straightLine(record.origin_value, record.dep_years, record.salvage_rate)
     const charged = toYuan(booked.get(record.id) ?? 0)
     const before = record.buy_date ? Math.max(0, monthOfTerm(record.buy_date, first) - 1) : 0
     const lost = before < months ? round(monthly * before) : base

@@ -17,9 +17,11 @@ interface Use {
 /** Answers a function that tells which payment order or reimbursement books an invoice. */
 export async function invoiceUses(at: InCompany) {
   const { sql, session } = at
-  const purchases = (await PAYS.all(at)).map(
-    ({ no: payment, invoice }): Use => ({ number: invoice?.no, amt: invoice?.amt, by: { payment } }),
-  )
+  const purchases = (await PAYS.all(at)).map(({ no: payment, invoice }): Use => ({
+    number: invoice?.no,
+    amt: invoice?.amt,
+    by: { payment },
+  }))
   const paid = await sql<{ number: string; cents: number; claim: string }>`
     select figures.invoice_no as number, figures.backed_cents as cents, doc.no as claim from claim_figures as figures
     join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc

@@ -192,7 +192,8 @@ async function verdictOn({ sql, session }: InCompany, id: number, fields: Invoic
   const verdict = faultsOf(fields)
   const alike = await sql<Stored>`select voucher, data from fin_invoices
     where company = ${session.company} and number = ${fields.number} and id <> ${id}`
-  if (alike.map(fromRow).some((each) => isSameInvoice(each, fields))) verdict.errs.unshift(`发票号码 ${fields.number} 已录入过，不能重复录入`)
+  if (alike.map(fromRow).some((each) => isSameInvoice(each, fields)))
+    verdict.errs.unshift(`发票号码 ${fields.number} 已录入过，不能重复录入`)
   return verdict
 }
 
