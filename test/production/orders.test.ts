@@ -40,7 +40,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await agree(office, '第 2 道：包装')
   await tapInRow(office, '印刷', '开工')
   await agree(office, '工序已开工')
-  await tap(office, '报工')
+  await tapInRow(office, '印刷', '报工')
   await answer(office, '本次完成数量（计划 5000，已完成 0）', '5000')
   await agree(office, /已达计划量[^]*下一道：包装/)
 

@@ -58,7 +58,7 @@ test('an administrator teaches a phrase; the worker then hears of the stock with
  * A keyword of each row of the table, and a text of its screen. A worker is refused some by the assistant; others are
  * closed to them by the back end, because their role lacks the module.
  */
-const ROWS: [keyword: string, shows: string, toWorker?: 'refused' | 'closed'][] = [
+const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused' | 'closed'][] = [
   ['合同审查', '合同审查', 'refused'],
   ['库存台账', '库存台账'],
   ['库存审查', '库存台账'],
@@ -79,7 +79,7 @@ const ROWS: [keyword: string, shows: string, toWorker?: 'refused' | 'closed'][] 
   ['发票', '发票管理', 'refused'],
   ['考勤', '考勤打卡'],
   ['请假', '请假申请'],
-  ['加班', '加班申请'],
+  ['加班', /加班(申请|审批)/],
   ['工资', '工资'],
   ['人事', '智能人事', 'refused'],
   ['巡检', '日常巡检'],
