@@ -116,9 +116,10 @@ test('a double tap sends once; a refusal keeps the form, success goes on', async
 
   button.click()
   button.click()
-  expect([send.mock.calls.length, button.ariaDisabled]).toEqual([1, 'true'])
+  expect(button.ariaDisabled).toBe('true')
   await vi.waitFor(() => expect(button.ariaDisabled).toBeNull())
-  expect([lastToast(), visitor.draft.name, next.mock.calls.length]).toEqual(['访客已登记', '王厂长', 0])
+  expect([lastToast(), send.mock.calls.length]).toEqual(['访客已登记', 1])
+  expect([visitor.draft.name, next.mock.calls.length]).toEqual(['王厂长', 0])
 
   await userEvent.click(place.querySelector('input')!)
   await userEvent.keyboard('{Enter}')

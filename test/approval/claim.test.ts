@@ -158,10 +158,11 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
 }, 180_000)
 
 test('a batch takes only what is shown, and a stale or offline device is told and loses nothing', async () => {
-  const vals = { 加班日期: '2026-01-05', 加班时长: '2', 加班事由: '赶工' }
-  const file = async (page: Page) =>
-    (await request(page, 'POST /approval/docs', { template: 'overtime', vals })).no as string
-  const [own, other] = [await file(filer), await file(director), await file(director)]
+  const file = async (page: Page, date = '2026-01-05') => {
+    const vals = { 加班日期: date, 加班时长: '2', 加班事由: '赶工' }
+    return (await request(page, 'POST /approval/docs', { template: 'overtime', vals })).no as string
+  }
+  const [own, other] = [await file(filer), await file(director), await file(director, '2026-01-06')]
 
   await open(supervisor, 'vApprovalCenter')
   await supervisor.getByLabel('全选（已选 0 / 6）').check()

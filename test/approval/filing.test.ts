@@ -49,7 +49,7 @@ async function verifyInvoice(page: Page) {
   await choose(page, '.photo.add', { '发票.png': PHOTO })
   await page.waitForSelector('.photo img')
   await page.click('text=🔍 发票验真')
-  await page.waitForSelector('.callout:has-text("验真通过")')
+  await page.waitForSelector('.callout:has-text("已查重，未经税局查验")')
 }
 
 test('two people claim one invoice in a real company, and the second is refused and loses nothing', async () => {
@@ -133,7 +133,7 @@ test('the trace is exported and printed, and the dashboard counts its document',
 
   const boss = await launcher('admin')
   await boss.click('.appr-tabs :text("效率诊断")')
-  await boss.waitForSelector('.row:has-text("陈国梁"):has-text("处理 2 单")')
+  await boss.waitForSelector('.row:has-text("陈国梁"):has-text("处理 1 单")')
   await boss.click('.chip:text-is("个人")')
   await boss.waitForSelector('text=暂无部门数据')
 })

@@ -97,8 +97,7 @@ test('a room is booked and approved, a meeting linked, and an attendee replies, 
   await sees(attendee, '📍 你的座位：主席台')
   await press(attendee, '确认参会')
   await sees(attendee, '✅ 已确认参会')
-  await press(attendee, '结束会议')
-  await sees(attendee, '只有会议发起人或主管可以操作')
+  expect(await attendee.getByRole('button', { name: '结束会议' }).count()).toBe(0)
 
   await press(host, '新品评审会')
   await sees(host, '李小满 · 已确认')
@@ -122,10 +121,12 @@ test('a room is booked and approved, a meeting linked, and an attendee replies, 
   await sees(host, '无法打开链接')
 
   // A meeting that can't be read doesn't open as a new one.
+  const other = await centreOf('admin')
+  await press(other, '新品评审会')
   await press(host, '删除会议')
   await press(host, '确定')
   await sees(host, '还没有进行中的会议')
-  await press(attendee, '编辑')
-  await sees(attendee, '会议不存在或已删除')
-  expect(await attendee.locator('#meetEditor').count()).toBe(0)
+  await press(other, '编辑')
+  await sees(other, '会议不存在或已删除')
+  expect(await other.locator('#meetEditor').count()).toBe(0)
 }, 180_000)

@@ -28,11 +28,11 @@ test('a tap on a notice opens the very record that it speaks of, or says that it
   await meeting('质量例会')
   const gone = await meeting('取消的会')
   await worker.send('POST /meet/session/del', gone)
-  const file = async (reason: string) => {
+  const file = async (reason: string, day = dayText()) => {
     const vals = {
       请假类型: '事假',
-      开始日期: dayText(),
-      结束日期: dayText(),
+      开始日期: day,
+      结束日期: day,
       请假天数: '1',
       请假事由: reason,
     }
@@ -41,7 +41,7 @@ test('a tap on a notice opens the very record that it speaks of, or says that it
     return no
   }
   const first = await file('看病')
-  await file('搬家')
+  await file('搬家', dayText(1))
 
   const ckey = `dm:${[owner.id, worker.id].toSorted((a, b) => a - b).join('-')}`
   const { id } = await worker.send('POST /corp/msg', { ckey, content: '样品到了' })

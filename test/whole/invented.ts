@@ -56,6 +56,8 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   vExecDash: /^(100%|\d条)$/,
   vQCHome: /100%/,
   vSchedHome: /100%/,
+  // The walk itself calls a colleague.
+  vCallLog: /^[12]次$/,
   // The zoom of the flow's drawing, and the month's working days.
   vFreeDoc: /%$/,
   vAccess: /^23$/,

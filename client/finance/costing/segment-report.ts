@@ -101,12 +101,13 @@ export function ofReport(
           ? [report.fields('run_hours', 'meters'), callout(calculation), report.fields('good_qty')]
           : [report.fields('good_qty'), report.fields('run_hours')],
         report.fields('bad_qty', 'man_count'),
-        kwhPrice !== undefined &&
-          notes(
-            `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
-            '人工 = 人数 × 时薪 × 开机时长',
-            '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
-          ),
+        kwhPrice === undefined
+          ? nothing
+          : notes(
+              `能耗 = ${kW.toFixed(1)} kW × 开机时长 × ${kwhPrice} 元/kWh`,
+              '人工 = 人数 × 时薪 × 开机时长',
+              '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
+            ),
         button('提交报工', () => report.submit(ofSubmit), 'main'),
       ),
     { id: 'ofReport' },

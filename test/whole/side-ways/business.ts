@@ -82,8 +82,7 @@ export const OF_BUSINESS: SideWays = {
         leader_levels: 0,
         leader_users: [] as [],
       } as const
-      const { flow } = await owner.send('GET /ctrreview/flow')
-      await owner.send('POST /ctrreview/flow', { was: { flow }, now: { flow: review } })
+      await owner.send('POST /ctrreview/flow', { was: {}, now: { flow: review } })
       const { id } = await owner.send('POST /ctrreview/save', {
         case_key: '',
         name: '纸张采购合同',
