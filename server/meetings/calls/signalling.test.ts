@@ -218,6 +218,7 @@ test('a seat waits for a page that connects again, but not for ever', async () =
   await drop(b)
   await beat()
   const again = await open(b.id, b.page)
+  while ((await lines()).length < 2) await pause(10)
   await beat()
   await beat()
   a.send({ t: 'room-ice', to: b.id })
