@@ -8,24 +8,19 @@ import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
 import { PROC_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { saveEmployee } from '../testing/employees'
+import { person } from '../testing/people'
 import { bookedFor } from '../testing/books'
 import { OFFICE_HOURS } from './office-hours'
 
 const at = await shareTestApp()
 afterEach(() => vi.useRealTimers())
 
-async function person(role: 'admin' | 'manager' | 'staff') {
-  const token = await at.signIn(role, OTHER_COMPANY)
-  const call = <Key extends string>(key: Key, body?: unknown) => at.call(key, { token, body })
-  async function must<Key extends string>(key: Key, body?: unknown) {
-    const reply = await call(key, body)
-    expect(reply, key).toMatchObject({ ok: true })
-    return reply.data!
-  }
-  return { token, call, must }
-}
 // Once enrolled, they are E001 of 总经办, E002 of 生产部 and E003, a piece worker of 后道车间.
-const [boss, head, worker] = [await person('admin'), await person('manager'), await person('staff')]
+const [boss, head, worker] = [
+  await person(at, 'admin', OTHER_COMPANY),
+  await person(at, 'manager', OTHER_COMPANY),
+  await person(at, 'staff', OTHER_COMPANY),
+]
 const month = thisMonth()
 const PICTURE = 'data:image/png;base64,AAAA'
 

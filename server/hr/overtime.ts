@@ -1,6 +1,6 @@
 /**
- * What somebody has: days of leave, and hours of overtime. Approved overtime is paid or exchanged for days off, never both. An exchange takes the hours of the oldest months
- * whose payslips don't pay them yet.
+ * What somebody has: days of leave, and hours of overtime. Approved overtime is paid or exchanged for days off, never
+ * both. An exchange takes the hours of the oldest months whose payslips don't pay them yet.
  */
 import { stateOf } from '../../api/approval/documents/record'
 import { DEMO_COMPANY } from '../../api/demo'

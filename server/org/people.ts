@@ -1,6 +1,7 @@
 /**
  * Finds people for other subsystems, which keep and notify them by user id. Only active members of the company are
- * ever found: who has left is asked nothing, even where the account still works. Each function takes the request as an endpoint gets it: `await headsOf(change, session.deptId)`.
+ * ever found: who has left is asked nothing, even where the account still works. Each function takes the request as an
+ * endpoint gets it: `await headsOf(change, session.deptId)`.
  */
 import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
@@ -61,7 +62,7 @@ export async function membersWho({ sql, session }: InCompany, right: Right) {
     Pick<Person, 'id' | 'role'> & { owner: number; see_price: number; perms: string | null }
   >`select m.user_id as id, m.role, m.owner, m.see_price, r.perms from members m
     left join roles r on r.company = m.company and r.id = m.role_id
-    where m.company = ${session.company} and m.status = 1 order by m.user_id`
+    where m.company = ${session.company} and m.status = 1 and m.works = 1 order by m.user_id`
   return members.filter(({ role, owner, see_price, perms }) =>
     mayUse(
       {

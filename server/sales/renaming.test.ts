@@ -5,6 +5,7 @@
 import { expect, test } from 'vitest'
 import { dayText, thisMonth } from '../../api/times'
 import { PHONES, shareTestApp } from '../testing/app'
+import { FAN } from '../testing/devices'
 import { openCompany } from '../testing/company'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, followMaster, stockRows } from '../warehouse/stock'
@@ -91,19 +92,7 @@ async function openBusiness(company: number) {
   const asset = { name: '冲床', cat: 'machine', spec: '', origin_value: '12000', buy_date: '2024-01-10' }
   const holder = { use_dept: '设备部', location: '', keeper: '李小满', dep_years: '10', salvage_rate: '5' }
   await post('/fin/asset/save', { id: 0, ...asset, ...holder })
-  const form = {
-    name: '风机',
-    cat: '风机',
-    brand: '',
-    model: '',
-    kw: 3,
-    val: 0,
-    step: '',
-    line: '',
-    y: '',
-    cycle: 0,
-  }
-  const { id: device } = await post('/bizdata/device/save', form)
+  const { id: device } = await post('/bizdata/device/save', FAN)
   const fault = { id: device, fault: '异响', level: '中', by: '岚峪', byId: BOSS }
   const { fid } = await post('/device/repair/report', fault)
   await post('/device/repair/assign', {

@@ -1,4 +1,5 @@
 /** Step dispatches: a planner hands a step's work to people, and confirms or withdraws it. */
+import { PLANNING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
@@ -14,7 +15,6 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { PLANNING } from '../structure/pieces'
 import { ROUTINGS, rtOf } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { loadWorkers, workerChoices, WORKERS } from './people'

@@ -5,9 +5,6 @@ import { empty, page, type View } from '../../kit/page'
 import { c, goBack } from '../../shell/routing'
 import './structure.css'
 
-/** Whoever sets rates, routings and dispatches, and reports for others. Workers report from their step. */
-export const PLANNING = { role: 'manager', module: 'mes', edit: true } as const
-
 export const stack = (...parts: View[]) => html`<div class="plant-stack">${parts}</div>`
 export const sideBySide = (fields: View) => html`<div class="plant-fields">${fields}</div>`
 export const tags = (...list: View[]) => html`<span class="plant-tags">${list}</span>`

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
+import { FAN } from '../../testing/devices'
 import { bookStock, stockAt } from '../../warehouse/stock'
 
 const at = await shareTestApp()
@@ -11,18 +12,7 @@ const rowOf = async (list: string, key: string) =>
   (await rowsOf(list)).find(({ id, sku }) => (id ?? sku) === key)
 const newestNotice = async (token: string) => (await get('/notice/list', token)).list[0]
 
-const FORM = {
-  name: '#09 风机',
-  cat: '风机',
-  brand: '',
-  model: '',
-  kw: 3,
-  val: 0,
-  step: '',
-  line: 'L-99',
-  y: '',
-  cycle: 0,
-}
+const FORM = { ...FAN, name: '#09 风机', line: 'L-99' }
 const newDevice = async (more = {}): Promise<string> =>
   (await post('/bizdata/device/save', { ...FORM, ...more })).data.id
 const report = (id: string, fault = '异响') =>

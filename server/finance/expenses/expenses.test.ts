@@ -326,3 +326,19 @@ test('what was spent before its budget existed counts, and only the management s
   expect(await budgetOf('租赁')).toMatchObject({ budget: 1000, used: 900 })
   expect((await get('/items')).at(-1)).toMatchObject({ name: '租赁', used: 900 })
 })
+
+test('a department that takes the name of a deleted one also takes its budgets and claims', async () => {
+  for (const name of ['装配一组', '装配二组']) {
+    await at.call('POST /dept/save', { token: owner, body: { name } })
+    await post('/budget/add', { dept: name, item: '办公费用', amt: 1000 })
+    const { data } = await post('/claim', { dept: name, item: '办公费用', amt: 100, memo: '' }, first)
+    await post('/claim/decide', { no: data.no, act: 'pass' })
+  }
+  const { data: depts } = await at.call('GET /dept/list', { token: owner })
+  const [gone, id] = ['装配一组', '装配二组'].map((name) => depts!.find((each) => each.name === name)!.id)
+  await at.call('POST /dept/del', { token: owner, body: { id: gone } })
+  const renamed = { id, was: { name: '装配二组' }, now: { name: '装配一组' } }
+  expect(await at.call('POST /dept/save', { token: owner, body: renamed })).toMatchObject({ ok: true })
+  const own = (await book()).budgets.filter((row) => row.dept.startsWith('装配'))
+  expect(own).toMatchObject([{ dept: '装配一组', budget: 2000, used: 200 }])
+})

@@ -7,20 +7,11 @@ import { dayText, daysOfMonth, isWorkDay, monthBefore, thisMonth } from '../../.
 import { PROC_LOGS } from '../../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
+import { person } from '../../testing/people'
 
 const at = await shareTestApp()
-async function person(role: 'admin' | 'manager' | 'staff') {
-  const token = await at.signIn(role, OTHER_COMPANY)
-  const call = <Key extends string>(key: Key, body?: unknown) => at.call(key, { token, body })
-  async function must<Key extends string>(key: Key, body?: unknown) {
-    const reply = await call(key, body)
-    expect(reply, key).toMatchObject({ ok: true })
-    return reply.data!
-  }
-  return { token, call, must }
-}
 // E001 owns the company, E002 is the head of 生产部, E003 a piece worker.
-const [boss, head] = [await person('admin'), await person('manager')]
+const [boss, head] = [await person(at, 'admin', OTHER_COMPANY), await person(at, 'manager', OTHER_COMPANY)]
 await at.signIn('staff', OTHER_COMPANY)
 const month = monthBefore(thisMonth())
 const workdays = daysOfMonth(month).filter(isWorkDay)

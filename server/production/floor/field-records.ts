@@ -1,4 +1,5 @@
 /** Requests, goods in and out, and work logs from the floor. A manager's handling books the goods. */
+import { PLANNING } from '../../../api/production/duties'
 import { round } from '../../../api/money'
 import {
   type FieldRecord,
@@ -64,8 +65,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
     right: { module: 'mes' },
     async run({ sql, session, query }) {
       const most = limitOf(query.limit, 200, 30)
-      if (query.pending && !mayUse(session, { role: 'manager', module: 'mes', edit: true }))
-        return { list: [] }
+      if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
       const rows = await (query.pending
         ? sql<{ data: string }>`select data from field_records
             where company = ${session.company} and is_waiting = 1 order by id limit ${most}`
@@ -79,7 +79,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
   },
 
   'POST /ops/handle': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: Decision,
     async run(change) {
       const { sql, session, body } = change
@@ -158,7 +158,7 @@ async function newCode(change: Acting): Promise<string> {
 
 /** Tells managers on the workbench, which is their way to the records. */
 export const waitingFieldRecords: Teller<Reminder> = {
-  right: { role: 'manager', module: 'mes', edit: true },
+  right: PLANNING,
   async tell(sql, { company }) {
     const [waiting] = await sql<{ count: number }>`
       select count(*) as count from field_records where company = ${company} and is_waiting = 1`

@@ -1,4 +1,5 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
+import { PLANNING } from '../../../api/production/duties'
 import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/crews'
@@ -84,8 +85,7 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run({ sql, session, query }) {
       const most = limitOf(query.limit, 200, 30)
-      if (query.pending && !mayUse(session, { role: 'manager', module: 'mes', edit: true }))
-        return { list: [] }
+      if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
       const rows = await (query.pending
         ? sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and status = '待确认' order by id limit ${most}`
@@ -97,7 +97,7 @@ export const reports: Endpoints<ReportsApi> = {
   },
 
   'POST /prodreport/confirm': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: Decision,
     async run(change) {
       const { sql, session, body } = change
@@ -141,7 +141,7 @@ export function reportOf(row: ReportColumns): Report {
 
 /** Tells managers on the workbench, which is their way to the reports. */
 export const waitingReports: Teller<Reminder> = {
-  right: { role: 'manager', module: 'mes', edit: true },
+  right: PLANNING,
   async tell(sql, { company }) {
     const [waiting] = await sql<{ count: number }>`
       select count(*) as count from prod_reports where company = ${company} and status = '待确认'`

@@ -1,4 +1,5 @@
 /** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
+import { PLANNING } from '../../../api/production/duties'
 import { round } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
@@ -25,7 +26,7 @@ import { copiedFrom, floorNumber, isWorker, workerId, workersOf } from './steps'
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/save': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: NewStepDispatch,
     async run(change) {
       const { rt, qty, hours } = change.body
@@ -62,7 +63,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 
   'POST /floor/dispatch/done': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: ByNumber,
     async run(change) {
       const order = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
@@ -75,7 +76,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   },
 
   'POST /floor/dispatch/withdraw': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: ByNumber,
     async run(change) {
       const { no, st } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')

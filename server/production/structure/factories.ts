@@ -1,4 +1,5 @@
 /** The factory tree. Every node is a row that names its parent; the factories' parent is 0. */
+import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import {
@@ -46,7 +47,6 @@ interface Node {
 }
 
 const reads = { module: 'mes' } as const
-const sets = { role: 'manager', module: 'mes', edit: true } as const
 
 export const factories: Endpoints<FactoriesApi> = {
   'GET /fac/tree': {
@@ -98,7 +98,7 @@ export const factories: Endpoints<FactoriesApi> = {
   },
 
   'POST /fac/save': {
-    right: sets,
+    right: PLANNING,
     body: Saving(ById.properties, NewNode),
     async run(change) {
       const { sql, session, body } = change
@@ -123,7 +123,7 @@ export const factories: Endpoints<FactoriesApi> = {
   },
 
   'POST /fac/del': {
-    right: sets,
+    right: PLANNING,
     body: ByNode,
     async run(change) {
       const { level, id } = change.body
@@ -135,7 +135,7 @@ export const factories: Endpoints<FactoriesApi> = {
   },
 
   'POST /fac/energy': {
-    right: sets,
+    right: PLANNING,
     body: EnergyPrice,
     async run(change) {
       await setKwhPrice(change, change.body.price)
@@ -145,7 +145,7 @@ export const factories: Endpoints<FactoriesApi> = {
   },
 
   'POST /fac/op/apply': {
-    right: sets,
+    right: PLANNING,
     body: LineTemplate,
     async run(change) {
       const line = await nodeOf(change, 'line', change.body.line_id)

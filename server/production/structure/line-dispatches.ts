@@ -1,4 +1,5 @@
 /** Dispatching a product to a line, and reporting its steps. A line's `cur` follows its newest dispatch. */
+import { PLANNING } from '../../../api/production/duties'
 import { DispatchReport, type LineDispatchesApi, NewDispatch } from '../../../api/production/structure/lines'
 import { stepMeant } from '../../../api/production/structure/routing-rules'
 import { dayText } from '../../../api/times'
@@ -14,7 +15,7 @@ import { DISPATCHES, LINES, ROUTINGS } from './records'
 
 export const lineDispatches: Endpoints<LineDispatchesApi> = {
   'POST /line/dispatch': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: NewDispatch,
     async run(change) {
       const { lineId, rt, qty, shift, by, note } = change.body
@@ -64,7 +65,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
 
   // A dispatch that a colleague's report has just finished still takes this one: the work was done, and is paid.
   'POST /line/dispatch/report': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: DispatchReport,
     async run(change) {
       const { no, seq, qty } = change.body

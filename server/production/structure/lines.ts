@@ -1,4 +1,5 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
+import { PLANNING } from '../../../api/production/duties'
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import { userOf } from '../../../api/production/floor/crews'
@@ -27,15 +28,13 @@ import { LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
-/** Who leads a line, and what it is rated at, is no worker's own matter. */
-const managing = { role: 'manager' } as const
 
 /** Nothing measures a line's load. Only the demonstration makes one up when a line starts. */
 const madeUp = ({ session }: InCompany, util: number) => (session.company === DEMO_COMPANY ? util : 0)
 
 export const lines: Endpoints<LinesApi> = {
   'POST /line/new': {
-    right: managing,
+    right: PLANNING,
     body: NewLine,
     async run(change) {
       const { name, type, machines, team, cap } = change.body
@@ -60,7 +59,7 @@ export const lines: Endpoints<LinesApi> = {
   },
 
   'POST /line/edit': {
-    right: managing,
+    right: PLANNING,
     body: Editing(ById.properties, Machinery),
     async run(change) {
       const { id } = change.body

@@ -1,4 +1,5 @@
 /** The company's library of standard operations. It begins with those of the company's industry. */
+import { PLANNING } from '../../../api/production/duties'
 import {
   ByIndustry,
   OperationFields,
@@ -16,8 +17,6 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { beginOperations, INDUSTRIES } from '../../shell/industries'
-
-const sets = { role: 'manager', module: 'mes', edit: true } as const
 
 export const operationLibrary: Endpoints<OperationLibraryApi> = {
   'GET /ind/detail': {
@@ -41,7 +40,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
   },
 
   'POST /routing/save': {
-    right: sets,
+    right: PLANNING,
     body: Saving(ById.properties, OperationFields),
     async run(change) {
       const { sql, session, body } = change
@@ -61,7 +60,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
   },
 
   'POST /routing/apply': {
-    right: sets,
+    right: PLANNING,
     body: ByIndustry,
     async run(change) {
       const { sql, session, body } = change
@@ -74,7 +73,7 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
   },
 
   'POST /routing/wage/batch': {
-    right: sets,
+    right: PLANNING,
     body: Wages,
     async run(change) {
       const { sql, session, body } = change

@@ -1,4 +1,5 @@
 /** Reporting a routing's step, and what all reports add up to. */
+import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toYuan } from '../../../api/money'
 import { rowsOf } from '../../../api/production/floor/needs'
@@ -28,7 +29,7 @@ import { ROUTINGS } from './records'
 export const processReports: Endpoints<ProcessLogsApi> = {
   // It pays whoever is named, so it is a supervisor's. Workers report from the step at which they are on duty.
   'POST /proc/report': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: StepReport,
     async run(change) {
       const { rt, qty, wo } = change.body

@@ -1,4 +1,5 @@
 /** Saving a routing. It sets what workers are paid, so only supervisors may. */
+import { PLANNING } from '../../../api/production/duties'
 import { isEdit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
 import { routingFault } from '../../../api/production/structure/routing-drafts'
@@ -23,7 +24,7 @@ import { ROUTINGS } from './records'
 
 export const routings: Endpoints<RoutingsApi> = {
   'POST /route/save': {
-    right: { role: 'manager', module: 'mes', edit: true },
+    right: PLANNING,
     body: Saving(ByCode.properties, RoutingForm),
     async run(change) {
       const { body } = change

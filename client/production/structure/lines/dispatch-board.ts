@@ -1,4 +1,5 @@
 /** Which line makes what, with whom, and how far it has got. */
+import { PLANNING } from '../../../../api/production/duties'
 import { html } from 'lit-html'
 import { sum } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
@@ -16,7 +17,7 @@ import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone, heading, pair, PLANNING, tags, twoLines } from '../pieces'
+import { gone, heading, pair, tags, twoLines } from '../pieces'
 import { DISPATCHES, lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()

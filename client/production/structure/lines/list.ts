@@ -1,4 +1,5 @@
 /** The lines as they run: status, load, and the work order of each. */
+import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import type { Operation } from '../../../../api/production/orders/work-orders'
@@ -23,7 +24,7 @@ import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { gone, heading, PLANNING, stack } from '../pieces'
+import { gone, heading, stack } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 export async function vLines() {

@@ -1,4 +1,5 @@
 /** The factory tree, and what a line's operations cost. */
+import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
 import type {
@@ -22,7 +23,7 @@ import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { toast } from '../../../kit/toast'
-import { cells, note, pair, PLANNING, stack, tags } from '../pieces'
+import { cells, note, pair, stack, tags } from '../pieces'
 import { facForm, facOpEdit, facOpNew, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
 

@@ -1,4 +1,5 @@
 /** The company's standard operations and their wages. */
+import { PLANNING } from '../../../../api/production/duties'
 import { html } from 'lit-html'
 import { editOf } from '../../../../api/edits'
 import type { StandardOperation, WageType } from '../../../../api/production/structure/operation-library'
@@ -14,7 +15,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { note, PLANNING, sideBySide } from '../pieces'
+import { note, sideBySide } from '../pieces'
 import { industryLabels, offerIndustries } from './industries'
 import { vIndProps } from './material-properties'
 

@@ -1,4 +1,5 @@
 /** One routing, step by step. */
+import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { round, yuan } from '../../../../api/money'
@@ -16,7 +17,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { kindTag } from '../../../warehouse/materials/records'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
-import { cells, gone, note, PLANNING, stack, subheading, tags } from '../pieces'
+import { cells, gone, note, stack, subheading, tags } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { routingFacts } from './pieces'
 

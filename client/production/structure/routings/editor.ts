@@ -1,4 +1,5 @@
 /** The editor of a routing: one card for each step. */
+import { PLANNING } from '../../../../api/production/duties'
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
@@ -16,7 +17,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
-import { gone, heading, PLANNING, sideBySide, stack } from '../pieces'
+import { gone, heading, sideBySide, stack } from '../pieces'
 import { ROUTINGS, rtOf } from '../records'
 import { rtStepCard, type StepCard } from './step-card'
 

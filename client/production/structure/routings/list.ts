@@ -1,4 +1,5 @@
 /** The home of the routings, with the latest reports. */
+import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
 import { rtWage, STANDARD_UNITS } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
@@ -11,7 +12,7 @@ import { ifMay } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
-import { cells, PLANNING, tags } from '../pieces'
+import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
 import { logColumns, routingFacts } from './pieces'
 
