@@ -1,5 +1,4 @@
-/** Texts: joined, cut short, read as numbers and from files. */
-export { typedNumber } from '../../api/numbers'
+/** Texts: joined, cut short and read from files. */
 
 /** Joins what is there with " · ". */
 export const dotted = (...parts: unknown[]) => parts.filter(Boolean).join(' · ')
