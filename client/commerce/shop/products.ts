@@ -7,7 +7,7 @@ import { askText, type Layer, sheet } from '../../kit/dialogs'
 import { saveFile } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
-import { card, empty } from '../../kit/page'
+import { card, fold, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -57,7 +57,8 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
         next: () => (edit(0), reload()),
       }),
     )
-    return card(product ? '编辑商品' : '新增商品', view)
+    // Folded, the form leaves the first view to the products.
+    return fold(product ? '编辑商品' : '新增商品', view, !!product || !products.length)
   }
 
   function productRow(product: Product) {

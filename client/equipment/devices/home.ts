@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Device } from '../../../api/equipment/devices/records'
 import { DEV_CATS, devOk, isDue, isStopped, planStatus } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
@@ -24,7 +24,6 @@ import {
   catName,
   deviceName,
   devStTag,
-  links,
   powerOf,
   toHome,
   utilisation,

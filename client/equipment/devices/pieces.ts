@@ -6,7 +6,7 @@ import type { Device, MaintenancePlan, Repair, SpareUse } from '../../../api/equ
 import { DEV_CATS, planStatus } from '../../../api/equipment/devices/rules'
 import { round, roundedYuan, sum } from '../../../api/money'
 import { tag, toned } from '../../kit/figures'
-import { empty, page, type View } from '../../kit/page'
+import { empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { _indT } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
@@ -30,7 +30,6 @@ export const wan = (amount: number) => round(amount / 10_000, 0)
 /** MM-DD of a whole date. */
 export const short = (date: string) => date.slice(5)
 
-export const links = (...each: View[]) => html`<p class="dev-links">${each}</p>`
 /** A sentence in a table's cell. */
 export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`
 
