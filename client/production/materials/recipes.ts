@@ -10,6 +10,7 @@ import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, notes, page } from '../../kit/page'
+import { manyCards } from '../../kit/long-list'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
@@ -71,7 +72,7 @@ export async function vBOM() {
           ),
           kpi('含损耗率', '已计入', '', '按物料设置'),
         ),
-        recipes.map(recipeCard),
+        manyCards(recipes, recipeCard, { line: 330 }),
         card(
           '按订单算料',
           loose([
