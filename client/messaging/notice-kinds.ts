@@ -68,13 +68,12 @@ export const KINDS = {
   网店: { sign: '🏪', needs: 'shop', open: () => show('vShop', 'orders') },
   询价: { sign: '🌐', needs: 'crm', open: () => show('vPortal') },
 
-  设备: { needs: 'device', open: (id) => (id ? show('vEquipDetail', id) : show('vDevices')) },
+  设备: { open: (id) => (id && may('device.view') ? show('vEquipDetail', id) : show('vDevices')) },
   报修: { needs: 'device', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
   // Whoever repairs a device reports there that it works again.
-  维修: { needs: 'device', open: () => show('vDevices') },
+  维修: { open: () => show('vDevices') },
   // Managers see to what a patrol has found; its owner sees the patrol.
   巡检: {
-    needs: 'inspect',
     open: (id) =>
       may({ role: 'manager' }) ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
   },
