@@ -25,6 +25,7 @@ import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../shell/session'
 import { timeText } from '../../api/times'
 import { proveCode, spendCode } from '../shell/ways-in/codes'
+import { handOver } from './duties'
 import { changeState, employeesOf } from './employees'
 import { admit, turnDown } from './invitations'
 import { logOrg } from './log'
@@ -142,6 +143,7 @@ export const accounts: Endpoints<AccountsApi> = {
         body.leaves && (await employeesOf(sql, session.company)).find((each) => each.userId === body.id)
       if (record) {
         if (!mayUse(session, { module: 'hr', edit: true })) refuse('没有办理离职的权限，请联系管理员')
+        if (body.to) await handOver(change, record, body.to)
         await changeState(change, record, '离职')
       }
       const alone = !(await worksElsewhere(sql, session.company, body.id))

@@ -16,7 +16,8 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { ROLE_NAME, state } from '../../shell/state'
 import { saved } from '../../shell/saving'
-import { left } from '../people/leaving'
+import { syncEmployees } from '../people/employees'
+import { left, passing, successor } from '../people/leaving'
 import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
@@ -142,16 +143,23 @@ export async function delAcc({ id, u, n, st }: AccountRow) {
   const reply = may('hr.edit') ? await settled(apiGet(`/hr/emp/duties?user=${id}`)) : undefined
   const { no, st: state = '在职', duties = [] } = (reply?.ok && reply.data) || {}
   const works = no !== undefined && state === '在职'
-  const choice = form({ leaves: field.toggle('同时办理离职', { value: works }) })
+  if (passing(duties).length) await settled(syncEmployees())
+  const choice = form({
+    leaves: field.toggle('同时办理离职', { value: works }),
+    to: successor(duties, id),
+  })
   sheet(question, (box) => {
-    const remove = (leaves: boolean) =>
-      saved(apiPost('/account/delete', { id, leaves }), { ...saying, next: () => (box.close(), reload()) })
-    return html`${left(duties)}
-    ${
-      works
-        ? choice.view('确认删除', ({ leaves }) => remove(leaves))
-        : actions(button('确认删除', () => remove(false), 'danger'))
-    }`
+    const remove = ({ leaves, to }: { leaves: boolean; to?: number }) =>
+      saved(apiPost('/account/delete', { id, leaves, to: leaves ? to : undefined }), {
+        ...saying,
+        next: () => (box.close(), reload()),
+      })
+    return [
+      left(duties),
+      works && passing(duties).length ? choice.fields('to') : nothing,
+      works ? choice.fields('leaves') : nothing,
+      actions(button('确认删除', () => choice.submit(remove), 'danger')),
+    ]
   })
 }
 
