@@ -12,6 +12,7 @@ import {
 } from '../../api/org/accounts'
 import { passwordFault } from '../../api/org/passwords'
 import { isPhone } from '../../api/phones'
+import { ROLE_NAMES } from '../../api/rights'
 import { ById } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
@@ -34,9 +35,8 @@ import { linkRecords } from './record-links'
 
 export const accountsTables = [`alter table users add column must_change bigint not null default 0`]
 
-const ROLE_TEXTS: Record<ServerRole, RoleText> = { admin: '管理层', manager: '中层', staff: '员工' }
 const roleOf = (text: RoleText) =>
-  (Object.keys(ROLE_TEXTS) as ServerRole[]).find((role) => ROLE_TEXTS[role] === text)!
+  (Object.keys(ROLE_NAMES) as ServerRole[]).find((role) => ROLE_NAMES[role] === text)!
 
 export const accounts: Endpoints<AccountsApi> = {
   'GET /account/list': {
@@ -108,8 +108,8 @@ export const accounts: Endpoints<AccountsApi> = {
       const role = roleOf(body.r)
       if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
       await sql`update members set role = ${role} where company = ${session.company} and user_id = ${body.id}`
-      await logOrg(sql, session, '员工', '修改角色', member.name, `${ROLE_TEXTS[member.role]} → ${body.r}`)
-      await audit({ sql, session }, '修改角色', `${member.login}：${ROLE_TEXTS[member.role]} → ${body.r}`)
+      await logOrg(sql, session, '员工', '修改角色', member.name, `${ROLE_NAMES[member.role]} → ${body.r}`)
+      await audit({ sql, session }, '修改角色', `${member.login}：${ROLE_NAMES[member.role]} → ${body.r}`)
       return null
     },
   },
@@ -268,7 +268,7 @@ interface MemberRow extends Person {
   entered_at: number
 }
 function personOf({ id, account, phone, name, role, dept }: Person) {
-  return { id, u: account || phone || '—', n: name, r: ROLE_TEXTS[role], ph: phone || '—', dept: dept || '—' }
+  return { id, u: account || phone || '—', n: name, r: ROLE_NAMES[role], ph: phone || '—', dept: dept || '—' }
 }
 
 /** A member whom the caller may change: never the owner, and nobody who holds more than the caller. */

@@ -1,4 +1,5 @@
 /** The company's accounts: who may sign in, and as what. Only administrators see and change them. */
+import { ROLE_NAMES } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { actions, button, link } from '../../kit/buttons'
@@ -14,7 +15,7 @@ import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
-import { ROLE_NAME, state } from '../../shell/state'
+import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import { syncEmployees } from '../people/employees'
 import { left, passing, successor } from '../people/leaving'
@@ -165,7 +166,7 @@ export async function delAcc({ id, u, n, st }: AccountRow) {
 
 export async function editAccRole(account: AccountRow) {
   const { id, n, r } = account
-  const texts = Object.values(ROLE_NAME)
+  const texts = Object.values(ROLE_NAMES)
   const answer = await askText(`修改 ${n} 的角色\n可选：${texts.join(' / ')}\n\n当前：${r}`, r)
   if (answer === null || answer === r) return
   const next = texts.find((text) => text === answer)
