@@ -16,13 +16,13 @@ import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
-import { WAREHOUSES, whOf, WSTOCK, wStockOf } from '../stock/records'
+import { categoryName, WAREHOUSES, whOf, WSTOCK, wStockOf } from '../stock/records'
 import { MATERIALS } from './records'
 
 export async function vMaterials() {
   state.v = 'mat'
   await ready([MATERIALS, WSTOCK], vendorNames())
-  const categories = [...groupBy(MATERIALS, ({ cat }) => cat)]
+  const categories = [...groupBy(MATERIALS, categoryName)]
   const low = MATERIALS.filter(runsLow).length
   c(
     page(
@@ -105,7 +105,7 @@ export async function vMatCat() {
       card(
         '',
         table(
-          [...groupBy(MATERIALS, ({ cat }) => cat)],
+          [...groupBy(MATERIALS, categoryName)],
           [
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
@@ -128,7 +128,8 @@ export async function vMatDetail(sku: string) {
   const back = backTo('返回原料档案', 'vMaterials')
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return c(page({ back }, empty('没有这种物料')))
-  const { name, cat, spec, unit, price, min, shelf, std, use, loc } = material
+  const { name, spec, unit, price, min, shelf, std, use, loc } = material
+  const cat = categoryName(material)
   const stock = WSTOCK.filter((each) => each.sku === sku)
   return c(
     page(
