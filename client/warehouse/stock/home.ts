@@ -125,9 +125,10 @@ function cellsOfStock(): Cell[] {
     const held = byLocation.get(placeOf(code))
     if (!held) return [code, '空闲', '空闲']
     const near = (times: number) => held.some((each) => isNear(each, times))
+    const [first, ...others] = new Set(held.map(categoryName))
     return [
       code,
-      categoryName(held[0]!),
+      `${first}${others.length ? '等' : ''}`,
       held.some(isLow) ? '预警' : near(1.3) ? '偏低' : near(1.6) ? '正常' : '充足',
     ]
   })
