@@ -21,7 +21,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
-import { wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { WSTOCK } from '../../warehouse/stock/records'
 import { WEIGHTS } from '../goods'
 import { firstOf, toList } from '../orders/pieces'
 import {
@@ -111,8 +111,9 @@ function recipeCard(recipe: Recipe) {
 function bomCalc(recipe: Recipe, qty: number) {
   const needs = recipe.items.map((item) => {
     const need = itemNeed(recipe, item, qty)
-    const row = wStockOf(item.sku)
-    const stock = row ? (inUnit(row.qty, row.unit, item.unit, matSpec(WEIGHTS, row.sku).kg) ?? 0) : 0
+    const held = WSTOCK.filter(({ sku }) => sku === item.sku)
+    const { kg } = matSpec(WEIGHTS, item.sku)
+    const stock = sum(held, (row) => inUnit(row.qty, row.unit, item.unit, kg) ?? 0)
     return { ...item, need, stock, cost: need * masterPrice(item.sku) }
   })
   return html`<div class="mat-part">

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { COMPANY, shareTestApp } from '../../testing/app'
+import { storeOneWording } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { logStepIssue } from './records'
 
@@ -60,11 +61,13 @@ test('a usage check takes its standard from the step, and needs a weight', async
   expect((await post('/mat/weight', { mat: 'P-021', kg: 0, unit: '' })).msg).toBe('请填写每单位重量')
   expect((await post('/mat/weight', { mat: 'P-021', kg: 18, unit: ' ' })).data).toEqual({ desc: '18 kg/桶' })
 
-  // A plant that cuts metal has other consumables than one that prints.
+  // A plant that cuts metal calls its consumables otherwise, and once stored them so.
   const coolant = { name: '乳化液', cat: '切削液', unit: '桶' }
-  await at.database.change(({ sql }) =>
-    bookStock({ sql, session }, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }]),
-  )
+  await at.database.change(async (given) => {
+    const change = { ...given, session }
+    await bookStock(change, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }])
+    await storeOneWording(change)
+  })
   expect((await post('/mat/weight', { mat: 'T-1', kg: 200, unit: '桶' })).data).toEqual({ desc: '200 kg/桶' })
 })
 
