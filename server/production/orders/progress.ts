@@ -3,7 +3,10 @@ import { exact, round } from '../../../api/money'
 import { doneAfter, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { isLastStep, stepUnit } from '../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import type { Acting, InCompany } from '../../base/lists'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
@@ -55,6 +58,25 @@ export async function countReport(change: InCompany, { wo_no, op_id, good_qty, b
   if (!workOrder || (op_id && !op)) return undefined
   const now = await WORKORDERS.put(change, started(reported(workOrder, op, good_qty, bad_qty)))
   return exact(now.done - workOrder.done)
+}
+
+/**
+ * Counts a step's pieces on the work order's operation of that name, and answers how many they have finished. Where the
+ * order has none of that name, only the routing's last step moves it on.
+ */
+export async function countStep(
+  change: InCompany,
+  wo: string,
+  { routing, step, qty }: { routing: Routing; step: RoutingStep; qty: number },
+) {
+  const { ops, unit } = await workOrderOf(change, wo)
+  const named = ops.filter(({ name }) => name === step.name)
+  const op = named.find(isOpen) ?? named[0]
+  if (!op && !isLastStep(routing, step)) return 0
+  // The order may count in 万件 what the step counts in 件.
+  const told = inUnit(qty, stepUnit(routing, step), unit) ?? qty
+  const finished = await countReport(change, { wo_no: wo, op_id: op?.id ?? 0, good_qty: told })
+  return finished && round((finished * qty) / told, 6)
 }
 
 function reported(before: WorkOrder, op: Operation | undefined, good: number, bad: number) {
