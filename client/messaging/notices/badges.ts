@@ -6,9 +6,9 @@ import { BRAND, PRODUCT } from '../../shell/state'
 import { CHATS } from '../chats/chats'
 import { loadSysNotices, SYS_UNREAD } from './notices'
 
-/** What the message tab holds unread: notices, and messages of all chats, muted ones too. */
+/** The unread messages of all chats, muted ones too. */
 export function unreadTotal() {
-  return CHATS.reduce((sum, { unread }) => sum + unread, SYS_UNREAD)
+  return CHATS.reduce((sum, { unread }) => sum + unread, 0)
 }
 
 export function updateBadge() {
@@ -20,9 +20,9 @@ export function updateBadge() {
 /** Announcements that wait for the user's confirmation. Nobody can mark the others as read, so they don't count. */
 let unconfirmed = 0
 
-/** The number on the app's icon. */
+/** The number on the app's icon: unread messages and notices, and announcements. */
 function refreshAppBadge() {
-  setAppBadge(unreadTotal() + unconfirmed)
+  setAppBadge(unreadTotal() + SYS_UNREAD + unconfirmed)
 }
 
 /** Only the app's icon counts announcements, so a browser doesn't ask for them. */

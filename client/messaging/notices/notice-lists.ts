@@ -8,8 +8,8 @@ import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { apiPost, settled } from '../../shell/rest'
-import { c, doNav, show } from '../../shell/routing'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { doNav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { noticeBadgeSync, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
@@ -111,16 +111,36 @@ export function _nTime(text: string) {
   return `${at.getMonth() + 1}-${String(at.getDate()).padStart(2, '0')} ${nowHM(at)}`
 }
 
+/** What this page's operations have told, then the back end's notices of approvals. */
 export function vNoticeAll() {
   state.v = 'notices'
-  const unread = unreadNoticeCount()
-  c(
-    page(
-      { back, title: '🔔 审批播报', sub: `${NOTICES.length} 条通知 ｜ 未读 ${unread}` },
-      unread ? button('全部标为已读', readAllNotice) : nothing,
-      rows(NOTICES.map(noticeRow), empty('暂无播报', undefined, '🔔')),
-    ),
-  )
+  let unread = unreadNoticeCount()
+  let count = NOTICES.length
+  return service({
+    frame: (content) =>
+      page({ back, title: '🔔 审批播报', sub: `${count} 条通知 ｜ 未读 ${unread}` }, content),
+    load: () => apiGet('/notice/list?of=approvals'),
+    content({ list, unread: waiting }, { reload }) {
+      unread = unreadNoticeCount() + waiting
+      count = NOTICES.length + list.length
+      return [
+        unread ? button('全部标为已读', () => allRead(waiting)) : nothing,
+        rows(
+          [...NOTICES.map(noticeRow), ...list.map((notice) => sysNoticeRow(notice, reload))],
+          empty('暂无播报', undefined, '🔔'),
+        ),
+      ]
+    },
+  })
+}
+
+/** Without a word from the back end, nothing is claimed to be read. */
+function allRead(waiting: number) {
+  if (!waiting) return readAllNotice()
+  return saved(apiPost('/notice/read', { all: 1, of: 'approvals' }), {
+    done: '已全部标为已读',
+    next: () => (void noticeBadgeSync(), readAllNotice()),
+  })
 }
 
 function noticeRow({ at, text, type, record, to, read }: Notice, position: number) {

@@ -40,8 +40,9 @@ export async function telCall(people: Reader[], text: string, reach: Reaching) {
     const reply = await reach(person)
     if (reply.data === 'notConfigured') {
       box.lines.push(`${person.name}：✗ 未配置语音电话网关，电话没有拨出`)
-      box.tell('语音通知未开通，已改为本机语音朗读')
-      if (!box.isClosed() && (await ttsSpeak(text))) {
+      box.tell('语音通知未开通')
+      const reading = () => box.tell('语音通知未开通，已改为本机语音朗读')
+      if (!box.isClosed() && (await ttsSpeak(text, reading))) {
         box.tell('播报完成')
         setTimeout(box.close, 1500)
       }
@@ -59,12 +60,13 @@ export async function telCall(people: Reader[], text: string, reach: Reaching) {
   return reached
 }
 
-/** Reads the text aloud on this device. False when the device couldn't. */
-function ttsSpeak(text: string) {
+/** Reads the text aloud on this device, and tells when it begins. False when the device couldn't. */
+function ttsSpeak(text: string, begun: () => void) {
   return new Promise<boolean>((done) => {
     if (!window.speechSynthesis) return done(false)
     speechSynthesis.cancel()
     const utterance = Object.assign(new SpeechSynthesisUtterance(text), { lang: 'zh-CN', rate: 0.95 })
+    utterance.addEventListener('start', begun)
     utterance.addEventListener('end', () => done(true))
     utterance.addEventListener('error', () => done(false))
     // Some browsers drop what is spoken right after a cancel.
