@@ -40,6 +40,7 @@ export const KINDS = {
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { open: () => show('vCompanyVerify') },
+  平台审核: { sign: '✅', open: () => show('vPlatReview') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
