@@ -23,18 +23,9 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../pieces'
 import { checkItemsOf } from './check-items'
-import {
-  deviceName,
-  devStTag,
-  lineNote,
-  missing,
-  repairTag,
-  resultTag,
-  short,
-  toLedger,
-  wrapped,
-} from './pieces'
-import { DEVFIXS, DEVICES, MAINT } from './records'
+import { lineNote, missing, short, toLedger, wrapped } from './pieces'
+import { devStTag, repairTag, resultTag } from './tags'
+import { DEVFIXS, deviceName, DEVICES, MAINT } from './records'
 
 const checksReach = reach()
 

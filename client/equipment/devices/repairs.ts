@@ -13,8 +13,9 @@ import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { personChosen, personField } from '../pieces'
-import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
-import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
+import { lineNote, missing, toLedger } from './pieces'
+import { spareUseTable } from './spare-uses'
+import { DEVFIXS, deviceName, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
   await ready([DEVICES], loadEmployees())
