@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { round, sum, yuan } from '../../../api/money'
+import { ORDERING } from '../../../api/purchasing/duties'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
@@ -199,7 +200,7 @@ export async function vMatDetail(sku: string) {
           button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
         ),
         ifMay(
-          { module: ['erp', 'wms'], edit: true },
+          ORDERING,
           button('📑 发起采购', () => show('vPoNew')),
         ),
       ),

@@ -90,11 +90,12 @@ test('two who pick at once fill the line-side store once, and a batch pick skips
 })
 
 test('a pick by recipe moves everything or nothing', async () => {
+  const short = '部分物料库存不足，无法一键领料\n缺口：烫金箔 金色 缺 13.9卷'
+  expect((await post('/bom/pick', { no: 'WO-2201' })).msg).toBe(short)
   await setStock('P-012', 'WH-01', 20)
-  expect(await twice('/bom/pick', { no: 'WO-2201' })).toEqual([
-    '部分物料库存不足，无法一键领料\n缺口：烫金箔 金色 缺 11.8卷、瓦楞纸板 B级 缺 6.4扎',
-  ])
-  expect([await held('P-003', 'WH-01'), await held('P-003', 'WH-05')]).toEqual([358.2, 361.8])
+  expect(await twice('/bom/pick', { no: 'WO-2201' })).toEqual(['该工单所需的物料已领齐'])
+  // 12 of them were picked before.
+  expect([await held('P-003', 'WH-01'), await held('P-003', 'WH-05')]).toEqual([370.2, 349.8])
   expect(await get('/prod/wo?no=WO-2201')).toMatchObject({ st: '生产中', matDone: true })
   expect((await get('/wms/docs?rel=BOM')).total).toBe(4)
 })
