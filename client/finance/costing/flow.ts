@@ -12,7 +12,7 @@ import { callout, card, empty, note, page } from '../../kit/page'
 import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
-import { backTo, show } from '../../shell/routing'
+import { backTo, goBack, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { consumeOnlyTag, line, stepRating } from './pieces'
@@ -31,7 +31,7 @@ export function vOpFlow(wo_no: string) {
     frame: (content) =>
       page(
         {
-          back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回工序', () => show('vWoOps', wo_no)],
+          back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回', goBack],
           title: '⚙ 工序段流转',
           sub,
         },
