@@ -39,8 +39,9 @@ export interface Guarded extends Reply {
 
 export const aiRoleName = (role: Role) => ({ admin: '管理员', manager: '主管', staff: '员工' })[role]
 
-export const noRight = (role: Role, title: string) =>
-  `你的岗位是「${aiRoleName(role)}」，没有「${title}」的权限。需要管理员或主管才能查看，可以联系管理员开通。`
+/** `managersToo` says whether managers may see it. */
+export const noRight = (role: Role, title: string, managersToo = true) =>
+  `你的岗位是「${aiRoleName(role)}」，没有「${title}」的权限。需要管理员${managersToo ? '或主管' : ''}才能查看，可以联系管理员开通。`
 
 export const AI_INTENT_ACT: Record<Intent, Guarded> = {
   dash_att: { say: '稍等，我查一下出勤…', fn: ['aiDashAns', 'att'] },
