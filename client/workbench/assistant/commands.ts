@@ -112,9 +112,15 @@ export function goodsAsked(text: string, stock: readonly Goods[]) {
   return stock.filter(({ name }) => (whole.length ? whole : names).includes(name))
 }
 
-/** Without what stands in brackets, and without numbers and their measures. */
+/** Without what stands in brackets, and without grades and measures: 圆钢 for 45号圆钢, 螺栓 for M8×30螺栓. */
 const plainName = (name: string) =>
-  squeezed(name).replace(/[（(][^）)]*[）)]|\d[\d.,×x*]*(?:g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
+  squeezed(name).replace(/[（(][^）)]*[）)]|[a-zφ]?\d[\d.,×x*]*(?:号|#|g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
+
+/** What people call the goods. */
+export const everydayName = ({ name }: Pick<Goods, 'name'>) => {
+  const plain = plainName(name)
+  return plain.length > 1 ? plain : name
+}
 
 const hasUnit = ({ unit }: { unit: string }) => unit !== ''
 const squeezed = (text: string) => text.replace(/\s/g, '')

@@ -11,6 +11,7 @@ import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
 import { aiAliasLoad, aiAsk } from './ask'
+import { everydayName } from './commands'
 import { aiPush, type Message, messages, panel, tell } from './conversation'
 import { aiDevAlerts } from './devices'
 import { Dictation, LANGUAGES, speechLanguage } from './dictation'
@@ -64,7 +65,7 @@ async function greet() {
   const message = aiPush('ai', greeting(''))
   const [goods] = (await settled(apiGet('/ai/goods'))).data ?? []
   if (!goods) return
-  message.t = greeting(`「领5${goods.unit}${goods.name}」`)
+  message.t = greeting(`「领5${goods.unit}${everydayName(goods)}」`)
   panel.redraw?.()
 }
 

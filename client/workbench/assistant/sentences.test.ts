@@ -74,6 +74,8 @@ const STOCK = [
   { sku: 'K0', name: '卡纸', spec: '' },
   { sku: 'S1', name: '螺丝(镀锌)', spec: 'M4' },
   { sku: 'G1', name: '胶水', spec: '25kg/桶' },
+  { sku: 'Y1', name: '45 号圆钢', spec: '' },
+  { sku: 'B1', name: 'M8×30螺栓', spec: '' },
 ]
 
 test.each([
@@ -91,6 +93,8 @@ test.each([
   ['领螺丝(镀锌) M4 200', { qty: 200 }],
   ['领胶水 25kg 2桶', { qty: 2, unit: '桶' }],
   ['领胶水25kg', { qty: 25, unit: 'kg' }],
+  ['领5根圆钢', { mat_name: '45 号圆钢', sku: 'Y1', qty: 5, unit: '根' }],
+  ['领200个螺栓', { sku: 'B1', qty: 200, unit: '个' }],
 ])('the goods in %s', (text, goods) => {
   expect(goodsIn(text, STOCK)).toMatchObject(goods)
 })
