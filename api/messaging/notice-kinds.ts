@@ -32,6 +32,7 @@ export type NoticeKind =
   | '手机号'
   | '实名认证'
   | '企业认证'
+  | '平台审核'
   | '服务商'
   // What people tell each other.
   | '公告'

@@ -23,6 +23,8 @@ export interface TodoItems {
   shop: { no: string; customer: string; items: string; time: string }
   /** What customers have asked for on the company's public page, not yet quoted. */
   inquiry: { customer: string; product: string; qty: string; time: string }
+  /** What people and companies of the whole platform have handed in for its operator to decide on. */
+  case: { kind: string; name: string; time: string }
 }
 
 /** The order of the board's groups. */
@@ -39,6 +41,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'booking',
   'shop',
   'inquiry',
+  'case',
   'expense',
   'budget',
 ]

@@ -216,6 +216,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vPortal'),
     text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
   },
+  case: {
+    colour: 'amber',
+    open: () => show('vPlatReview'),
+    text: ({ kind, name, time }) => [`${kind} · ${name}`, time],
+  },
 }
 
 /** A kind that this client doesn't know yet. */

@@ -40,6 +40,7 @@ export const KINDS = {
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
   企业认证: { open: () => show('vCompanyVerify') },
+  平台审核: { sign: '✅', open: () => show('vPlatReview') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
@@ -68,13 +69,12 @@ export const KINDS = {
   网店: { sign: '🏪', needs: 'shop', open: () => show('vShop', 'orders') },
   询价: { sign: '🌐', needs: 'crm', open: () => show('vPortal') },
 
-  设备: { needs: 'device', open: (id) => (id ? show('vEquipDetail', id) : show('vDevices')) },
+  设备: { open: (id) => (id && may('device.view') ? show('vEquipDetail', id) : show('vDevices')) },
   报修: { needs: 'device', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
   // Whoever repairs a device reports there that it works again.
-  维修: { needs: 'device', open: () => show('vDevices') },
+  维修: { open: () => show('vDevices') },
   // Managers see to what a patrol has found; its owner sees the patrol.
   巡检: {
-    needs: 'inspect',
     open: (id) =>
       may({ role: 'manager' }) ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
   },

@@ -7,7 +7,7 @@ import { $ } from '../../kit/dom'
 import { endings } from '../../shell/endings'
 import { _indT } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
-import { state } from '../../shell/state'
+import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
 import { aiAliasLoad, aiAsk } from './ask'
@@ -15,7 +15,6 @@ import { everydayName } from './commands'
 import { aiPush, type Message, messages, panel, tell } from './conversation'
 import { aiDevAlerts } from './devices'
 import { Dictation, LANGUAGES, speechLanguage } from './dictation'
-import { aiRoleName } from './replies'
 
 const SUGGESTIONS =
   '今天怎么样 关空调 关灯 空调关了没有 我要领料 我今天报工 查库存 我要请假 我要加班 今天干了什么'.split(' ')
@@ -60,7 +59,7 @@ export function aiOpen() {
 /** A real company's example names something that it has in stock. */
 async function greet() {
   const greeting = (example: string) =>
-    `你好，${state.user || '同事'}（${aiRoleName(state.role)}）。车间吵不用说话，直接打字就行。也可以直接说${example}「WO-2201做了8000」，我帮你填单。`
+    `你好，${state.user || '同事'}（${roleName(state.role)}）。车间吵不用说话，直接打字就行。也可以直接说${example}「WO-2201做了8000」，我帮你填单。`
   if (showsDemo()) return tell(greeting(_indT('「领5卷铜版纸」')))
   const message = aiPush('ai', greeting(''))
   const [goods] = (await settled(apiGet('/ai/goods'))).data ?? []

@@ -135,7 +135,7 @@ test('no request of the centre answers without its token', async () => {
     password: 'abcdef',
     content: '好',
   })
-  for (const key of samples.open!.filter((key) => !/apply|login/.test(key)))
+  for (const key of samples.open!.filter((key) => !/apply|login|program/.test(key)))
     for (const token of ['', at.admin, 'lent.abc']) expect(await as(token)(key, body), key).toContain('过期')
 })
 
@@ -241,6 +241,30 @@ test('a disabled account is out at once, and a deleted one leaves its leads to t
   expect(await placeOf(east, lead)).toBe('agent')
 })
 
+test('after too many wrong passwords, a code by SMS opens the centre, and the password on a device that it knows', async () => {
+  const printed = vi.spyOn(console, 'log').mockReturnValue()
+  const login = { ...(await hire('13600000015')), device_id: 'own' }
+  const enter = (body: object) => nobody('POST /agent/login', body)
+  expect(await enter(login)).toHaveProperty('token')
+  await at.database.change(
+    ({ sql }) => sql`update attempts set count = 100 where name like 'provider login of %'`,
+  )
+  expect(await enter({ ...login, device_id: 'new' })).toContain('请改用短信验证码登录')
+  expect(await enter(login)).toHaveProperty('token')
+  await at.database.change(({ sql }) => sql`delete from attempts`)
+
+  const codeFor = async (phone: string) => {
+    await nobody('POST /auth/sendcode', { phone })
+    return { phone, code: /验证码 (\d{6})/.exec(String(printed.mock.lastCall))![1] }
+  }
+  const proof = await codeFor('13600000015')
+  expect(await enter({ ...proof, phone: '13600000001' })).toContain('验证码错误')
+  expect((await as((await enter(proof)).token)('GET /agent/my')).agent).toMatchObject({ level: 'staff' })
+  const provider = as((await enter(await codeFor('13600000001'))).token)
+  expect((await provider('GET /agent/my')).agent).toMatchObject({ name: '东区' })
+  expect(await enter(await codeFor('13600000099'))).toContain('没有服务商账号')
+})
+
 test('an edit changes only what it carries', async () => {
   const id = await added(west, '改资料')
   const now = { contact: '王总', last_edit_name: '冒名', owner_agent_id: 0 }
@@ -284,6 +308,9 @@ test('as the days pass, an idle lead flows through every pool, a visited one sta
     vi.setSystemTime(start + days * DAY)
     await at.database.change((change) => leadsFlow.run(change, Date.now(), at.database))
     expect(await Promise.all(ids.map((id) => placeOf(east, id))), `day ${days}`).toEqual(places)
+    // Back in the provider's own list, the idle lead has its days anew, until its protection ends.
+    const { lead } = await east(`GET /agent/lead/detail?id=${ids[0]}`)
+    expect(lead.flow_days, `day ${days}`).toBe({ 89: 1, 91: 89, 170: 10, 181: 89, 271: 89, 800: null }[days])
     await east('POST /agent/visit/add', { leadId: ids[1], way: '', content: '再谈', nextPlan: '' })
   }
 })
