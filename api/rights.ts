@@ -16,6 +16,12 @@ export type Right =
   | { role: Leader; prices?: true }
   | { module: Module | readonly Module[]; edit?: true; role?: Leader; prices?: true }
 
+/** What users call the roles. */
+export const ROLE_NAMES = { staff: '员工', manager: '中层', admin: '管理层' } as const satisfies Record<
+  ServerRole,
+  string
+>
+
 type Leader = Exclude<ServerRole, 'staff'>
 
 /** What decides about a member's rights. */
@@ -60,7 +66,7 @@ export function needsPrices(right: Right) {
 export function whatItTakes(holder: Holder, right: Right) {
   if (right === 'owner') return '没有权限：只有主管理员可以这样做'
   if (typeof right !== 'string' && !hasRole(holder, right)) {
-    const level = right.role === 'admin' ? '「管理层」' : '「中层」及以上'
+    const level = `「${ROLE_NAMES[right.role!]}」${right.role === 'admin' ? '' : '及以上'}`
     return `没有权限：需要${level}的账号，由管理层在「人员账户管理」中设置`
   }
   const needed = permissionsFor(right).map((permission) => {

@@ -35,11 +35,12 @@ export const Application = Type.Object({
 })
 export type Application = Static<typeof Application>
 
-export const ProviderLogin = Type.Object({
-  account: Filled('账号'),
-  password: Filled('密码', 200),
-  device_id: Type.Optional(Type.String({ maxLength: 100 })),
-})
+const device = { device_id: Type.Optional(Type.String({ maxLength: 100 })) }
+export const ProviderLogin = Type.Union([
+  Type.Object({ account: Filled('账号'), password: Filled('密码', 200), ...device }),
+  Type.Object({ phone: Mobile, code: Type.String({ maxLength: 20, title: '短信验证码' }), ...device }),
+])
+export type ProviderLogin = Static<typeof ProviderLogin>
 
 export interface Identity {
   agent: boolean
@@ -103,7 +104,7 @@ export interface ProviderAccountsApi {
   /** Whether anybody decides on applications and finds companies a provider. */
   'GET /agent/program': { open: true; data: { runs: boolean } }
   'POST /agent/apply': { open: true; body: Application; data: null }
-  'POST /agent/login': { open: true; body: Static<typeof ProviderLogin>; data: { token: string } }
+  'POST /agent/login': { open: true; body: ProviderLogin; data: { token: string } }
   'GET /agent/my': {
     open: true
     data: { agent: Provider; summary: { pend: number; paid: number }; commissions: Commission[] }

@@ -51,6 +51,8 @@ export const AccountEnd = Type.Object({
   id: Type.Integer(),
   /** The person also leaves the company. */
   leaves: Type.Optional(Type.Boolean()),
+  /** The user id of the colleague who then takes over. */
+  to: Type.Optional(Type.Integer()),
 })
 export type AccountEnd = Static<typeof AccountEnd>
 

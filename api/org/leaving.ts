@@ -8,6 +8,8 @@ export const StateChange = Type.Object({
   st: OneOf('状态', ['在职', '离职']),
   /** Also disables the account, or enables it again. */
   account: Type.Boolean(),
+  /** The user id of the colleague who takes over from somebody who leaves. */
+  to: Type.Optional(Type.Integer()),
 })
 export type StateChange = Static<typeof StateChange>
 
@@ -17,8 +19,8 @@ export interface Leaving {
   st?: EmployeeState
   /** Whether the person has an account that is enabled. */
   hasAccount?: boolean
-  /** The first few names of each kind, and how many there are. */
-  duties: { what: string; names: string[]; count: number }[]
+  /** The first few names of each kind, how many there are, and whether the caller may pass them to a colleague. */
+  duties: { what: string; names: string[]; count: number; passes: boolean }[]
 }
 
 export interface LeavingApi {

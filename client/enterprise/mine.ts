@@ -17,10 +17,10 @@ import { __indName, rePickIndustry } from '../shell/platform/industry-choice'
 import { _LY_IND } from '../shell/industry-words'
 import { openAdmin, openPage } from '../shell/pages'
 import { c, here, nav, type PlainScreen, show } from '../shell/routing'
-import { doLogout, loadProfile, roleLabel } from '../shell/session'
+import { doLogout, loadProfile } from '../shell/session'
 import { vSwitchCompany } from '../shell/company-switch'
 import { phoneToConfirm } from '../shell/ways-in/new-phone'
-import { BRAND, state } from '../shell/state'
+import { BRAND, state, roleName } from '../shell/state'
 import { copyright, OPERATOR, running } from './operator'
 import './enterprise.css'
 
@@ -77,7 +77,7 @@ export function meHeadHtml(): View {
           <p>ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}</p>
           <p>
             <b>${company.name || '未加入企业'}</b>
-            ${company.name ? ` · ${roleLabel(role || 'admin')}${dept ? ` · ${shownName(dept)}` : ''}` : nothing}
+            ${company.name ? ` · ${roleName(role || 'admin')}${dept ? ` · ${shownName(dept)}` : ''}` : nothing}
           </p>
         </div>
       </div>

@@ -5,8 +5,9 @@ import { tag } from '../kit/figures'
 import { toast } from '../kit/toast'
 import { myCompany } from './company'
 import { allSent, apiGet, apiPost, settled, stopSending } from './rest'
-import { oneAtATime, roleLabel, storeSession, UNSAVED } from './session'
+import { oneAtATime, storeSession, UNSAVED } from './session'
 import { unsaved } from './storage/lists'
+import { roleName } from './state'
 
 export async function vSwitchCompany() {
   const reply = await settled(apiGet('/auth/mycompanies'))
@@ -30,7 +31,7 @@ export async function vSwitchCompany() {
               <span class="main">
                 <b>${company.name}${company.officialTag ? tag(official, 'blue') : nothing}</b>
                 <p>
-                  ${roleLabel(company.role)}${isCurrent ? ' · 当前' : ''}
+                  ${roleName(company.role)}${isCurrent ? ' · 当前' : ''}
                   ${company.verifyStatus === 2 ? tag('高级认证', 'green') : nothing}
                   ${company.agentId > 0 ? tag('服务商', 'pur') : nothing}
                 </p>

@@ -100,7 +100,7 @@ async function open(step: Step): Promise<void> {
   if (mine !== opening) return
   setBusy(false)
   if (givesWay === 'opening') givesWay = undefined
-  endWaiting?.()
+  endWait()
   if (drawn === mine || !last || last !== trail.at(-1)) return
   // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
   if (state.v === plainKey) state.v = last.key!
@@ -181,6 +181,12 @@ let drawn = 0
 let inSight: unknown
 /** Brings back the screen that "加载中…" has replaced. */
 let endWaiting: (() => void) | undefined
+
+/** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
+export const isDrawn = () => drawn === opening
+
+/** Brings back the page that stood there before `showWaiting`, unless something was drawn since. */
+export const endWait = () => endWaiting?.()
 
 /** Draws "加载中…" for a screen that takes long. If that ends in a sheet or a refusal, the screen from before returns. */
 export function showWaiting(view: unknown) {

@@ -117,17 +117,6 @@ export function takeProfile(profile: NonNullable<typeof state.me>): boolean {
   return isNew
 }
 
-const ROLE_LABELS: Record<string, string> = {
-  admin: '管理员',
-  manager: '主管',
-  staff: '员工',
-  personal: '个人',
-}
-
-export function roleLabel(role = '') {
-  return ROLE_LABELS[role] ?? role
-}
-
 let entering = false
 
 /** Enters one company at a time: a second tap while the first is under way does nothing. */

@@ -1,4 +1,5 @@
 import type { Permission } from '../../api/modules'
+import { ROLE_NAMES } from '../../api/rights'
 import type { Company, ServerRole, User } from '../../api/shell/session'
 
 export type Role = 'admin' | 'manager' | 'staff'
@@ -54,17 +55,12 @@ export const ROLES: Record<Role, { name: string; short: string; views: [string, 
   staff: { name: '员工 · 车间操作', short: '员工', views: ['mytask', 'att', 'leave', 'ot', 'salary'] },
 }
 
-export const ROLE_NAME = { admin: '管理层', manager: '中层', staff: '员工' } as const satisfies Record<
-  Role,
-  string
->
-
-export function roleName(role: string): string {
-  return ROLE_NAME[role as Role] ?? role
+export function roleName(role = ''): string {
+  return ROLE_NAMES[role as Role] ?? role
 }
 
 export function roleOf(text: string): Role {
-  return text === ROLE_NAME.admin ? 'admin' : text === ROLE_NAME.manager ? 'manager' : 'staff'
+  return text === ROLE_NAMES.admin ? 'admin' : text === ROLE_NAMES.manager ? 'manager' : 'staff'
 }
 
 /** The client's role for what the back end calls the member. */

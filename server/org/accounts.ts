@@ -12,6 +12,7 @@ import {
 } from '../../api/org/accounts'
 import { passwordFault } from '../../api/org/passwords'
 import { isPhone } from '../../api/phones'
+import { ROLE_NAMES } from '../../api/rights'
 import { ById } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
@@ -25,6 +26,7 @@ import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../shell/session'
 import { timeText } from '../../api/times'
 import { proveCode, spendCode } from '../shell/ways-in/codes'
+import { handOver } from './duties'
 import { changeState, employeesOf } from './employees'
 import { admit, turnDown } from './invitations'
 import { logOrg } from './log'
@@ -33,9 +35,8 @@ import { linkRecords } from './record-links'
 
 export const accountsTables = [`alter table users add column must_change bigint not null default 0`]
 
-const ROLE_TEXTS: Record<ServerRole, RoleText> = { admin: '管理层', manager: '中层', staff: '员工' }
 const roleOf = (text: RoleText) =>
-  (Object.keys(ROLE_TEXTS) as ServerRole[]).find((role) => ROLE_TEXTS[role] === text)!
+  (Object.keys(ROLE_NAMES) as ServerRole[]).find((role) => ROLE_NAMES[role] === text)!
 
 export const accounts: Endpoints<AccountsApi> = {
   'GET /account/list': {
@@ -107,8 +108,8 @@ export const accounts: Endpoints<AccountsApi> = {
       const role = roleOf(body.r)
       if (!mayGiveRole(session, role)) refuse('不能授予高于自己的权限')
       await sql`update members set role = ${role} where company = ${session.company} and user_id = ${body.id}`
-      await logOrg(sql, session, '员工', '修改角色', member.name, `${ROLE_TEXTS[member.role]} → ${body.r}`)
-      await audit({ sql, session }, '修改角色', `${member.login}：${ROLE_TEXTS[member.role]} → ${body.r}`)
+      await logOrg(sql, session, '员工', '修改角色', member.name, `${ROLE_NAMES[member.role]} → ${body.r}`)
+      await audit({ sql, session }, '修改角色', `${member.login}：${ROLE_NAMES[member.role]} → ${body.r}`)
       return null
     },
   },
@@ -142,6 +143,7 @@ export const accounts: Endpoints<AccountsApi> = {
         body.leaves && (await employeesOf(sql, session.company)).find((each) => each.userId === body.id)
       if (record) {
         if (!mayUse(session, { module: 'hr', edit: true })) refuse('没有办理离职的权限，请联系管理员')
+        if (body.to) await handOver(change, record, body.to)
         await changeState(change, record, '离职')
       }
       const alone = !(await worksElsewhere(sql, session.company, body.id))
@@ -266,7 +268,7 @@ interface MemberRow extends Person {
   entered_at: number
 }
 function personOf({ id, account, phone, name, role, dept }: Person) {
-  return { id, u: account || phone || '—', n: name, r: ROLE_TEXTS[role], ph: phone || '—', dept: dept || '—' }
+  return { id, u: account || phone || '—', n: name, r: ROLE_NAMES[role], ph: phone || '—', dept: dept || '—' }
 }
 
 /** A member whom the caller may change: never the owner, and nobody who holds more than the caller. */

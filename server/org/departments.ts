@@ -14,6 +14,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { departmentId, noteDuty } from './department-ids'
+import { dependOnPeople, type Leaver } from './duties'
 import { employeesOf, keepEmployee } from './employees'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
@@ -202,6 +203,30 @@ async function markedHeads({ sql, session: { company } }: InCompany, dept: numbe
   }
   return heads
 }
+
+const headed = (depts: ServerDept[], person: Leaver) =>
+  depts.filter(({ heads }) => heads.some((head) => isEmployee(head, person)))
+
+dependOnPeople('部门主管', {
+  find: async ({ sql, session }, person) =>
+    headed(await departmentsOf(sql, session.company), person).map(({ name }) => name),
+  pass: {
+    right,
+    async to(change, { id }, person) {
+      const { sql, session } = change
+      const people = await employeesOf(sql, session.company)
+      const next = people.find(({ userId }) => userId === id)!
+      for (const dept of headed(await departmentsOf(sql, session.company), person)) {
+        const numbers = dept.heads.flatMap((head) =>
+          isEmployee(head, person) ? next.no : (people.find((each) => isEmployee(head, each))?.no ?? []),
+        )
+        const heads = await markedHeads(change, dept.id, numbers)
+        await sql`update departments set heads = ${JSON.stringify(heads)}
+          where company = ${session.company} and id = ${dept.id}`
+      }
+    },
+  },
+})
 
 const namesOf = (heads: Who[]) => heads.map(({ name }) => name).join('、') || '未设置'
 

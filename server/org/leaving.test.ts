@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../testing/app'
+import { addCustomer } from '../sales/customers/parties'
 import { openCompany } from '../testing/company'
 
 const at = await shareTestApp()
@@ -45,4 +46,37 @@ test('deleting an account also ends the work of its holder, where that is asked'
   await post('/account/delete', { id: 3, leaves: true })
   await post('/account/delete', { id: 2 })
   expect(await states()).toEqual(['岚峪 在职', '陈国梁 在职', '李小满 离职'])
+})
+
+test('lines, patrols, customers and departments pass to the colleague who takes over', async () => {
+  const { post, get, inside } = await openCompany(at, 43)
+  await post('/hr/emp/enrol')
+  const people: any[] = await get('/hr/emps')
+  const [owner, leaver, next] = [1, 2, 3].map((user) => people.find(({ userId }) => userId === user))
+  const worker = { id: 'u2', name: leaver.name }
+  await post('/line/save', { name: '甲线', wsId: '', type: '', leader: worker, members: [] })
+  const form = { typeId: 1, area: '', freq: '' }
+  await post('/patrol/point/save', { ...form, point: '配电房', ownerId: 2, users: [2, 3] })
+  await post('/patrol/point/save', { ...form, point: '锅炉房', ownerId: 2, users: [2] })
+  const [dept] = await post('/dept/save', { name: '生产部' })
+  await post('/dept/save', { id: dept.id, was: { heads: [] }, now: { heads: [owner.no, leaver.no] } })
+  await inside((change) => addCustomer(change, { n: '远帆贸易', owner: leaver.name, ownerId: 2 }))
+  const duties = async (no: string) =>
+    (await get(`/hr/emp/duties?no=${no}`)).duties.map(({ what, names }: any) => `${what} ${names}`)
+  const all = ['客户 远帆贸易', '产线 甲线', '巡检点 配电房,锅炉房', '部门主管 生产部']
+  expect(new Set(await duties(leaver.no))).toEqual(new Set(all))
+
+  const leave = { no: leaver.no, st: '离职', account: true }
+  await expect(post('/hr/emp/state', { ...leave, to: 2 })).rejects.toThrow('接手的同事')
+  await post('/hr/emp/state', { ...leave, to: 3 })
+  expect(await duties(leaver.no)).toEqual([])
+  expect(new Set(await duties(next.no))).toEqual(new Set(all))
+  expect((await get('/dept/list'))[0].heads.map(({ id }: any) => id)).toEqual([1, 3])
+
+  // Where nobody takes over, the patrols wait for the owner.
+  const waiting = async (role: 'admin' | 'staff') =>
+    (await get('/dashboard/cfg', role)).reminders.some(({ title }: any) => title === '待我巡检')
+  expect([await waiting('admin'), await waiting('staff')]).toEqual([false, true])
+  await post('/hr/emp/state', { no: next.no, st: '离职', account: false })
+  expect(await waiting('admin')).toBe(true)
 })

@@ -1,5 +1,6 @@
 /** The members of a company: who may enter it, and as what. */
 import { type Member, MemberFields, type MembersApi } from '../../api/org/people'
+import { ROLE_NAMES } from '../../api/rights'
 import { Editing } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { type Caller, mayGiveRole, mayManage } from '../base/caller'
@@ -96,8 +97,6 @@ async function departmentFor(sql: Sql, company: number, id: number | undefined, 
   const dept = (await departmentsOf(sql, company)).find((each) => each.id === id)
   return dept ?? refuse('该部门已被删除，请重新选择')
 }
-
-const ROLE_NAMES = { staff: '员工', manager: '主管', admin: '管理员' }
 
 function changeText(old: Member, now: Pick<Member, 'name' | 'phone' | 'dept' | 'role' | 'status'>) {
   return [

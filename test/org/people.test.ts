@@ -48,7 +48,7 @@ test('someone joins by code, is given a role and loses it again, and the other s
     await press(admin, '保存修改')
     await read(admin, '员工资料已更新')
   }
-  await giveRole('主管')
+  await giveRole('中层')
   await openTab(newcomer, '通讯录')
   await newcomer.locator('.toast', { hasText: '你的角色已变更为中层' }).waitFor()
   await openTab(newcomer, '工作台')

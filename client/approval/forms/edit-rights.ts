@@ -1,4 +1,5 @@
 /** Who may design templates and flows, and which roles see every document. */
+import { ROLE_NAMES } from '../../../api/rights'
 import { html } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import { namesOf } from '../../../api/approval/flows'
@@ -12,7 +13,7 @@ import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
-import { type Role, ROLE_NAME, roleName, state } from '../../shell/state'
+import { type Role, roleName, state } from '../../shell/state'
 import { manyChips, optionsOf, stack } from './controls'
 import { saveDesign, TO_GALLERY } from './designing'
 import { activePeople, addressBookLink, peopleChips, stillActive } from './people'
@@ -32,7 +33,7 @@ export async function vApprPerm() {
   const opened = { ...rights }
   const set = (values: Partial<typeof rights>) => (Object.assign(rights, values), draw())
   const roleChips = (name: string, key: 'roles' | 'viewRoles') =>
-    manyChips(name, optionsOf(ROLE_NAME), rights[key], (roles) => set({ [key]: roles }))
+    manyChips(name, optionsOf(ROLE_NAMES), rights[key], (roles) => set({ [key]: roles }))
 
   function saveApprPerm() {
     const { roles, users } = rights

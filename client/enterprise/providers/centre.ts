@@ -20,8 +20,7 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { apiGet, lyToken } from '../../shell/rest'
 import { c, here, newest, show } from '../../shell/routing'
-import { roleLabel } from '../../shell/session'
-import { state } from '../../shell/state'
+import { state, roleName } from '../../shell/state'
 import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
 import {
   AG,
@@ -303,7 +302,7 @@ function teamOf(team?: Team) {
           icon: member.name[0] ?? '?',
           title: member.name,
           text: `${member.deptName} · ${member.account}`,
-          end: roleLabel(member.role),
+          end: roleName(member.role),
         }),
       empty('该部门暂无成员', html`<p>到组织架构里把人员调入「${deptName}」即可</p>`),
     ),

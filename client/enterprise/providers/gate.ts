@@ -1,10 +1,12 @@
-/** Signing in to the centre by account and password. */
+/** Signing in to the centre by account and password, or by a code that is sent to the phone. */
 import { html } from 'lit-html'
+import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { c, show } from '../../shell/routing'
 import { lyDevId } from '../../shell/platform/identity'
 import { saved } from '../../shell/saving'
+import { phoneAndCode } from '../../shell/ways-in/phone-sign-in'
 import { BRAND } from '../../shell/state'
 import { changeSeller } from './records'
 import { agPost, toMine } from './session'
@@ -18,17 +20,24 @@ export function agGate() {
   c(
     page(
       { back: ['返回', toMine], title: '服务商中心' },
-      card(`${BRAND} · 分销伙伴`, entries.view('登 录', agLogin)),
+      card(
+        `${BRAND} · 分销伙伴`,
+        entries.view('登 录', (login) => agLogin(login)),
+      ),
       html`<p class="note">账号由厂家分配，忘记密码请联系厂家</p>`,
+      button('📱 手机验证码登录', () => phoneAndCode('使用服务商登记的手机号登录', agLogin)),
     ),
   )
 }
 
-const agLogin = (login: { account: string; password: string }) =>
+type Login = { account: string; password: string } | { phone: string; code: string }
+
+const agLogin = (login: Login, close?: () => void) =>
   saved(agPost('/agent/login', { ...login, device_id: lyDevId() }), {
     alert: true,
     failed: '登录失败',
     next({ token }) {
+      close?.()
       changeSeller(token)
       return show('vAgent')
     },

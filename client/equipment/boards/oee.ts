@@ -74,12 +74,13 @@ function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFig
   </section>`
 }
 
-function factors({ avail, perf, qual, rated }: OeeFigures) {
+function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures) {
+  const told = (percent: number, isKnown: number) => (isKnown ? `${percent}%` : '—')
   return [
     bars([
-      barRow('时间开动率（运行/计划）', avail, 100, 'blue', `${avail}%`),
-      barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', `${perf}%`),
-      barRow('合格率（良品/总产量）', qual, 100, 'green', `${qual}%`),
+      barRow('时间开动率（运行/计划）', avail, 100, 'blue', told(avail, plan_h)),
+      barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', told(perf, run_h)),
+      barRow('合格率（良品/总产量）', qual, 100, 'green', told(qual, output)),
     ]),
     notes(
       'OEE = 时间开动率 × 性能开动率 × 合格率',

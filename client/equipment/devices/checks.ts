@@ -17,30 +17,21 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, doNav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../pieces'
 import { checkItemsOf } from './check-items'
-import {
-  deviceName,
-  devStTag,
-  lineNote,
-  links,
-  missing,
-  repairTag,
-  resultTag,
-  short,
-  toLedger,
-  wrapped,
-} from './pieces'
-import { DEVFIXS, DEVICES, MAINT } from './records'
+import { lineNote, links, missing, short, toLedger, wrapped } from './pieces'
+import { devStTag, repairTag, resultTag } from './tags'
+import { DEVFIXS, deviceName, DEVICES, MAINT } from './records'
 
 const checksReach = reach()
 
 export async function vDevices() {
   state.v = 'dev'
+  if (!may('device.view')) return ownRepairs()
   const [checks] = await ready(
     [DEVICES, DEVFIXS, MAINT],
     windowOf('deviceChecks', { newest: checksReach.newest }),
@@ -87,6 +78,13 @@ export async function vDevices() {
       ]),
     ),
   )
+}
+
+/** Whoever may not see the ledger still follows the faults that they reported, and does the repairs given to them. */
+async function ownRepairs() {
+  await ready([DEVICES, DEVFIXS])
+  const back = ['返回工作台', () => doNav('wk')] as const
+  c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, card('故障报修单', repairTable())))
 }
 
 function noDevices() {

@@ -14,8 +14,9 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c } from '../../shell/routing'
 import { act } from '../pieces'
-import { deviceName, planColour, planTag, short, toLedger, wrapped } from './pieces'
-import { DEVICES, MAINT, MAINT_LOG } from './records'
+import { short, toLedger, wrapped } from './pieces'
+import { planColour, planTag } from './tags'
+import { deviceName, DEVICES, MAINT, MAINT_LOG } from './records'
 
 export async function vMaintPlans() {
   await ready([DEVICES, MAINT, MAINT_LOG])

@@ -263,7 +263,7 @@ const messageButton = (employee: Employee) => button('💬 发消息', () => dmF
 
 async function dmFromEmp({ name, userId }: Employee) {
   if (!userId && !isDemoCo()) return say(`${name} 还没有开通账号，暂时不能发消息`)
-  const { directChat, openChat } = await import('../../messaging/chats')
+  const { directChat, openChat } = await import('../../messaging/chats/chats')
   return openChat(directChat(name, userId).id)
 }
 

@@ -17,8 +17,8 @@ import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { roleLabel } from '../../shell/session'
 import { block, line, success, ticks, warning } from './pieces'
+import { roleName } from '../../shell/state'
 
 /** `reopen` shows the meeting anew, after an invitation has changed its attendees. */
 export function replyBlock(session: Session, me: number, redraw: () => void, reopen: () => unknown) {
@@ -103,7 +103,7 @@ async function meetInvitePick(
     '邀请他人参会',
     ({ redraw }) => [
       note('邀请需发起人确认，通过后对方才会加入会议'),
-      ticks(offered, chosen, ({ pos, role }) => pos || roleLabel(role), redraw, note('没有可邀请的人')),
+      ticks(offered, chosen, ({ pos, role }) => pos || roleName(role), redraw, note('没有可邀请的人')),
       actionBar(button('发送邀请', meetInviteSend, 'main')),
     ],
     { id: 'meetInvite' },

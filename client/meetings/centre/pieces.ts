@@ -10,7 +10,7 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../../shell/rest'
-import { roleLabel } from '../../shell/session'
+import { roleName } from '../../shell/state'
 import './centre.css'
 
 /** The lists of the last load. Every change is one request, followed by `reload`. */
@@ -73,7 +73,7 @@ export function ticks<Item extends { id: number; name: string }>(
 }
 
 /** What tells a person from a namesake. */
-export const whereabouts = ({ dept, pos, role }: Person) => dotted(dept, pos || roleLabel(role))
+export const whereabouts = ({ dept, pos, role }: Person) => dotted(dept, pos || roleName(role))
 
 /** Seats as the room has them, the first row at the top. The seats are in order of row and column. */
 export function seatGrid(seats: Seat[], draw: (seat: Seat) => View) {

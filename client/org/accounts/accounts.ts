@@ -1,4 +1,5 @@
 /** The company's accounts: who may sign in, and as what. Only administrators see and change them. */
+import { ROLE_NAMES } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { actions, button, link } from '../../kit/buttons'
@@ -14,9 +15,10 @@ import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
-import { ROLE_NAME, state } from '../../shell/state'
+import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
-import { left } from '../people/leaving'
+import { syncEmployees } from '../people/employees'
+import { left, passing, successor } from '../people/leaving'
 import './accounts.css'
 
 /** As the back end last answered them; those that wait for approval stand last. */
@@ -142,22 +144,29 @@ export async function delAcc({ id, u, n, st }: AccountRow) {
   const reply = may('hr.edit') ? await settled(apiGet(`/hr/emp/duties?user=${id}`)) : undefined
   const { no, st: state = '在职', duties = [] } = (reply?.ok && reply.data) || {}
   const works = no !== undefined && state === '在职'
-  const choice = form({ leaves: field.toggle('同时办理离职', { value: works }) })
+  if (passing(duties).length) await settled(syncEmployees())
+  const choice = form({
+    leaves: field.toggle('同时办理离职', { value: works }),
+    to: successor(duties, id),
+  })
   sheet(question, (box) => {
-    const remove = (leaves: boolean) =>
-      saved(apiPost('/account/delete', { id, leaves }), { ...saying, next: () => (box.close(), reload()) })
-    return html`${left(duties)}
-    ${
-      works
-        ? choice.view('确认删除', ({ leaves }) => remove(leaves))
-        : actions(button('确认删除', () => remove(false), 'danger'))
-    }`
+    const remove = ({ leaves, to }: { leaves: boolean; to?: number }) =>
+      saved(apiPost('/account/delete', { id, leaves, to: leaves ? to : undefined }), {
+        ...saying,
+        next: () => (box.close(), reload()),
+      })
+    return [
+      left(duties),
+      works && passing(duties).length ? choice.fields('to') : nothing,
+      works ? choice.fields('leaves') : nothing,
+      actions(button('确认删除', () => choice.submit(remove), 'danger')),
+    ]
   })
 }
 
 export async function editAccRole(account: AccountRow) {
   const { id, n, r } = account
-  const texts = Object.values(ROLE_NAME)
+  const texts = Object.values(ROLE_NAMES)
   const answer = await askText(`修改 ${n} 的角色\n可选：${texts.join(' / ')}\n\n当前：${r}`, r)
   if (answer === null || answer === r) return
   const next = texts.find((text) => text === answer)

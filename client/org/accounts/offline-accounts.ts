@@ -2,12 +2,13 @@
  * Who may sign in on this device alone, while the back end can't be reached: everyone who has signed in here by
  * password, until the back end turns them away. Kept is a salted hash that takes long to try, never the password.
  */
+import { ROLE_NAMES } from '../../../api/rights'
 import type { RoleText } from '../../../api/org/accounts'
 import type { Company, Session, User } from '../../../api/shell/session'
 import { _b64d, _b64e } from '../../kit/base64'
 import { device } from '../../shell/storage/device'
 import { secCryptoOK } from '../../shell/security'
-import { ROLE_NAME, roleOf, roleOf2 } from '../../shell/state'
+import { roleOf, roleOf2 } from '../../shell/state'
 import { deriveKey } from '../../shell/storage/vault'
 
 const KEY = 'ly_acc_v1'
@@ -38,7 +39,7 @@ export async function remember({ user, company }: Session, password: string) {
     u: account || phone,
     ph: phone,
     n: name,
-    r: ROLE_NAME[roleOf2(role)],
+    r: ROLE_NAMES[roleOf2(role)],
     st: '启用',
     company,
     salt,

@@ -1,4 +1,5 @@
 /** The signed-in user's own account, and what each role may use. */
+import { ROLE_NAMES } from '../../../api/rights'
 import { html } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
@@ -8,7 +9,7 @@ import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { doLogout } from '../../shell/session'
-import { ROLE_NAME, type Role, roleName, state } from '../../shell/state'
+import { type Role, roleName, state } from '../../shell/state'
 import './accounts.css'
 import { changePwd } from './passwords'
 
@@ -79,7 +80,7 @@ function matrix() {
     <thead>
       <tr>
         <th>功能</th>
-        ${ROLES.map((role) => html`<th class=${shade(role)}>${ROLE_NAME[role]}</th>`)}
+        ${ROLES.map((role) => html`<th class=${shade(role)}>${ROLE_NAMES[role]}</th>`)}
       </tr>
     </thead>
     <tbody>

@@ -1,4 +1,5 @@
 /** Asking for an account from the sign-in card. An administrator of the company decides. */
+import { ROLE_NAMES } from '../../../api/rights'
 import { html } from 'lit-html'
 import type { RoleText } from '../../../api/org/accounts'
 import { isPhone, plainPhone } from '../../../api/phones'
@@ -6,14 +7,14 @@ import { asOptions, chips } from '../../kit/choices'
 import { type Layer, menu, say } from '../../kit/dialogs'
 import { myCompany } from '../../shell/company'
 import { apiPost, settled } from '../../shell/rest'
-import { ROLE_NAME } from '../../shell/state'
+
 import { device } from '../../shell/storage/device'
 import { showCloudReg } from '../../shell/ways-in/company-registration'
 import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
 import { codeButton, sendSmsCode } from '../../shell/ways-in/sms-codes'
 import { joinFromSignIn } from '../people/joining'
 
-const ROLE_TEXTS = [ROLE_NAME.staff, ROLE_NAME.manager, ROLE_NAME.admin]
+const ROLE_TEXTS = [ROLE_NAMES.staff, ROLE_NAMES.manager, ROLE_NAMES.admin]
 let role: RoleText = '员工'
 
 export function showRegister() {

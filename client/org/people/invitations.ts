@@ -1,4 +1,5 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
+import { ROLE_NAMES } from '../../../api/rights'
 import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite } from '../../../api/org/people'
@@ -23,11 +24,7 @@ import { DEPTS, loadDepts, deptOptions } from './departments'
 import { EMPLOYEES } from './employees'
 import '../org.css'
 
-const ROLES: [ServerRole, string][] = [
-  ['staff', '员工'],
-  ['manager', '中层'],
-  ['admin', '管理层'],
-]
+const ROLES = Object.entries(ROLE_NAMES) as [ServerRole, string][]
 
 /** Where a newcomer can belong; `current` first when it is none of them. */
 function deptChoices(current = '') {

@@ -8,7 +8,8 @@ import { field, form } from '../../kit/form'
 import { facts, type View } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { empsReload, type Employee } from './employees'
+import { namesOfEmployees } from './choices'
+import { activeEmps, empsReload, type Employee } from './employees'
 
 /** "办理离职" or "办理复职" of the dossier. */
 export async function changeWorking(employee: Employee, next: () => unknown) {
@@ -21,34 +22,52 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
   const st = leaves ? '离职' : '在职'
   const choice = form({
     account: field.toggle(leaves ? '同时停用登录账号' : '同时恢复登录账号', { value: offersAccount }),
+    to: successor(duties, userId),
   })
-  sheet(`确定将「${name}」办理为 ${st}？`, (box) => {
-    const submit = ({ account }: { account: boolean }) =>
-      saved(apiPost('/hr/emp/state', { no, st, account: Boolean(offersAccount && account) }), {
-        alert: true,
-        done: `${name} 已办理为 ${st}`,
-        async next() {
-          box.close()
-          await empsReload()
-          await next()
-        },
-      })
-    return html`<p class="note">
-        ${leaves ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'}
-      </p>
-      ${leaves ? left(duties) : nothing}
-      ${
-        offersAccount
-          ? choice.view(`确认${st}`, submit)
-          : actions(button(`确认${st}`, () => submit({ account: false }), 'main'))
-      }`
-  })
+  sheet(`确定将「${name}」办理为 ${st}？`, (box) => [
+    html`<p class="note">${leaves ? '离职后不再出现在考勤与排班名单，档案保留' : '复职后恢复考勤与排班'}</p>`,
+    leaves ? left(duties) : nothing,
+    leaves && passing(duties).length ? choice.fields('to') : nothing,
+    offersAccount ? choice.fields('account') : nothing,
+    actions(
+      button(
+        `确认${st}`,
+        () =>
+          choice.submit(({ account, to }) =>
+            saved(apiPost('/hr/emp/state', { no, st, account: Boolean(offersAccount && account), to }), {
+              alert: true,
+              done: `${name} 已办理为 ${st}`,
+              async next() {
+                box.close()
+                await empsReload()
+                await next()
+              },
+            }),
+          ),
+        'main',
+      ),
+    ),
+  ])
+}
+
+export const passing = (duties: Leaving['duties']) => duties.filter(({ passes }) => passes)
+
+/** The colleague who takes over, where the user may hand over something. */
+export function successor(duties: Leaving['duties'], leaver?: number) {
+  const people = activeEmps().filter(({ userId }) => userId && userId !== leaver)
+  const nameOf = namesOfEmployees(people)
+  const what = passing(duties).map(({ what }) => what)
+  return field.select(
+    `${what.join('、')}交接给`,
+    people.map((each) => [each.userId!, nameOf(each)] as const),
+    { none: '暂不交接' },
+  )
 }
 
 /** What the person leaves to others. */
 export function left(duties: Leaving['duties']): View {
   if (!duties.length) return nothing
-  return html`<p>名下还有以下事项，请安排人接手；审批由主管理员代办：</p>
+  return html`<p>名下还有以下事项，请安排人接手；待审批单据由主管理员代办：</p>
     ${facts(
       ...duties.map(({ what, names, count }): [string, string] => [
         `${what} ${count}`,

@@ -4,17 +4,18 @@ import { nameFault } from '../../../api/names'
 import type { Edit } from '../../../api/edits'
 import type { Member, MemberFields, ServerDept } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
+import { ROLE_NAMES } from '../../../api/rights'
+import type { ServerRole } from '../../../api/shell/session'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
-import { directChat, openChat } from '../../messaging/chats'
+import { directChat, openChat } from '../../messaging/chats/chats'
 import { onReload } from '../../shell/storage/lists'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPut, settled } from '../../shell/rest'
 import { c, here, screenNow, show } from '../../shell/routing'
-import { roleLabel } from '../../shell/session'
-import { state } from '../../shell/state'
+import { state, roleName } from '../../shell/state'
 import { sayNotSaved } from './employees'
 import { shownName } from './departments'
 import '../org.css'
@@ -51,7 +52,7 @@ export function vMemberDetail(id: number) {
             ['部门', shownName(dept)],
             ['手机号', phone || '未填写'],
             ['账号', account],
-            ['角色', roleLabel(role || 'staff')],
+            ['角色', roleName(role || 'staff')],
             ['状态', status === 0 ? html`<b class="bad">已停用</b>` : '在职'],
           )}`,
       ),
@@ -98,15 +99,10 @@ export async function vMemberEdit(id: number) {
       check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
     }),
     deptId: field.select('部门', deptChoices, { value: member.deptId, required: true }),
-    role: field.select(
-      '角色',
-      [
-        ['staff', '员工'],
-        ['manager', '主管'],
-        ['admin', '管理员'],
-      ],
-      { value: member.role, required: true },
-    ),
+    role: field.select('角色', Object.entries(ROLE_NAMES) as [ServerRole, string][], {
+      value: member.role,
+      required: true,
+    }),
     status: field.select(
       '状态',
       [

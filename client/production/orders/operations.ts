@@ -103,7 +103,12 @@ function route({ no, ops }: WorkOrder, act: Act) {
       ['工序', ({ name }) => name, 'name'],
       [_indT('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
-      ['计划/完成', ({ qty, done }) => named(fmt(qty), toned(fmt(done), done >= qty && 'green')), 'n'],
+      [
+        '计划/完成',
+        ({ qty, done, bad }) =>
+          named(fmt(qty), [toned(fmt(done), done >= qty && 'green'), bad ? ` 不良 ${fmt(bad)}` : '']),
+        'n',
+      ],
       ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
       ['操作', actions, 'acts'],
     ],

@@ -135,7 +135,7 @@ describe('with an accepted password', () => {
     await signIn([200, { ok: true, data: { needSelect: true, ticket: 'k', companies } }])
     const rows = [...document.querySelectorAll<HTMLElement>('#pickOv .row')]
     const lines = rows.map((row) => row.textContent!.replace(/\s+/g, ' ').trim())
-    expect(lines).toEqual(['演 演示工厂 管理员 · 上次进入 ›', '企 ›'])
+    expect(lines).toEqual(['演 演示工厂 管理层 · 上次进入 ›', '企 ›'])
     answers['/api/auth/pick'] = [200, { ok: true, data: session }]
     rows[1]!.click()
     rows[1]!.click()

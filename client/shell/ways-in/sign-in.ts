@@ -12,8 +12,9 @@ import { localAccounts } from './local-accounts'
 import { lockMinutes, secLockLeft, secOnLoginFail } from './lockout'
 import { apiPost, send, settled } from '../rest'
 import { SEC } from '../security'
-import { cloudEnter, doLoginAs, oneAtATime, roleLabel } from '../session'
+import { cloudEnter, doLoginAs, oneAtATime } from '../session'
 import { askFormer } from '../storage/unlock'
+import { roleName } from '../state'
 
 type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
 
@@ -97,7 +98,7 @@ export async function pickCompany({ ticket, companies }: ChoiceNeeded, password 
             row({
               icon: [...(shortName || name || '企')][0],
               title: name,
-              text: roleLabel(role) + (isDefault ? ' · 上次进入' : ''),
+              text: roleName(role) + (isDefault ? ' · 上次进入' : ''),
               open: () => oneAtATime(() => pickCompanyGo(ticket, id, password, sheet)),
             }),
           ),

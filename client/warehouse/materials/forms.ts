@@ -7,9 +7,8 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
-import { _indT } from '../../shell/industry-words'
 import { vendorChoices, VENDORS } from '../../purchasing/vendors'
+import { categoryName } from '../stock/records'
 import { MATERIALS } from './records'
 
 const UNITS = ['卷', '版', '桶', '袋', '扎', '张', '个', '公斤', '吨', '米', '根', '件', '套', '箱']
@@ -17,10 +16,12 @@ const UNITS = ['卷', '版', '桶', '袋', '扎', '张', '个', '公斤', '吨',
 export async function vMatNew() {
   state.v = 'mat'
   await ready([VENDORS])
-  const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map((cat) => (isDemoCo() ? cat : _indT(cat)))
+  const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map(
+    (cat) => [cat, categoryName({ cat })] as const,
+  )
   const entry = form({
     name: field.text('物料名称', { hint: '如 牛皮纸 120g', required: '请输入物料名称' }),
-    cat: field.select('物料类别', categories, { value: categories[0], required: true }),
+    cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
     spec: field.text('规格型号', { hint: '787×1092mm' }),
     unit: field.select('计量单位', UNITS, {
       value: '卷',
@@ -43,7 +44,7 @@ export async function vMatNew() {
           saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
             alert: true,
             done: ({ sku }) =>
-              `原料档案已建立\n${sku} · ${texts.name}\n类别：${_indT(texts.cat)}\n安全库存：${min}`,
+              `原料档案已建立\n${sku} · ${texts.name}\n类别：${categoryName(texts)}\n安全库存：${min}`,
             next: () => show('vMaterials'),
           }),
         ),

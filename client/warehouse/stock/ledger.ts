@@ -14,10 +14,9 @@ import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
+import { state, roleName } from '../../shell/state'
 import { $ } from '../../kit/dom'
 import type { View } from '../../kit/page'
-import { roleLabel } from '../../shell/session'
 import { named } from './pieces'
 
 export function vStock() {
@@ -96,7 +95,7 @@ function rightRow({ user_id, name, dept, role, see_price }: PriceRight) {
       ?disabled=${role === 'admin'}
       @change=${(event: Event) => stkPermToggle(user_id, (event.target as HTMLInputElement).checked)}
     />
-    <span>${named(name, `${dept ? `${dept} · ` : ''}${roleLabel(role)}`)}</span>
+    <span>${named(name, `${dept ? `${dept} · ` : ''}${roleName(role)}`)}</span>
   </label>`
 }
 

@@ -14,8 +14,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { roleLabel } from '../../shell/session'
-import { state } from '../../shell/state'
+import { state, roleName } from '../../shell/state'
 
 const TABS = [
   ['un', '没听懂的话'],
@@ -72,7 +71,7 @@ function frequent({ hot }: Learning) {
 function byRole(learning: Learning) {
   if (!learning.byRole.length) return empty('还没有提问记录')
   return rows(learning.byRole, ({ role, dept, n }) =>
-    row({ title: [roleLabel(role), dept].filter(Boolean).join(' · '), end: `${n} 次提问` }),
+    row({ title: [roleName(role), dept].filter(Boolean).join(' · '), end: `${n} 次提问` }),
   )
 }
 

@@ -7,13 +7,12 @@ import { $ } from '../../kit/dom'
 import { endings } from '../../shell/endings'
 import { _indT } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
-import { state } from '../../shell/state'
+import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { aiAliasLoad, aiAsk } from './ask'
 import { type Message, messages, panel, tell } from './conversation'
 import { aiDevAlerts } from './devices'
 import { Dictation, LANGUAGES, speechLanguage } from './dictation'
-import { aiRoleName } from './replies'
 
 const SUGGESTIONS =
   '今天怎么样 关空调 关灯 空调关了没有 我要领料 我今天报工 查库存 我要请假 我要加班 今天干了什么'.split(' ')
@@ -59,7 +58,7 @@ function greet() {
   const offer = _indT(
     '车间吵不用说话，直接打字就行。也可以直接说「领5卷铜版纸」「WO-2201做了8000」，我帮你填单。',
   )
-  tell(`你好，${state.user || '同事'}（${aiRoleName(state.role)}）。${offer}`)
+  tell(`你好，${state.user || '同事'}（${roleName(state.role)}）。${offer}`)
 }
 
 async function loadHot() {

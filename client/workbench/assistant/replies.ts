@@ -3,7 +3,7 @@ import type { Ranking } from '../../../api/workbench/assistant'
 import type { Intent } from '../../../api/workbench/assistant/intents'
 import type { FieldKind } from '../../../api/production/floor/field-records'
 import type { PlainScreen } from '../../shell/routing'
-import type { Role } from '../../shell/state'
+import { type Role, roleName } from '../../shell/state'
 import type { VIEWS } from '../../shell/views'
 import type { Guide } from './guides'
 
@@ -37,10 +37,8 @@ export interface Guarded extends Reply {
   refusal?: string
 }
 
-export const aiRoleName = (role: Role) => ({ admin: '管理员', manager: '主管', staff: '员工' })[role]
-
 export const noRight = (role: Role, title: string) =>
-  `你的岗位是「${aiRoleName(role)}」，没有「${title}」的权限。需要管理员或主管才能查看，可以联系管理员开通。`
+  `你的岗位是「${roleName(role)}」，没有「${title}」的权限。需要管理层或中层才能查看，可以联系管理员开通。`
 
 export const AI_INTENT_ACT: Record<Intent, Guarded> = {
   dash_att: { say: '稍等，我查一下出勤…', fn: ['aiDashAns', 'att'] },

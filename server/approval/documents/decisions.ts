@@ -16,7 +16,7 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit, notify } from '../../messaging/notices'
-import { dependOnPeople } from '../../org/leaving'
+import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
@@ -273,10 +273,12 @@ function mentionsIn(opinion: string, people: Person[], chosen: number[]) {
 const actorOf = ({ session }: Acting): Who => ({ id: session.user, name: session.name })
 const idsOf = (people: Who[]) => people.map(({ id }) => id)
 
-dependOnPeople('待审批单据', async ({ sql, session }, { userId = 0 }) => {
-  const turns = await sql<{ no: string }>`
-    select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
-    where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
-    order by d.id`
-  return turns.map(({ no }) => no)
+dependOnPeople('待审批单据', {
+  async find({ sql, session }, { userId = 0 }) {
+    const turns = await sql<{ no: string }>`
+      select d.no from approval_parts p join approval_documents d on d.company = p.company and d.id = p.doc
+      where p.company = ${session.company} and p.user_id = ${userId} and p.part = 'turn' and d.due_at is not null
+      order by d.id`
+    return turns.map(({ no }) => no)
+  },
 })

@@ -3,6 +3,7 @@ import { namesOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { RightsFields, type TemplatesApi } from '../../../api/approval/forms/templates'
 import { mayDesign } from '../../../api/approval/templates'
+import { ROLE_NAMES } from '../../../api/rights'
 import { Editing } from '../../../api/schemas'
 import type { ServerRole } from '../../../api/shell/session'
 import { edited } from '../../base/edits'
@@ -12,8 +13,6 @@ import { audit } from '../../messaging/notices'
 import { onlyOneNamed } from '../../org/people'
 import { colleagues } from '../../org/typed-names'
 import { APPROVAL_PERM, approvalRights } from './lists'
-
-const ROLE_NAMES: Record<string, string> = { admin: '管理层', manager: '中层', staff: '员工' }
 
 export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
   'POST /approval/rights': {

@@ -16,7 +16,8 @@ import { departmentOfDuty } from '../../org/department-ids'
 import { departmentsOf } from '../../org/departments'
 import { checkedName } from '../../org/people'
 import { declared, edited } from '../../base/edits'
-import { checkPassword, rememberDevice } from '../../shell/ways-in/guesses'
+import { proveCode, spendCode } from '../../shell/ways-in/codes'
+import { checkPassword, rememberDevice, TOO_MANY_GUESSES } from '../../shell/ways-in/guesses'
 import { hasOperator, tellOperator } from '../operator'
 import { assessmentOf, quotaOf } from './grades'
 import { bossOf, lendToken, providerOf, sellerOf, signInSeller } from './sellers'
@@ -91,20 +92,13 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     right,
     body: ProviderLogin,
     async steps(request) {
-      const { sql, change, body } = request
-      const account = body.account.toUpperCase()
-      const [known] = await sql<{ id: number; password: string; status: number }>`
-        select id, password, status from provider_accounts where account = ${account}`
-      const { id, status } = await checkPassword(request, {
-        kind: 'provider login',
-        login: account,
-        password: body.password,
-        device: body.device_id,
-        account: known,
-        advice: '该账号密码错误次数过多，请在登录过的设备上登录，或请为你开通账号的人重设密码',
-      })
-      if (status !== 1) refuse('账号已停用，请联系所属服务商')
+      const { change, body } = request
+      const known = 'password' in body ? await passwordHolder(request, body) : undefined
+      const proof = 'password' in body ? undefined : await proveCode(request, body.phone, body.code)
       return change(async ({ sql }) => {
+        if (proof) await spendCode(sql, proof)
+        const { id, status } = known ?? (await accountOfPhone(sql, proof!.phone))
+        if (status !== 1) refuse('账号已停用，请联系所属服务商')
         await rememberDevice(sql, id, body.device_id)
         return { token: await signInSeller(sql, id) }
       })
@@ -149,6 +143,36 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
       return null
     },
   },
+}
+
+interface Account {
+  id: number
+  status: number
+}
+
+async function passwordHolder(
+  request: Parameters<typeof checkPassword>[0],
+  login: Extract<ProviderLogin, { password: string }>,
+): Promise<Account> {
+  const account = login.account.toUpperCase()
+  const [known] = await request.sql<Account & { password: string }>`
+    select id, password, status from provider_accounts where account = ${account}`
+  return checkPassword(request, {
+    kind: 'provider login',
+    login: account,
+    password: login.password,
+    device: login.device_id,
+    account: known,
+    advice: TOO_MANY_GUESSES,
+  })
+}
+
+/** A provider is known by the phone of its application, its staff by the one that is their account. */
+async function accountOfPhone(sql: Sql, phone: string) {
+  const [account] = await sql<Account>`
+    select a.id, a.status from provider_accounts a join providers p on p.id = a.provider
+    where (a.boss = 1 and p.phone = ${phone}) or (a.boss = 0 and a.account = ${phone}) order by a.boss desc limit 1`
+  return account ?? refuse('该手机号没有服务商账号')
 }
 
 async function applicationOf(sql: Sql, provider: number): Promise<Application> {

@@ -241,6 +241,30 @@ test('a disabled account is out at once, and a deleted one leaves its leads to t
   expect(await placeOf(east, lead)).toBe('agent')
 })
 
+test('after too many wrong passwords, a code by SMS opens the centre, and the password on a device that it knows', async () => {
+  const printed = vi.spyOn(console, 'log').mockReturnValue()
+  const login = { ...(await hire('13600000015')), device_id: 'own' }
+  const enter = (body: object) => nobody('POST /agent/login', body)
+  expect(await enter(login)).toHaveProperty('token')
+  await at.database.change(
+    ({ sql }) => sql`update attempts set count = 100 where name like 'provider login of %'`,
+  )
+  expect(await enter({ ...login, device_id: 'new' })).toContain('请改用短信验证码登录')
+  expect(await enter(login)).toHaveProperty('token')
+  await at.database.change(({ sql }) => sql`delete from attempts`)
+
+  const codeFor = async (phone: string) => {
+    await nobody('POST /auth/sendcode', { phone })
+    return { phone, code: /验证码 (\d{6})/.exec(String(printed.mock.lastCall))![1] }
+  }
+  const proof = await codeFor('13600000015')
+  expect(await enter({ ...proof, phone: '13600000001' })).toContain('验证码错误')
+  expect((await as((await enter(proof)).token)('GET /agent/my')).agent).toMatchObject({ level: 'staff' })
+  const provider = as((await enter(await codeFor('13600000001'))).token)
+  expect((await provider('GET /agent/my')).agent).toMatchObject({ name: '东区' })
+  expect(await enter(await codeFor('13600000099'))).toContain('没有服务商账号')
+})
+
 test('an edit changes only what it carries', async () => {
   const id = await added(west, '改资料')
   const now = { contact: '王总', last_edit_name: '冒名', owner_agent_id: 0 }

@@ -16,10 +16,10 @@ import type { Stamps } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { dependOnPeople } from '../../org/leaving'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberById } from '../../org/people'
 import { deleting } from '../../shell/plain-lists'
-import { checkManages, IPLAN, ITEMPLATES, MANAGING } from './records'
+import { CHANGING, checkManages, IPLAN, ITEMPLATES, MANAGING } from './records'
 
 const MOST_CHECKS = 100
 
@@ -139,8 +139,19 @@ async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoi
   return { typeId, type: before.type, checks: before.checks, demo: before.demo && ['checks'] }
 }
 
-dependOnPeople('巡检点', async (at, { userId = 0 }) =>
-  (await IPLAN.all(at))
-    .filter(({ ownerId, users }) => ownerId === userId || users.includes(userId))
-    .map(({ point }) => point),
-)
+const pointsOf = async (at: InCompany, { userId = 0 }: Leaver) =>
+  (await IPLAN.all(at)).filter(({ ownerId, users }) => ownerId === userId || users.includes(userId))
+
+dependOnPeople('巡检点', {
+  find: async (at, person) => (await pointsOf(at, person)).map(({ point }) => point),
+  pass: {
+    right: CHANGING,
+    async to(change, { id, name }, person) {
+      for (const point of await pointsOf(change, person)) {
+        const owner = point.ownerId === person.userId ? { owner: name, ownerId: id } : {}
+        const users = new Set(point.users.map((user) => (user === person.userId ? id : user)))
+        await IPLAN.put(change, { ...point, ...owner, users: [...users] })
+      }
+    },
+  },
+})

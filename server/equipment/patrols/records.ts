@@ -10,9 +10,10 @@ import { demoLog, demoPoints, demoRectifications, demoTasks, firstForms } from '
 export const MANAGING = { role: 'manager' } as const
 
 /** A manager whose own role leaves out patrols doesn't change them. */
+export const CHANGING = { role: 'manager', module: 'inspect', edit: true } as const
+
 export function checkManages(caller: Caller) {
-  const right = { role: 'manager', module: 'inspect', edit: true } as const
-  if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
+  if (!mayUse(caller, CHANGING)) refuse(whatItTakes(caller, CHANGING), 403)
 }
 
 /** Who is named for a patrol may do it, whatever role they have. */

@@ -18,6 +18,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
+import { activeMembers } from '../../org/people'
 import { dropFile, keepFile } from '../../shell/files'
 import { raiseRectifications } from './findings'
 import { checkManages, ILOG, INSPECT, IPLAN, isNamed, maySee } from './records'
@@ -135,9 +136,12 @@ async function taskToDo(change: Acting, id: string) {
 export const duePatrols: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const due = (await todaysTasks({ sql, session })).filter(
-      (task) => PATROL_STATES[task.st].open && isNamed(task, session),
-    )
+    const open = (await todaysTasks({ sql, session })).filter((task) => PATROL_STATES[task.st].open)
+    const present = session.owner ? await activeMembers({ sql, session }) : []
+    // The company's owner stands in where all who were named have left.
+    const isLeft = ({ ownerId, users }: PatrolTask) =>
+      session.owner && !present.some(({ id }) => id === ownerId || users.includes(id))
+    const due = open.filter((task) => isNamed(task, session) || isLeft(task))
     const lines = [`${due.length} 项 · 按可用人员授权`]
     return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'inspect' } : undefined
   },

@@ -112,3 +112,16 @@ test('a newcomer is taxed from the month of entry, and who has left is still pai
     (await boss.must(`GET /hr/pay/sheet?month=${of}`)).slips.some(({ no }: Payslip) => no === 'E004')
   expect([await has(month), await has(thisMonth())]).toEqual([true, true])
 })
+
+test('a calculation belongs to its department also after that has taken another one’s place', async () => {
+  const submit = () => boss.call('POST /hr/pay/submit', { month, dept: '销售一组', note: '' })
+  await boss.must('POST /dept/save', { name: '销售一组' })
+  await saveEmployee(at, boss.token, { no: 'E003', name: '李小满', dept: '销售一组', pos: '' })
+  const { no } = (await submit()).data!
+  const { id: gone } = (await boss.must('GET /dept/list')).at(-1)!
+  await boss.must('POST /dept/del', { id: gone })
+  await boss.must('POST /dept/save', { name: '销售二组' })
+  const { id } = (await boss.must('GET /dept/list')).at(-1)!
+  await boss.must('POST /dept/save', { id, was: { name: '销售二组' }, now: { name: '销售一组' } })
+  expect((await submit()).msg).toBe(`该部门本月核算单正在审批中：${no}`)
+})

@@ -109,6 +109,17 @@ test('a card that was withdrawn stays so when a colleague saves a form that was 
   expect(await pass('C2')).toMatchObject({ result: 'deny' })
 })
 
+test('the card of who has left opens no door, until they come back', async () => {
+  await authorise({ name: '陈国梁', card_no: 'C8' })
+  const { emp: no } = await holderOf('C8')
+  const change = (st: string) => admin.must('POST /hr/emp/state', { no, st, account: false })
+  await change('离职')
+  expect(await holderOf('C8')).toMatchObject({ status: 0 })
+  expect(await pass('C8')).toMatchObject({ result: 'deny' })
+  await change('在职')
+  expect(await pass('C8')).toMatchObject({ result: 'pass' })
+})
+
 test('older authorisations are linked where only one employee fits', async () => {
   await authorise({ name: '陈国梁', card_no: 'C6' })
   await database.change(async ({ sql, after }) => {

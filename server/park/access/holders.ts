@@ -1,7 +1,10 @@
 /** Who holds a door authorisation: an employee is known by their number, a department by its id, others by name alone. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { bareName } from '../../../api/names'
+import { isWorking } from '../../../api/org/employee-rules'
+import type { Employee } from '../../../api/org/people'
 import type { Person, PersonFields } from '../../../api/park/access/doors'
+import type { Flag } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -14,15 +17,17 @@ import { theOneCalled } from '../../org/typed-names'
 /** A row with what its employee's record and its department say today. */
 export interface Joined {
   name: string
+  status: Flag
   dept: string
   record: string | null
   dept_today: string | null
 }
 
-/** The row as its employee and its department are called today. */
-export function calledToday<Row extends Joined>({ record, dept_today, ...row }: Row) {
-  const { name = row.name }: { name?: string } = JSON.parse(record ?? '{}')
-  return { ...row, name, dept: dept_today ?? row.dept }
+/** The row as its employee and its department are called today. Who has left passes no door any more. */
+export function asToday<Row extends Joined>({ record, dept_today, ...row }: Row) {
+  const employee: Partial<Employee> = JSON.parse(record ?? '{}')
+  const status: Flag = row.status && isWorking(employee) ? 1 : 0
+  return { ...row, name: employee.name ?? row.name, dept: dept_today ?? row.dept, status }
 }
 
 export interface Holder extends Person {
@@ -37,7 +42,7 @@ export async function holdersOf(sql: Sql, company: number): Promise<Holder[]> {
     from access_persons p left join employees e on e.company = p.company and e.no = p.emp
     left join departments d on d.company = p.company and d.id = p.dept_id
     where p.company = ${company} order by p.id`
-  return rows.map(calledToday)
+  return rows.map(asToday)
 }
 
 type Meant = Pick<PersonFields, 'name' | 'emp' | 'job_no' | 'person_type'>

@@ -2,7 +2,7 @@
 import type { Passage, Person } from '../../../api/park/access/doors'
 import type { Sql } from '../../base/database'
 import { newId } from '../../base/ids'
-import { calledToday, type Joined } from './holders'
+import { asToday, type Joined } from './holders'
 
 export const passagesTables = [
   `create table access_passages (
@@ -34,14 +34,14 @@ type Who = Pick<Person, 'id' | 'name' | 'dept' | 'card_no'> & { person_type: str
 export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
   const { card_no = '', job_no = '' } = told
   // Real doors know only real people, and demonstration doors only theirs.
-  const [found] = await sql<Who & Joined & { status: number }>`
+  const [found] = await sql<Who & Joined>`
     select p.id, p.name, p.dept, p.card_no, p.person_type, p.status, e.data as record, d.name as dept_today
     from access_persons p left join employees e on e.company = p.company and e.no = p.emp
     left join departments d on d.company = p.company and d.id = p.dept_id
     where p.company = ${door.company} and p.demo = ${door.demo}
       and (p.card_no = ${card_no || null} or p.job_no = ${job_no || null})
     order by p.status desc, case when p.job_no = ${job_no || null} then 0 else 1 end, p.id desc limit 1`
-  const person = found && calledToday(found)
+  const person = found && asToday(found)
   const stranger = { id: 0, name: '', dept: '', person_type: '', card_no: card_no || job_no }
   return storePassage(sql, door, person ?? stranger, {
     ...told,

@@ -14,6 +14,8 @@ import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { logProcess } from '../structure/process-logs'
+import { countStep } from '../orders/progress'
+import { pickedFor, useAtLine } from './picked'
 import { pickWithReport } from './picks'
 import { countOnLineDispatch, countOnStepDispatches } from './progress'
 import { dutyKey, ONDUTY } from './records'
@@ -122,7 +124,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
     right: { module: 'mes', edit: true },
     body: QuickReport,
     async run(change) {
-      const { qty, hours } = change.body
+      const { qty, hours, wo = '' } = change.body
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
       if (!qty) refuse('请填写完成数量')
       const worker = await workerOf(change, change.body.worker)
@@ -130,14 +132,21 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         (await ONDUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const report = { qty, hours, by: worker, shiftDay: dayText(0, duty.ts) }
+      const finished = wo ? await countStep(change, wo, { routing, step, qty }) : undefined
+      const report = { qty, hours, by: worker, wo, finished, shiftDay: dayText(0, duty.ts) }
       const log = await logProcess(change, routing, step, report)
       const picks = await pickWithReport(change, log, inputs)
       const needed = step.ins.map((input) => ({
         ...input,
         qty: neededOf(input, routing.base, { qty, hours }) ?? 0,
       }))
-      const issued = leftAfter(duty.issued, needed, inputs)
+      const picked = await pickedFor(change, wo)
+      await useAtLine(
+        change,
+        needed.filter((input) => input.qty && picked.get(input.sku)),
+      )
+      const others = needed.filter(({ sku }) => !picked.has(sku))
+      const issued = leftAfter(duty.issued, others, inputs)
       await ONDUTY.put(change, { ...duty, issued })
       const ofStep = await countOnStepDispatches(change, log)
       const ofLine = await countOnLineDispatch(change, log)

@@ -39,13 +39,15 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   const work = { order: order_no, qty: 100, unit: '个', machine: '', team: '', plan: '', due: '' }
   const { no } = await post('/prod/wo/save', work)
 
+  await post('/prod/wo/pick', { no, sku: 'M-2', wh: 'WH-01', qty: 300, by: '' })
   const { recipe, needs } = await get(`/bom/match?no=${no}`)
   expect(recipe).toMatchObject({ code: 'G1', base: 100 })
   expect(needs).toMatchObject([
     { name: '钢板', unit: 'kg', need: 420, stock: 1000, short: 0 },
-    { name: '螺丝', need: 800 },
+    { name: '螺丝', picked: 300, need: 500, short: 0 },
   ])
   expect((await post('/bom/pick', { no })).pick.items).toHaveLength(2)
+  await expect(post('/bom/pick', { no })).rejects.toThrow('已领齐')
   await inside(async (change) => {
     expect(await stockAt(change, 'M-1', 'WH-01')).toMatchObject({ qty: 0.58, unit: 't' })
     expect(await stockAt(change, 'M-1', 'WH-05')).toMatchObject({ qty: 0.42, unit: 't' })

@@ -20,9 +20,9 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
-import { dependOnPeople } from '../../org/leaving'
-import { checkedName, memberById, memberByName } from '../../org/people'
-import { workerMeant, workersMeant } from '../floor/steps'
+import { dependOnPeople, type Leaver } from '../../org/duties'
+import { checkedName, memberById, memberByName, ownerOf } from '../../org/people'
+import { workerId, workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { LINES } from './records'
 
@@ -149,7 +149,7 @@ export async function addLine(
 /** How a user reads somebody in a field. */
 export const nameOf = ({ name }: Worker) => name
 
-/** A leader without an account is told nothing. */
+/** A leader without an account is told nothing. For one who has left, the company's owner stands in. */
 export async function tellLeader(
   change: InCompany,
   { leader }: Line,
@@ -159,12 +159,32 @@ export async function tellLeader(
   record: string,
 ) {
   const user = userOf(leader)
-  const member = user ? await memberById(change, user) : await memberByName(change, leader.name)
+  const member = user
+    ? ((await memberById(change, user)) ?? (await ownerOf(change)))
+    : await memberByName(change, leader.name)
   if (member) await notify(change, member.id, title, text, category, record)
 }
 
-dependOnPeople('产线', async (at, { no, userId }) => {
-  const ids = [`e${no}`, `u${userId}`]
-  const isOn = ({ leader, members }: Line) => [leader, ...members].some(({ id }) => ids.includes(id))
-  return (await LINES.all(at)).filter(isOn).map(({ name }) => name)
+const isMeant = ({ no, userId }: Leaver) => {
+  const ids = [`e${no}`, userId ? workerId(userId) : '']
+  return ({ id }: Worker) => id !== '' && ids.includes(id)
+}
+const linesWith = async (at: InCompany, person: Leaver) =>
+  (await LINES.all(at)).filter(({ leader, members }) => [leader, ...members].some(isMeant(person)))
+
+dependOnPeople('产线', {
+  find: async (at, person) => (await linesWith(at, person)).map(({ name }) => name),
+  pass: {
+    right: PLANNING,
+    async to(change, { id, name }, person) {
+      const isLeaver = isMeant(person)
+      const next = { id: workerId(id), name }
+      const replaced = (worker: Worker) => (isLeaver(worker) ? next : worker)
+      for (const line of await linesWith(change, person)) {
+        const others = line.members.filter((member) => member.id !== next.id)
+        const members = line.members.some(isLeaver) ? others.map(replaced) : line.members
+        await LINES.put(change, { ...line, leader: replaced(line.leader), members })
+      }
+    },
+  },
 })

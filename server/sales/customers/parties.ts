@@ -4,13 +4,19 @@ import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
 import { TypedTeam } from '../../../api/sales/customers/archive'
 import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
-import { customerId, entVisible, kindOf, pickerNames } from '../../../api/sales/customers/party-rules'
+import {
+  customerId,
+  entName,
+  entVisible,
+  kindOf,
+  pickerNames,
+} from '../../../api/sales/customers/party-rules'
 import { timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
-import { dependOnPeople } from '../../org/leaving'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
 import { demoCustomers, demoSuppliers } from './demo-parties'
 
@@ -113,6 +119,28 @@ export async function editedTeam(change: InCompany, stored: Team, edit: Edit<Typ
   return team
 }
 
-dependOnPeople('客户', async (at, { userId = 0 }) =>
-  (await CUSTOMERS.all(at)).filter(({ ownerId }) => ownerId && ownerId === userId).map(({ n }) => n),
-)
+const ownedBy =
+  ({ userId }: Leaver) =>
+  (party: Team) =>
+    party.ownerId !== 0 && party.ownerId === userId
+
+for (const [what, list] of [
+  ['客户', CUSTOMERS],
+  ['供应商', SUPPLIERS],
+] as const) {
+  const parties = list as List<Party>
+  dependOnPeople(what, {
+    find: async (at, person) => (await parties.all(at)).filter(ownedBy(person)).map(entName),
+    pass: {
+      right: { role: 'manager' },
+      async to(change, { id, name }, person) {
+        for (const party of (await parties.all(change)).filter(ownedBy(person))) {
+          const isOther = (_: unknown, at: number) => party.collabIds[at] !== id
+          const collabs = party.collabs.filter(isOther)
+          const collabIds = party.collabIds.filter(isOther)
+          await parties.put(change, { ...party, owner: name, ownerId: id, collabs, collabIds })
+        }
+      },
+    },
+  })
+}

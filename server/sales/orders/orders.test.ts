@@ -310,6 +310,17 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   expect([(await other.listed()).status, (await other.customer.account()).due]).toEqual([3, 1000])
 })
 
+test('what a work order took to the line is its own, and what it spoilt has to be bought again', async () => {
+  const { code, sku, customer, order_no, missing } = await smallOrder(100)
+  await send('POST /so/save', orderOf(customer.rid, code, 100, 10))
+  const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
+  await send('POST /bom/pick', { no })
+  expect([await held(sku, 'WH-05'), await missing()]).toEqual([100, 100])
+  await send('POST /prod/wo/report', { no, qty: 100 })
+  await send('POST /prod/wo/receive', { no, qty: 98, wh: 'WH-02', loc: '', quality: '合格' })
+  expect(await missing()).toBe(102)
+})
+
 test('an order whose goods were shipped for another one is made again', async () => {
   const { code, customer, order_id, order_no, listed, deliver } = await smallOrder(100)
   await send('POST /so/to-wo', { order_id })
@@ -419,13 +430,16 @@ test('a shipment asks before it passes the credit limit, and an invoice cites it
   expect(steps).toEqual([false, true, false, true, false])
 })
 
-test('a quote keeps its calculated cost, which a worker never gets, and follows its approval', async () => {
+test('a quote keeps its calculated cost, which a worker never gets, and only an administrator decides it', async () => {
   const job = { w: 90, h: 170, n: 1000, pw: 889, ph: 1194, g: 120, price: 0, procs: [] }
   expect((await at.call('POST /quote/calc', { token: at.staff, body: job })).data).toEqual({ quote: 162 })
   const { no } = await send('POST /quote/save', { job, real: 100 })
   expect(await QUOTES.get(reading, no)).toMatchObject({ cost: 120, sug: 162, real: 100, st: '待审批' })
   const { step } = await send('GET /approval/doc', undefined, `?no=${no}`)
-  await send('POST /approval/decide', { no, step, ok: false, op: '亏本' })
+  const decision = { no, step, ok: false, op: '亏本' }
+  const supervisor = await at.signIn('manager', OTHER_COMPANY)
+  expect((await at.call('POST /approval/decide', { token: supervisor, body: decision })).ok).toBe(false)
+  await send('POST /approval/decide', decision)
   expect(await QUOTES.get(reading, no)).toMatchObject({ st: '已驳回' })
 })
 
