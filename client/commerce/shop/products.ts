@@ -1,7 +1,8 @@
 /** The products tab: the product form, the categories, the list, and the export for marketplaces. */
 import { html, nothing } from 'lit-html'
 import { type ExportTarget, UNLIMITED } from '../../../api/commerce/rules'
-import type { Catalogue, Category, Product, Shop } from '../../../api/commerce/shop'
+import type { Catalogue, Category, Product } from '../../../api/commerce/shop/catalogue'
+import type { Shop } from '../../../api/commerce/shop/shops'
 import { actions, button, link } from '../../kit/buttons'
 import { askText, type Layer, sheet } from '../../kit/dialogs'
 import { saveFile } from '../../kit/files'

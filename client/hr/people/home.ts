@@ -18,7 +18,7 @@ import { apiGet } from '../../shell/rest'
 import { c, here, type PlainScreen, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import { backToHr, buttons, cstTag, freshEmployees, hrEmps, myScope, over, scopeNotice } from '../pieces'
+import { backToHr, buttons, contractTag, freshEmployees, hrEmps, myScope, over, scopeNotice } from '../pieces'
 import { empExport } from './import'
 
 let chosenDept = '全部'
@@ -161,7 +161,7 @@ function reminder(employee: Employee) {
   const { ended } = contractOf(contractState(employee))
   return row({
     title: `${name}（${placeOf({ dept, pos })}）`,
-    mark: cstTag(employee),
+    mark: contractTag(employee),
     text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
     edge: ended ? 'red' : 'amber',
     open: () => openEmployee(no),
@@ -187,7 +187,7 @@ function employeeTable(people: Employee[]) {
       ['姓名 / 部门', (each) => over(dimmed(each, each.name), shownName(each.dept)), 'name'],
       ['岗位', (each) => dimmed(each, shownName(each.pos))],
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
-      ['合同', cstTag],
+      ['合同', contractTag],
     ],
     { open: ({ no }) => openEmployee(no), none: '暂无员工' },
   )

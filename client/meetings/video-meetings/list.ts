@@ -56,7 +56,7 @@ function draw() {
       showsDemo()
         ? nothing
         : callout([
-            html`<p>视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。</p>`,
+            '视频会议仅在本机运行，用于当面开会时展示文件、记录纪要，不会连接或通知其他人。\n',
             link('和同事远程开会，请用多人会议 ›', () => show('vMeetHome')),
           ]),
       button('＋ 预约会议', () => show('vMeetNew'), 'main'),

@@ -194,7 +194,7 @@ export async function vPoNew() {
           waits
             ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(PO_LIMIT)} 限额，需总经理审批后下单`
             : `采购单已生成：${no}\n${told}\n交期：${monthDay(due)}\n\n金额在限额内，已直接下单`,
-        next: () => show('vPurchases'),
+        next: () => show(may('prices') ? 'vPurchases' : 'vMaterials'),
       })
     },
     { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
