@@ -17,10 +17,12 @@ const UNITS = ['卷', '版', '桶', '袋', '扎', '张', '个', '公斤', '吨',
 export async function vMatNew() {
   state.v = 'mat'
   await ready([VENDORS])
-  const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map((cat) => (isDemoCo() ? cat : _indT(cat)))
+  const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map(
+    (cat) => [isDemoCo() ? cat : _indT(cat), _indT(cat)] as const,
+  )
   const entry = form({
     name: field.text('物料名称', { hint: '如 牛皮纸 120g', required: '请输入物料名称' }),
-    cat: field.select('物料类别', categories, { value: categories[0], required: true }),
+    cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
     spec: field.text('规格型号', { hint: '787×1092mm' }),
     unit: field.select('计量单位', UNITS, {
       value: '卷',
