@@ -24,6 +24,7 @@ export const InquiryStep = Type.Object({
 
 export interface InquiriesApi {
   'GET /portal/orders': { data: Inquiry[] }
+  'GET /portal/stats': { data: Partial<Record<InquiryStatus, number>> }
   'POST /portal/orders/update': { body: Editing<ById, Static<typeof InquiryStep>>; data: null }
   'POST /portal/orders/del': { body: ById; data: null }
 }

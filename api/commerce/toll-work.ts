@@ -1,7 +1,7 @@
 /** Toll work: the customer brings the material, and pays a fee for each piece that is made of it. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Editing, Figure, Filled, Text } from '../schemas'
-import { DayOrNone } from './shop'
+import { DayOrNone } from './fields'
 
 export const NewTollOrder = Type.Object({
   customer: Filled('客户名称'),
@@ -9,6 +9,8 @@ export const NewTollOrder = Type.Object({
   party: Type.Optional(Text('客户档案', 20)),
   material: Text('来料名称'),
   in_qty: Figure('来料数量'),
+  /** What the material is counted or weighed in; pieces when nothing is named. */
+  unit: Type.Optional(Text('来料单位', 10)),
   price: Figure('加工单价'),
   in_date: DayOrNone('来料日期'),
   due_date: DayOrNone('交期'),
@@ -29,9 +31,18 @@ export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof To
   lossRate: number
   fee: number
 }
+/** What is held of one material of one customer. */
+export interface TollStock {
+  customer: string
+  material: string
+  unit: string
+  inq: number
+  used: number
+  left: number
+}
 export interface TollStats {
   total: { n: number; fee: number; lossRate: number }
-  stock: { customer: string; inq: number; used: number; left: number }[]
+  stock: TollStock[]
 }
 
 export interface TollWorkApi {

@@ -12,13 +12,13 @@ test.each([
 })
 
 test.each([
-  [74, undefined, '录入 74 天未跟进 · 剩 16 天不活跃将流出', false],
-  [75, undefined, '录入 75 天未跟进 · 剩 15 天不活跃将流出', true],
-  [100, undefined, '录入 100 天未跟进 · 剩 0 天不活跃将流出', true],
-  [30, '2026-01-21 09:00:00', '最后跟进 9 天前 · 剩 81 天不活跃将流出', false],
-])('a lead entered %i days ago, visited %s', (days, last_visit, text, urgent) => {
+  [74, undefined, 16, '录入 74 天未跟进 · 剩 16 天不活跃将流出', false],
+  [75, undefined, 15, '录入 75 天未跟进 · 剩 15 天不活跃将流出', true],
+  [300, undefined, null, '录入 300 天未跟进', false],
+  [30, '2026-01-21 09:00:00', 81, '最后跟进 9 天前 · 剩 81 天不活跃将流出', false],
+])('a lead entered %i days ago, visited %s', (days, last_visit, flow_days, text, urgent) => {
   const created_at = '2026-01-01 08:00:00'
-  expect(activityOf({ created_at, last_visit }, 90, instantOf(created_at) + days * DAY)).toEqual({
+  expect(activityOf({ created_at, last_visit, flow_days }, instantOf(created_at) + days * DAY)).toEqual({
     text,
     urgent,
   })

@@ -1,5 +1,6 @@
 /** The terms of the service-provider programme, and the rules that both sides apply. */
 import { DAY, instantOf } from '../times'
+import type { Lead } from './providers'
 
 /** A lead without a deal goes to the city pool so many days after it was entered or claimed. */
 export const PROTECT_DAYS = 180
@@ -45,12 +46,11 @@ export function agAddr(lead: Address) {
 
 /** How long nobody has followed a lead up, and whether it is about to flow out. */
 export function activityOf(
-  lead: { last_visit?: string; created_at: string },
-  period: number,
+  { last_visit, created_at, flow_days: left }: Pick<Lead, 'last_visit' | 'created_at' | 'flow_days'>,
   now = Date.now(),
 ) {
-  const idle = Math.max(0, Math.floor((now - instantOf(lead.last_visit ?? lead.created_at)) / DAY))
-  const left = Math.max(0, period - idle)
-  const since = lead.last_visit ? `最后跟进 ${idle} 天前` : `录入 ${idle} 天未跟进`
+  const idle = Math.max(0, Math.floor((now - instantOf(last_visit ?? created_at)) / DAY))
+  const since = last_visit ? `最后跟进 ${idle} 天前` : `录入 ${idle} 天未跟进`
+  if (left === null) return { text: since, urgent: false }
   return { text: `${since} · 剩 ${left} 天不活跃将流出`, urgent: left <= 15 }
 }

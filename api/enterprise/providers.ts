@@ -101,6 +101,8 @@ export interface Team {
 export interface ProviderAccountsApi {
   'GET /agent/whoami': { data: Identity }
   'GET /agent/team': { data: Team }
+  /** Whether anybody decides on applications and finds companies a provider. */
+  'GET /agent/program': { open: true; data: { runs: boolean } }
   'POST /agent/apply': { open: true; body: Application; data: null }
   'POST /agent/login': { open: true; body: ProviderLogin; data: { token: string } }
   'GET /agent/my': {
@@ -111,7 +113,11 @@ export interface ProviderAccountsApi {
   'GET /agent/quota': { open: true; data: Quota }
   'GET /agent/profile': {
     open: true
-    data: { profile: ProviderDetails & Pick<Provider, 'name' | 'level' | 'code'> & { status: number } }
+    data: {
+      profile: ProviderDetails & Pick<Provider, 'name' | 'level' | 'code'> & { status: number }
+      /** Staff only read it. */
+      isBoss: boolean
+    }
   }
   'POST /agent/profile/save': { open: true; body: Edit<ProviderDetails>; data: null }
 }
@@ -139,6 +145,8 @@ export interface Lead {
   pool_type: Pool | ''
   protect_until?: string
   left_days: number | null
+  /** After so many days without a visit the lead moves on; null where it stays. */
+  flow_days: number | null
   idle_days: number
   last_visit?: string
   /** When it was entered, or last claimed. */

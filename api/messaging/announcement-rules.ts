@@ -14,6 +14,8 @@ export interface Addressee {
   userId?: number
   hasLeft: boolean
   headsDept: boolean
+  /** The account has the role of a leader. */
+  leads: boolean
 }
 
 /** `deptId` is the department's where `scope` names one. */
@@ -24,7 +26,7 @@ export function annTargets(
   const active = people.filter(({ hasLeft }) => !hasLeft)
   if (!scope || scope === '全员') return active
   if (scope === '仅部门主管') return active.filter(({ headsDept }) => headsDept)
-  if (scope === '仅管理层') return active.filter(({ pos }) => /主管|厂长|经理|主任/.test(pos))
+  if (scope === '仅管理层') return active.filter(({ pos, leads }) => leads || /主管|厂长|经理|主任/.test(pos))
   if (scope !== '仅本部门') return active.filter((each) => each.deptId === deptId)
   const author = people.find(({ userId }) => userId === byId)
   return author ? active.filter((each) => each.deptId === author.deptId) : active

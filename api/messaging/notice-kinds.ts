@@ -1,3 +1,15 @@
+/** The kinds that "审批播报" lists. */
+export const APPROVAL_KINDS = [
+  '审批',
+  'submit',
+  'pass',
+  'reject',
+  'assess',
+  '传阅',
+  '催阅',
+  '合同',
+] as const satisfies NoticeKind[]
+
 /**
  * What a notice is about. `client/messaging/notice-kinds.ts` says for each what it opens, and what key of a record
  * the notice then carries.
@@ -20,6 +32,7 @@ export type NoticeKind =
   | '手机号'
   | '实名认证'
   | '企业认证'
+  | '平台审核'
   | '服务商'
   // What people tell each other.
   | '公告'

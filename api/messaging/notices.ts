@@ -25,6 +25,8 @@ export interface ServerNotice {
 export const NoticeRead = Type.Object({
   id: Type.Optional(Type.Integer()),
   all: Type.Optional(Type.Literal(1)),
+  /** Of all, only those of approvals. */
+  of: Type.Optional(Type.Literal('approvals')),
 })
 export type NoticeRead = Static<typeof NoticeRead>
 
@@ -52,6 +54,7 @@ export interface AuditEntry {
 }
 
 export interface NoticesApi {
+  /** `?of=approvals`: only notices of `APPROVAL_KINDS`, also in the count. */
   'GET /notice/list': { data: { list: ServerNotice[]; unread: number } }
   'POST /notice/read': { body: NoticeRead; data: null }
   'POST /notice/push': { body: NewNotice; data: null }

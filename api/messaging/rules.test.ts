@@ -10,6 +10,7 @@ const person = (name: string, dept: string, more: Partial<Addressee> = {}) => ({
   pos: '操作工',
   hasLeft: false,
   headsDept: false,
+  leads: false,
   ...more,
 })
 const PEOPLE = [
@@ -17,14 +18,15 @@ const PEOPLE = [
   person('乙', '生产部', { userId: 2, headsDept: true }),
   person('丙', '生产部', { userId: 3, hasLeft: true, headsDept: true, pos: '主任' }),
   person('丁', '生产部一组'),
+  person('戊', '生产部一组', { userId: 5, leads: true }),
 ]
 
 test.each([
-  ['', 1, '甲乙丁'],
+  ['', 1, '甲乙丁戊'],
   ['仅部门主管', 1, '乙'],
-  ['仅管理层', 1, '甲'],
+  ['仅管理层', 1, '甲戊'],
   ['仅本部门', 3, '乙'],
-  ['仅本部门', 99, '甲乙丁'],
+  ['仅本部门', 99, '甲乙丁戊'],
   ['生产部', 1, '乙'],
   ['空部门', 1, ''],
 ])('the scope "%s" of user %i addresses "%s"', (scope, byId, names) => {

@@ -3,6 +3,9 @@
 /** Buyers and storekeepers keep suppliers and orders, and take goods in. */
 export const BUYING = { module: ['erp', 'wms'], edit: true, prices: true } as const
 
+/** A storekeeper also orders what runs short, without seeing what other orders cost. */
+export const ORDERING = { module: BUYING.module, edit: true } as const
+
 /** A supervisor of purchasing or of the warehouse decides on orders above the limit. */
 export const APPROVING = { ...BUYING, role: 'manager' } as const
 

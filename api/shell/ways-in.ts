@@ -72,7 +72,7 @@ export interface WaysInApi {
     open: true
     body: Registration
     data: Session & {
-      /** No service provider brought the company. */
+      /** No service provider brought the company, and the operator is to find it one. */
       inPool: boolean
       /** The phone had an account already, which keeps its password. */
       known: boolean

@@ -75,10 +75,13 @@ export function stackCodes({ stack, stacks }: Stacked) {
 }
 
 /** How often each category turned over, in the order in which the categories first appear. */
-export function turnover(rows: readonly StockRow[], moved: readonly Moved[]) {
+export function turnover(
+  rows: readonly StockRow[],
+  moved: readonly Moved[],
+  categoryOf = ({ cat }: StockRow) => cat,
+) {
   const bySku = new Map(moved.map((each) => [each.sku, each]))
-  return [...new Set(rows.map(({ cat }) => cat))].map((cat) => {
-    const own = rows.filter((row) => row.cat === cat)
+  return [...groupBy(rows, categoryOf)].map(([cat, own]) => {
     const moves = [...new Set(own.map(({ sku }) => sku))].flatMap((sku) => bySku.get(sku) ?? [])
     const stock = sum(own, ({ qty }) => qty)
     const [came, out] = [sum(moves, (each) => each.in), sum(moves, (each) => each.out)]

@@ -15,6 +15,8 @@ export interface Cockpit {
   work?: { total: number; running: number; finished: number; output: number }
   /** `out` and `cap` are sums, `util` is the mean. */
   lines: { count: number; running: number; out: number; cap: number; util: number }
+  /** In per cent, over the days of the OEE board. Missing while no running time is known. */
+  oee?: number
   faultyDevices: Named[]
   quality?: { total: number; pass: number }
   stock?: {

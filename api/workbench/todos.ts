@@ -1,3 +1,5 @@
+import type { Stamps } from '../lists'
+
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   qc: { name: string; no: string; batch?: string; qty: number; unit: string }
@@ -9,7 +11,7 @@ export interface TodoItems {
   /** What the cameras' patrol has found. */
   camera: { name: string }
   /** Findings of patrols that haven't been put right. */
-  rectify: { no: string; point: string; item: string; owner: string; due: string }
+  rectify: Pick<Stamps, 'demo'> & { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
@@ -23,6 +25,8 @@ export interface TodoItems {
   shop: { no: string; customer: string; items: string; time: string }
   /** What customers have asked for on the company's public page, not yet quoted. */
   inquiry: { customer: string; product: string; qty: string; time: string }
+  /** What people and companies of the whole platform have handed in for its operator to decide on. */
+  case: { kind: string; name: string; time: string }
 }
 
 /** The order of the board's groups. */
@@ -39,6 +43,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'booking',
   'shop',
   'inquiry',
+  'case',
   'expense',
   'budget',
 ]

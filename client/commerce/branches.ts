@@ -15,6 +15,7 @@ import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
 import { ifMay, may } from '../shell/may'
 import { apiGet, apiPost } from '../shell/rest'
+import { reach } from '../shell/reach'
 import { redraw } from '../shell/routing'
 import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
@@ -41,6 +42,7 @@ let _stStore = 0
 /** The new order's form while it is open. It keeps what was typed when the user looks at another store or tab. */
 let _stForm: ReturnType<typeof orderForm> | undefined
 let stores: Branch[] = []
+const ordersReach = reach()
 
 type Reload = () => unknown
 
@@ -58,7 +60,7 @@ export function vStore() {
     load: () =>
       together(
         apiGet('/store/list'),
-        apiGet(_stStore ? `/store/orders?store_id=${_stStore}` : '/store/orders'),
+        apiGet(`/store/orders?store_id=${_stStore}&limit=${ordersReach.newest}`),
       ),
     content([list, orders], screen) {
       stores = list
@@ -121,6 +123,7 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
       (order) => orderRow(order, reload),
       may('store.edit') ? '暂无订单，点上面「+ 新接单」' : '暂无订单',
     ),
+    ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
   ]
 }
 

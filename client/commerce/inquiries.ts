@@ -6,14 +6,15 @@ import { editOf } from '../../api/edits'
 import { backendAddress } from '../kit/backend'
 import { button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
-import { kpi, kpis } from '../kit/figures'
+import { kpi, kpisInLine } from '../kit/figures'
 import { empty, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
 import { myCompany } from '../shell/company'
 import { may } from '../shell/may'
+import { reach } from '../shell/reach'
 import { apiGet, apiPost } from '../shell/rest'
-import { service } from '../shell/service'
+import { service, together } from '../shell/service'
 import { state } from '../shell/state'
 import { askNumber, deleteAfter, handOut, saveAndShow, statusTag, TO_WORKBENCH } from './pieces'
 
@@ -23,6 +24,7 @@ const COUNTED = [
   ['已报价', ''],
   ['已下单', 'ok'],
 ] as const
+const shown = reach()
 
 export function vPortal() {
   state.v = 'portal'
@@ -33,19 +35,18 @@ export function vPortal() {
         button('📋 复制客户询价链接', poShare, 'main'),
         content,
       ),
-    load: () => apiGet('/portal/orders'),
-    content(inquiries, { reload }) {
+    load: () => together(apiGet(`/portal/orders?limit=${shown.newest}`), apiGet('/portal/stats')),
+    content([inquiries, counted], { reload }) {
       if (!inquiries.length)
         return empty(
           html`<b>还没有客户询价</b>
             <p>点上方按钮复制链接，发给客户</p>`,
         )
-      const counts = COUNTED.map(([name, mark]) =>
-        kpi(name, inquiries.filter(({ status }) => status === name).length, '', '', mark),
-      )
+      const counts = COUNTED.map(([name, mark]) => kpi(name, counted[name] ?? 0, '', '', mark))
       return [
-        html`<div class="shop-figures">${kpis(counts)}</div>`,
+        kpisInLine(...counts),
         rows(inquiries, (each) => inquiryRow(each, reload)),
+        shown.more('更早的询价', inquiries.length >= shown.newest),
       ]
     },
   })

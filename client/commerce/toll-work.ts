@@ -7,13 +7,14 @@ import { dayText } from '../../api/times'
 import { actions, button } from '../kit/buttons'
 import type { Colour } from '../kit/colours'
 import { askText, menu } from '../kit/dialogs'
-import { kpi, kpis, tag } from '../kit/figures'
+import { kpi, kpisInLine, tag } from '../kit/figures'
 import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
 import { toast } from '../kit/toast'
 import { _indT } from '../shell/industry-words'
 import { ifMay, may } from '../shell/may'
+import { reach } from '../shell/reach'
 import { apiGet, apiPost } from '../shell/rest'
 import { here } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -29,13 +30,15 @@ const COLOURS: Record<(typeof TOLL_STATES)[number], Colour> = {
 }
 /** Per cent. A higher loss rate is shown in red. */
 const USUAL_LOSS = 3
+const shown = reach()
+const tollOrders = () => apiGet(`/oem/orders?limit=${shown.newest}`)
 
 export function vOEM() {
   state.v = 'oem'
   return service({
     frame: (content) =>
       page({ back: TO_WORKBENCH, title: '🏭 OEM 来料加工', sub: '客户来料 · 加工收费 · 损耗管控' }, content),
-    load: () => together(apiGet('/oem/stats'), apiGet('/oem/orders')),
+    load: () => together(apiGet('/oem/stats'), tollOrders()),
     content: ([stats, orders], { reload }) => [
       figures(stats),
       actions(
@@ -52,22 +55,26 @@ export function vOEM() {
           (order) => orderRow(order, reload),
           may('oem.edit') ? '暂无加工单，点上方「新来料登记」创建' : '暂无加工单',
         ),
+        shown.more('更早的加工单', orders.length >= shown.newest),
       ),
     ],
   })
 }
 
 function figures({ total: { n, fee, lossRate }, stock }: TollStats) {
-  const held = rows(stock, ({ customer, inq, used, left }) =>
+  const held = rows(stock, ({ customer, material, unit, inq, used, left }) =>
     row({
-      title: customer,
-      text: html`来料 ${inq} · 已领 ${used} · ${tag(`余 ${left}`, left < 0 ? 'red' : 'green')}`,
+      title: dotted(customer, material),
+      text: html`来料 ${inq}${unit} · 已领 ${used}${unit} ·
+      ${tag(`余 ${left}${unit}`, left < 0 ? 'red' : 'green')}`,
     }),
   )
   return [
-    html`<div class="shop-figures">
-      ${kpis(kpi('加工单', n), kpi('加工费', `¥${fee}`), kpi('损耗率', `${lossRate}%`, '', '', lossRate > USUAL_LOSS ? 'dn' : ''))}
-    </div>`,
+    kpisInLine(
+      kpi('加工单', n),
+      kpi('加工费', `¥${fee}`),
+      kpi('损耗率', `${lossRate}%`, '', '', lossRate > USUAL_LOSS ? 'dn' : ''),
+    ),
     stock.length ? card('客户料库存', held) : nothing,
   ]
 }
@@ -126,11 +133,13 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
   if (material === null) return
   const in_qty = await askNumber('来料数量')
   if (in_qty === null) return
+  const unit = await askText('来料单位（如 件、张、公斤）', '件')
+  if (unit === null) return
   const price = await askNumber('加工单价（元/件）')
   if (price === null) return
   const due = await askDay('交期（YYYY-MM-DD，可空）')
   if (due === null) return
-  const order = { ...of, material, in_qty, price, in_date: dayText(), due_date: due || null }
+  const order = { ...of, material, in_qty, unit, price, in_date: dayText(), due_date: due || null }
   await saved(apiPost('/oem/orders', order), {
     alert: true,
     done: ({ order_no }) => `已创建：${order_no}`,
@@ -141,7 +150,7 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
 
 /** The answers replace the order's totals, so they are asked beside those that stand there now. */
 async function oemProcess({ id }: TollOrder, next: () => unknown) {
-  const reply = await here(apiGet('/oem/orders'))
+  const reply = await here(tollOrders())
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const order = reply.data.find((each) => each.id === id)
   if (!order) return next()

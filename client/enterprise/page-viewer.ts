@@ -5,6 +5,9 @@ import { safeUrl } from '../kit/links'
 import { backend } from '../kit/backend'
 import './page-viewer.css'
 
+/** The operator's list of what waits for a decision. */
+export const vPlatReview = () => vPlatWeb('/factory/local.html?fn=vDecisions&embed=1', '平台审核')
+
 export function vPlatWeb(url: string, title: string) {
   const address = safeUrl(url.startsWith('/') ? backend(url) : url)
   layer(

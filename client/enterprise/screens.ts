@@ -12,6 +12,7 @@ export const screens = {
   vCompanySet: () => import('./company-settings'),
   vCompanyVerify: () => import('./company-verification'),
   vEnterpriseSet: () => import('./company-details'),
+  vPlatReview: () => import('./page-viewer'),
   vDecisions: () => import('./decisions'),
   vDingApproval: () => import('./dingtalk/approvals'),
   vApprDetail: () => import('./dingtalk/approvals'),

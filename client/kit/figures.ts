@@ -41,8 +41,8 @@ export function kpi(
   sub?: View,
   mark?: 'ok' | 'wn' | 'dn' | '',
 ): TemplateResult {
-  const isLong = typeof value === 'string' && value.length + (unit ? 2 : 0) > 11
-  return html`<div class="kpi ${mark ?? ''} ${isLong ? 'long' : ''}">
+  const length = typeof value === 'string' ? value.length + (unit ? 2 : 0) : 0
+  return html`<div class="kpi ${mark ?? ''} ${length > 11 ? 'long' : length > 7 ? 'longish' : ''}">
     <label>${label}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${sub}</p>` : nothing}
   </div>`

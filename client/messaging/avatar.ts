@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { View } from '../kit/page'
-import { type Chat, colourOf } from './chats'
+import { type Chat, colourOf } from './chats/chats'
 
 /** Who writes, or a chat: the first character in its own colour. */
 export function avatar(

@@ -2,14 +2,14 @@ import type { Hooks } from '../shell/hooks'
 import { state } from '../shell/state'
 
 export const screens = {
-  renderChat: () => import('./chat-window'),
-  vChatList: () => import('./chat-list'),
-  vNoticeAll: () => import('./notice-lists'),
-  vSysNotices: () => import('./notice-lists'),
-  vReleases: () => import('./releases'),
-  vCorpChats: () => import('./colleagues'),
-  vCorpChat: () => import('./chat-window'),
-  vMembers: () => import('./members'),
+  renderChat: () => import('./chats/chat-window'),
+  vChatList: () => import('./chats/chat-list'),
+  vNoticeAll: () => import('./notices/notice-lists'),
+  vSysNotices: () => import('./notices/notice-lists'),
+  vReleases: () => import('./chats/releases'),
+  vCorpChats: () => import('./chats/colleagues'),
+  vCorpChat: () => import('./chats/chat-window'),
+  vMembers: () => import('./chats/members'),
   vAnnList: () => import('./announcements/list'),
   vAnnDetail: () => import('./announcements/list'),
   vAnnEdit: () => import('./announcements/publishing'),
@@ -30,17 +30,17 @@ export const screens = {
   vWorklogTpl: () => import('./work-logs/template'),
 }
 
-const badges = () => import('./badges')
+const badges = () => import('./notices/badges')
 
 export const hooks: Hooks = {
   bars: [
     async () => (await badges()).noticeBadgeSync(),
     async () => (await badges()).announcementBadgeSync(),
     async () => (await badges()).todoBadgeSync(),
-    async () => (await import('./exchange')).followMessages(),
-    async () => (await import('./demo-traffic')).startSim(),
+    async () => (await import('./chats/exchange')).followMessages(),
+    async () => (await import('./chats/demo-traffic')).startSim(),
   ],
-  unfinished: [async () => (await import('./delivery')).unsentText()],
+  unfinished: [async () => (await import('./chats/delivery')).unsentText()],
   afterDraw: [async () => (await badges()).updateBadge()],
   // The to-do tab counts what it loads.
   afterBars: [async () => state.tab !== 'todo' && (await badges()).todoBadgeSync()],

@@ -6,7 +6,7 @@ import { inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
 import { mirror } from '../shell/mirrors'
 import { amount } from '../warehouse/stock/pieces'
-import { whOf, WSTOCK } from '../warehouse/stock/records'
+import { categoryName, whOf, WSTOCK } from '../warehouse/stock/records'
 
 export const WEIGHTS = mirror('weights')
 
@@ -43,6 +43,9 @@ export async function skuMeant(name: string) {
   if (named.size < 2) return [...named.keys()][0] ?? ''
   return askWhich(
     `有 ${named.size} 种物料叫「${name}」，是哪一种？`,
-    [...named].map(([sku, row]) => [sku, `${sku} · ${row.cat} · ${whOf(row.wh).name} ${amount(row)}`]),
+    [...named].map(([sku, row]) => [
+      sku,
+      `${sku} · ${categoryName(row)} · ${whOf(row.wh).name} ${amount(row)}`,
+    ]),
   )
 }

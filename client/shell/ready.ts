@@ -1,9 +1,10 @@
 import type { Reply } from '../../api/contract'
 import { failed, loading, page } from '../kit/page'
 import { toast } from '../kit/toast'
+import { bringBack } from './content'
 import { loadLists } from './mirrors'
 import { rightsFollowed, settled } from './rest'
-import { c, goBack, redraw, screenNow, showWaiting } from './routing'
+import { c, goBack, isDrawn, redraw, screenNow, showWaiting } from './routing'
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
 
@@ -13,13 +14,15 @@ type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
  *     const [moved] = await ready([WSTOCK, WAREHOUSES], apiGet('/wms/moved'))
  *
  * It brings the mirrors up to date and answers the data of the requests. After a refusal it shows the reason with
- * "重试" and doesn't go on; nor does it when the user has left meanwhile.
+ * "重试" and doesn't go on; nor does it when the user has left meanwhile. A button may begin with it too: the screen
+ * stands again under the sheet that follows.
  */
 export async function ready<const Requests extends readonly Promise<Reply>[]>(
   lists: readonly (readonly object[])[],
   ...requests: Requests
 ): Promise<{ [At in keyof Requests]: DataOf<Requests[At]> }> {
   const stillShown = screenNow()
+  const forSheet = isDrawn()
   const framed = (content: unknown) => page({ back: ['返回', goBack] }, content)
   const waiting = setTimeout(() => stillShown() && showWaiting(framed(loading())), 200)
   const [loaded, ...replies] = await Promise.all([loadLists(...lists), ...requests.map(settled)])
@@ -29,6 +32,7 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   const refusal = [loaded, ...replies].find((reply) => !reply.ok)
   if (refusal && stillShown()) c(framed(failed(refusal.msg || '加载失败', redraw)))
   if (refusal || !stillShown()) return new Promise(() => {})
+  if (forSheet) bringBack()
   if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
   return replies.map((reply) => reply.data) as never
 }

@@ -5,6 +5,7 @@ import { page } from '../kit/page'
 import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { openLink } from './deep-links'
 import { backTo, c, goBack, here, leaving, nav, newest, passOver, render, show, useScreens } from './routing'
+import { ready } from './ready'
 import { state } from './state'
 import { saved } from './saving'
 import { initSwipeBack } from './system-back'
@@ -58,6 +59,13 @@ test('a sheet that loads slowly stands over the screen from which it was opened'
   close()
   await goBack()
   expect(shown()).toBe('vList')
+})
+
+test('a screen returns when a button of its own has loaded slowly what its sheet offers', async () => {
+  own.vContracts = async () => ({ vContracts: () => c('contracts') })
+  await open('vContracts')
+  await ready([], later({ ok: true as const, data: [] }, 300))
+  expect(shown()).toBe('contracts')
 })
 
 test('a refusal that comes slowly leaves the user on the screen from which they asked', async () => {

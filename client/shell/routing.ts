@@ -177,6 +177,9 @@ export function newest<T>(name: string, work: Promise<T>): Promise<T> {
   return new Promise((go) => void here(work).then((answer) => newestOf.get(name) === work && go(answer)))
 }
 
+/** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
+export const isDrawn = () => isInSight(opening)
+
 /** Draws "加载中…" for a screen that takes long. If that ends in a sheet or a refusal, the screen from before returns. */
 export const showWaiting = (view: unknown) => drawInstead(() => c(view))
 

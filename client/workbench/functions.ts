@@ -50,7 +50,7 @@ const FUNCTIONS = [
 const PARTNER = tile('partner', '🤝', '服务商中心', 'vAgent')
 
 /** Only for the administrators of the company that operates the platform. */
-const OPERATOR = tile('isv', '🏦', '支付服务商', 'vISV')
+const OPERATOR = [tile('isv', '🏦', '支付服务商', 'vISV'), tile('review', '✅', '平台审核', 'vPlatReview')]
 
 /** Their usual way leads through the park, which isn't open to all who keep devices or plan patrols. */
 const OUTSIDE_PARK = [
@@ -63,7 +63,7 @@ export const functions = () => [
   ...FUNCTIONS,
   ...(may('park.view') ? [] : OUTSIDE_PARK),
   ...(state.role === 'admin' && state.isAgent ? [PARTNER] : []),
-  ...(isIsvOwner() ? [OPERATOR] : []),
+  ...(isIsvOwner() ? OPERATOR : []),
 ]
 
 /**

@@ -65,12 +65,15 @@ function draw(counts: Counts) {
       reminders(DASH.reminders),
       shiftCard(),
       card('常用自助', grid(SELF_SERVICE)),
-      card('功能中心', grid([...FUNCTIONS, ...further()], { ...counts, vAnnList: waitingAnnouncements() })),
+      card('功能中心', grid([...functions(), ...further()], { ...counts, vAnnList: waitingAnnouncements() })),
       isDemo ? demoToDos() : toReport(),
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
   )
 }
+
+/** The community belongs to the chats, which a company's role may close. */
+const functions = () => FUNCTIONS.filter(([, , screen]) => screen !== 'vCommunity' || may('chat.view'))
 
 /** What the user's own role adds to the functions that every worker has. */
 function further() {

@@ -16,12 +16,13 @@ import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { setTakings } from '../park/store/costs'
-import { found } from './checks'
+import { found, MOST_LISTED } from './checks'
 
 export const branchesTables = [
   `create table branches (
@@ -78,12 +79,17 @@ export const branches: Endpoints<BranchesApi> = {
     },
   },
 
+  // The newest, and all older ones that are still open.
   'GET /store/orders': {
     right: view,
-    run({ json, session, query }) {
+    run({ json, session: { company }, query }) {
       const store = Number(query.store_id ?? 0)
       return json<BranchOrder>`select id, order_no, store_id, store_name, customer, phone, product, spec, qty, price, amount, need_date, remark, status
-        from branch_orders where company = ${session.company} and (store_id = ${store} or cast(${store} as bigint) = 0) order by id desc`
+        from branch_orders where company = ${company} and (store_id = ${store} or cast(${store} as bigint) = 0)
+          and (status not in ('已完成', '已取消') or id >= (select min(id) from (select id from branch_orders
+            where company = ${company} and (store_id = ${store} or cast(${store} as bigint) = 0)
+            order by id desc limit ${limitOf(query.limit, MOST_LISTED)}) newest))
+        order by id desc`
     },
   },
 

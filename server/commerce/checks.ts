@@ -1,5 +1,8 @@
 import { refuse } from '../base/endpoints'
 
+/** How many records of one kind a reply tells at most. What is still open comes along, however old it is. */
+export const MOST_LISTED = 100_000
+
 const GONE = '这条记录不存在，可能已被删除'
 
 /** The row that a statement found or changed. */

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { OrderStatus } from '../../api/commerce/rules'
-import type { SheetRow } from '../../api/commerce/shop'
+import type { SheetRow } from '../../api/commerce/shop/catalogue'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
 import { round } from '../../api/money'
@@ -280,6 +280,8 @@ test('a domain is set up only when it points here and its certificate is served'
   vi.stubEnv('SHOP_SERVER_IP', '203.0.113.7').stubEnv('PLATFORM_DOMAIN', 'platform.example')
   for (const domain of ['a.com; rm', '../x.com', 'a.com/b', '10.0.0.1', 'localhost', 'app.platform.example'])
     await expect(ask('POST /shop/domain/set', { domain }), domain).rejects.toThrow('域名')
+  const squat = () => at.call('POST /shop/domain/set', { token: at.admin, body: { domain: 'luwei.example' } })
+  expect(await squat()).toMatchObject({ ok: true })
   await ask('POST /shop/domain/set', { domain: 'https://WWW.Luwei.example/' })
   const addresses = vi.spyOn(domains, 'addressesOf').mockResolvedValue({ ips: ['198.51.100.1'], msg: '' })
   const certificate = vi.spyOn(domains, 'certificateEnd').mockResolvedValue(undefined)
@@ -294,6 +296,9 @@ test('a domain is set up only when it points here and its certificate is served'
   expect(await leadsTo()).toBeUndefined()
   await ask('POST /shop/domain/apply')
   expect(await leadsTo()).toBe(`/shop/${slug}`)
+  expect(await squat()).toMatchObject({ ok: false, msg: '这个域名已被其他网店绑定' })
+  expect(await at.call('POST /shop/domain/apply', { token: at.admin })).toMatchObject({ ok: false })
+  await at.call('POST /shop/domain/remove', { token: at.admin })
   await ask('POST /shop/domain/remove')
   expect((await app.inject('/api/shop/domain/known?domain=luwei.example')).statusCode).toBe(404)
 })
@@ -310,12 +315,13 @@ test('marketplace keys keep their secret, and nothing passes for authorised', as
 
 test('only the company that the operator names sees all merchants', async () => {
   await expect(ask('GET /isv/merchants')).rejects.toThrow('仅平台运营方')
+  const { slug } = await newShop()
   await nameOperator(at.database, OTHER_COMPANY)
   await ask('POST /isv/config', { rate: 0.25 })
   expect(await ask('GET /isv/overview')).toMatchObject({ rate: 0.25 })
-  expect((await ask('GET /isv/merchants')).list).toContainEqual(
-    expect.objectContaining({ name: '岚峪演示小店' }),
-  )
+  const merchants = (await ask('GET /isv/merchants')).list
+  expect(merchants.map(({ name }) => name)).not.toContain('岚峪演示小店')
+  expect(merchants).toContainEqual(expect.objectContaining({ slug }))
   expect(await at.call('GET /isv/overview', { token: at.admin })).toMatchObject({ status: 403 })
   await nameOperator(at.database, 0)
   await expect(ask('GET /isv/overview')).rejects.toThrow('仅平台运营方')
@@ -365,7 +371,7 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   }
   expect(await ask('GET /oem/stats')).toEqual({
     total: { n: 1, fee: 33.95, lossRate: 3.96 },
-    stock: [{ customer: '鸿运', inq: 100, used: 101, left: -1 }],
+    stock: [{ customer: '鸿运', material: '', unit: '件', inq: 100, used: 101, left: -1 }],
   })
 
   for (const name of ['东店', '西店'])
@@ -402,6 +408,23 @@ test('toll work replaces its totals, and stores are ranked by their orders', asy
   await ask('POST /store/del', west)
   expect(await ask('GET /store/orders', undefined, `?store_id=${west.id}`)).toMatchObject([
     { store_name: '西店' },
+  ])
+})
+
+test('flour and boxes that a customer brings are two stocks, and tons add to kilograms', async () => {
+  const bring = { customer: '麦香', price: 1, in_date: null, due_date: null }
+  for (const [material, in_qty, unit] of [
+    ['面粉', 50, '公斤'],
+    ['面粉', 1, '吨'],
+    ['面粉', 3, '袋'],
+    ['纸盒', 200, ''],
+  ] as const)
+    await ask('POST /oem/orders', { ...bring, material, in_qty, unit })
+  const stock = (await ask('GET /oem/stats')).stock.filter(({ customer }) => customer === '麦香')
+  expect(stock.map(({ material, inq, unit }) => `${material} ${inq}${unit}`)).toEqual([
+    '面粉 1050公斤',
+    '面粉 3袋',
+    '纸盒 200件',
   ])
 })
 

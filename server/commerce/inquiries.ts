@@ -1,12 +1,14 @@
 /** The company's side of its customers' inquiries. `public/inquiry.ts` takes them in. */
 import { type InquiriesApi, type Inquiry, InquiryStep } from '../../api/commerce/inquiries'
+import type { InquiryStatus } from '../../api/commerce/rules'
 import { round } from '../../api/money'
 import { ById, Editing, Id } from '../../api/schemas'
 import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
+import { limitOf } from '../base/input'
 import type { Waiting } from '../base/subsystem'
 import { audit } from '../messaging/notices'
-import { found } from './checks'
+import { found, MOST_LISTED } from './checks'
 
 export const inquiriesTables = [
   `create table inquiries (
@@ -38,11 +40,24 @@ export const waitingInquiries: Waiting<'inquiry'> = {
 }
 
 export const inquiries: Endpoints<InquiriesApi> = {
+  // The newest, and all older ones without a quote.
   'GET /portal/orders': {
     right: { module: 'crm' },
-    run: ({ json, session }) => json<Inquiry>`
+    run: ({ json, session: { company }, query }) => json<Inquiry>`
       select id, customer, product, qty, spec, phone, need_date, remark, substr(created_at, 1, 16) as created_at, quote, status
-      from inquiries where company = ${session.company} order by id desc`,
+      from inquiries where company = ${company} and (status = '待报价' or id >= (select min(id) from (
+        select id from inquiries where company = ${company} order by id desc
+        limit ${limitOf(query.limit, MOST_LISTED)}) newest))
+      order by id desc`,
+  },
+
+  'GET /portal/stats': {
+    right: { module: 'crm' },
+    async run({ sql, session }) {
+      const counted = await sql<{ status: InquiryStatus; n: number }>`
+        select status, count(*) as n from inquiries where company = ${session.company} group by status`
+      return Object.fromEntries(counted.map(({ status, n }) => [status, n]))
+    },
   },
 
   'POST /portal/orders/update': {

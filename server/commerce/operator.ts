@@ -1,5 +1,6 @@
 /** The platform operator's view of all merchants. The system takes no money online, so nothing counts as paid. */
 import { Commission, type Merchant, type OperatorApi } from '../../api/commerce/operator'
+import { DEMO_COMPANY } from '../../api/demo'
 import type { Database } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
@@ -25,7 +26,7 @@ export const operator: Endpoints<OperatorApi> = {
     async run(at) {
       await onlyOperator(at)
       const [all] = await at.sql<{ shops: number; rate: number | null }>`
-        select count(*) as shops, (select rate from commissions where company = ${at.session.company}) as rate from shops`
+        select count(*) as shops, (select rate from commissions where company = ${at.session.company}) as rate from shops where company <> ${DEMO_COMPANY}`
       return {
         shops: all!.shops,
         rate: all!.rate ?? 0.1,
@@ -43,7 +44,7 @@ export const operator: Endpoints<OperatorApi> = {
       await onlyOperator(at)
       const shops = await at.sql<Merchant>`select name, slug, coalesce(domain, '') as domain,
           (select count(*) from shop_orders o where o.company = s.company and o.shop = s.id) as all_orders
-        from shops s order by id desc`
+        from shops s where company <> ${DEMO_COMPANY} order by id desc`
       const unpaid = { pay_enabled: false, auth_app_id: '', auth_at: '', paid_orders: 0, paid_amount: 0 }
       return { list: shops.map((shop) => ({ ...shop, ...unpaid })) }
     },

@@ -7,13 +7,15 @@ import { checkedDay } from '../base/days'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { byOwnName } from '../base/references'
 import { audit } from '../messaging/notices'
+import { inUnit } from '../../api/warehouse/units'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
-import { found } from './checks'
+import { found, MOST_LISTED } from './checks'
 
 export const tollWorkTables = [
   `create table toll_orders (
@@ -23,6 +25,7 @@ export const tollWorkTables = [
     loss_qty double precision not null default 0, fee double precision not null default 0,
     status text not null default '待加工', primary key (company, id))`,
   `alter table toll_orders add column party text not null default ''`,
+  `alter table toll_orders add column unit text not null default '件'`,
 ]
 
 /** Orders from before they knew their customer's record. */
@@ -41,42 +44,55 @@ export const tollWork: Endpoints<TollWorkApi> = {
   'GET /oem/stats': {
     right: view,
     async run(at) {
-      const sums = await at.sql<
-        { customer: string; party: string } & Record<'n' | 'inq' | 'used' | 'lost' | 'fee', number>
-      >`
-        select customer, party, count(*) as n, sum(in_qty) as inq, sum(used_qty) as used, sum(loss_qty) as lost,
-          sum(fee) as fee
-        from toll_orders where company = ${at.session.company} group by customer, party order by min(id)`
-      const all = (name: 'n' | 'used' | 'lost' | 'fee') => sum(sums, (each) => each[name])
+      const sums = await at.sql<Sums>`
+        select customer, party, material, unit, count(*) as n, sum(in_qty) as inq, sum(used_qty) as used,
+          sum(loss_qty) as lost, sum(fee) as fee
+        from toll_orders where company = ${at.session.company} group by customer, party, material, unit order by min(id)`
       const nameOf = await presentNames(at)
-      // A renamed customer's material is one stock, and two of one name have a stock each.
-      const customers = [...groupBy(sums, ({ party, customer }) => party || `?${customer}`).values()]
       return {
-        total: { n: all('n'), fee: round(all('fee')), lossRate: lossRateOf(all('lost'), all('used')) },
-        stock: customers.map((own) => {
-          const [inq, used] = [sum(own, (each) => each.inq), sum(own, (each) => each.used)]
-          return {
-            customer: nameOf(own[0]!),
-            inq: round(inq, 3),
-            used: round(used, 3),
-            left: round(inq - used, 3),
-          }
-        }),
+        total: {
+          n: sum(sums, ({ n }) => n),
+          fee: round(sum(sums, ({ fee }) => fee)),
+          lossRate: overallLossRate(sums),
+        },
+        // A renamed customer's material is one stock, and two of one name have a stock each.
+        stock: [
+          ...groupBy(
+            sums,
+            ({ party, customer, material }) => `${party || `?${customer}`} ${material}`,
+          ).values(),
+        ]
+          .flatMap(byUnit)
+          .map(([unit, own]) => {
+            const [inq, used] = [sum(own, (each) => each.inq), sum(own, (each) => each.used)]
+            return {
+              customer: nameOf(own[0]!),
+              material: own[0]!.material,
+              unit,
+              inq: round(inq, 3),
+              used: round(used, 3),
+              left: round(inq - used, 3),
+            }
+          }),
       }
     },
   },
 
+  // The newest, and all older ones that are still worked on.
   'GET /oem/orders': {
     right: view,
     async run(at) {
+      const { company } = at.session
       const orders = await at.sql<TollOrder>`
-        select id, order_no, customer, party, material, in_qty, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
-        from toll_orders where company = ${at.session.company} order by id desc`
+        select id, order_no, customer, party, material, in_qty, unit, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
+        from toll_orders where company = ${company} and (status not in ('已完成', '已结算') or id >= (select min(id) from (
+          select id from toll_orders where company = ${company} order by id desc
+          limit ${limitOf(at.query.limit, MOST_LISTED)}) newest))
+        order by id desc`
       const nameOf = await presentNames(at)
       return orders.map((order) => ({
         ...order,
         customer: nameOf(order),
-        unit: '件',
         lossRate: lossRateOf(order.loss_qty, order.used_qty),
       }))
     },
@@ -86,11 +102,12 @@ export const tollWork: Endpoints<TollWorkApi> = {
     right: edit,
     body: NewTollOrder,
     async run(change) {
-      const { customer, material, in_qty, price, in_date, due_date } = change.body
+      const { customer, in_qty, unit = '', price, in_date, due_date } = change.body
+      const material = change.body.material.trim()
       const party = await partyOf(change, change.body)
       const order_no = monthly('OEM')(await nextCount(change, 'toll orders'))
-      await change.sql`insert into toll_orders (company, id, order_no, customer, party, material, in_qty, price, in_date, due_date)
-        values (${change.session.company}, ${newId()}, ${order_no}, ${checkedName(customer, '客户名称')}, ${party}, ${material}, ${in_qty}, ${price},
+      await change.sql`insert into toll_orders (company, id, order_no, customer, party, material, in_qty, unit, price, in_date, due_date)
+        values (${change.session.company}, ${newId()}, ${order_no}, ${checkedName(customer, '客户名称')}, ${party}, ${material}, ${in_qty}, ${unit.trim() || '件'}, ${price},
           ${checkedDay(in_date, '来料日期') || null}, ${checkedDay(due_date, '交期') || null})`
       await audit(change, '来料登记', `${order_no} ${customer}`)
       return { order_no }
@@ -130,6 +147,36 @@ export const tollWork: Endpoints<TollWorkApi> = {
       return null
     },
   },
+}
+
+interface Sums extends Pick<TollOrder, 'customer' | 'party' | 'material' | 'fee'> {
+  unit: string
+  n: number
+  inq: number
+  used: number
+  lost: number
+}
+
+/** The sums in as few units as possible: 50 kg and 1 吨 are 1,050 kg, but no number of boxes. */
+function byUnit(sums: Sums[]) {
+  const units = new Map<string, Sums[]>()
+  for (const each of sums) {
+    const unit = [...units.keys()].find((held) => inUnit(1, each.unit, held)) ?? each.unit
+    const told = (qty: number) => inUnit(qty, each.unit, unit) ?? qty
+    const same = { ...each, inq: told(each.inq), used: told(each.used), lost: told(each.lost) }
+    units.set(unit, [...(units.get(unit) ?? []), same])
+  }
+  return [...units]
+}
+
+/** Kilograms can't be added to boxes, so each unit's own rate counts by the number of its orders. */
+function overallLossRate(sums: Sums[]) {
+  const started = byUnit(sums.filter(({ used }) => used)).map(([, own]) => ({
+    n: sum(own, ({ n }) => n),
+    rate: sum(own, ({ lost }) => lost) / sum(own, ({ used }) => used),
+  }))
+  const orders = sum(started, ({ n }) => n)
+  return orders ? round((sum(started, ({ n, rate }) => n * rate) / orders) * 100) : 0
 }
 
 const customersOf = async (at: InCompany) =>

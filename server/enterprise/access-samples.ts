@@ -2,6 +2,8 @@ import type { AccessSamples } from '../testing/access'
 
 export const samples: AccessSamples = {
   open: [
+    // Whoever registers a company has no session yet.
+    'GET /agent/program',
     // These two count attempts.
     'POST /agent/apply',
     'POST /agent/login',

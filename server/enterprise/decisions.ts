@@ -7,6 +7,7 @@ import { timeText } from '../../api/times'
 import type { Change, Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
+import type { Waiting } from '../base/subsystem'
 import { hashPassword, madeUpPassword } from '../base/passwords'
 import { decipher } from '../base/secrets'
 import { onlyOperator } from '../commerce/operator'
@@ -16,6 +17,7 @@ import { addAccount, setPassword, unusedCode } from './providers/sellers'
 import { papersOf } from './verification'
 
 const right = { role: 'admin' } as const
+const KINDS = { person: '实名认证', company: '企业认证', provider: '服务商申请' }
 const STALE = '该申请已被处理或已更新，请刷新后再试'
 
 export const decisions: Endpoints<DecisionsApi> = {
@@ -24,11 +26,10 @@ export const decisions: Endpoints<DecisionsApi> = {
     async run(at) {
       await onlyOperator(at)
       const { sql } = at
-      const cases = [...(await people(sql)), ...(await companies(sql)), ...(await applications(sql))]
       const providers = await sql<{ id: number; name: string; phone: string; code: string }>`
         select p.id, p.name, p.phone, a.code from providers p
         join provider_accounts a on a.provider = p.id and a.boss = 1 order by p.id`
-      return { cases: cases.toSorted((a, b) => a.at.localeCompare(b.at)), providers }
+      return { cases: await casesOf(sql), providers }
     },
   },
 
@@ -79,6 +80,29 @@ export const decisions: Endpoints<DecisionsApi> = {
       })
     },
   },
+}
+
+export const waitingCases: Waiting<'case'> = {
+  type: 'case',
+  icon: '✅',
+  name: '平台审核',
+  title: '个人、企业与服务商提交的申请，审核后自动移除',
+  sub: '有申请等待平台审核',
+  right,
+  async find(sql, { company }, most) {
+    const [operates] = await sql`select 1 as one from companies where id = ${company} and platform = 1`
+    if (!operates) return { count: 0, items: [] }
+    const cases = await casesOf(sql)
+    const items = cases
+      .slice(0, most)
+      .map(({ kind, name, at }) => ({ kind: KINDS[kind], name, time: at.slice(0, 16) }))
+    return { count: cases.length, items }
+  },
+}
+
+async function casesOf(sql: Sql) {
+  const cases = [...(await people(sql)), ...(await companies(sql)), ...(await applications(sql))]
+  return cases.toSorted((a, b) => a.at.localeCompare(b.at))
 }
 
 async function newPassword() {

@@ -2,7 +2,7 @@
 import type { EnterpriseApi } from '../../api/enterprise'
 import { joined } from '../../api/joined'
 import type { Subsystem } from '../base/subsystem'
-import { decisions } from './decisions'
+import { decisions, waitingCases } from './decisions'
 import { dingTalk, dingTalkTables, oldDingPunches } from './dingtalk'
 import { profiles } from './profiles'
 import { providerAccounts } from './providers/accounts'
@@ -20,5 +20,6 @@ export const enterprise: Subsystem<EnterpriseApi> = {
     providers: providersTables,
     providerLeads: leadsTables,
   },
+  waiting: [waitingCases],
   jobs: { leadsFlow, expiredProviderSessions, oldDingPunches },
 }

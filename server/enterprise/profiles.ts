@@ -19,7 +19,8 @@ import { dropFile, keepFile } from '../shell/files'
 import { checkedName } from '../org/people'
 import { profileOf } from '../shell/session'
 import { hasSmsGateway, sendSms } from '../outside/sms'
-import { hasOperator, papersOf } from './verification'
+import { hasOperator } from './operator'
+import { papersOf } from './verification'
 
 export const profiles: Endpoints<ProfilesApi> = {
   'POST /me/profile': {

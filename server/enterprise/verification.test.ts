@@ -33,6 +33,12 @@ test('a real name holds once the operator has seen the card; number and face nev
   const own = async () => (await at.call('GET /me/realname', { token: at.staff })).data
   const face = () => at.call('POST /me/face', { token: at.staff, body: { img } })
   await claim(idno)
+  const waiting = async (token: string) =>
+    (await at.call('GET /todo/board', { token })).data!.groups.filter(({ type }) => type === 'case')
+  expect(await waiting(at.admin)).toMatchObject([{ count: 1, items: [{ kind: '实名认证', name: '李小满' }] }])
+  expect(await waiting(other)).toEqual([])
+  const told = (await at.call('GET /notice/list', { token: at.admin })).data!.list
+  expect(told.map(({ kind }) => kind)).toContain('平台审核')
   await decide({ pass: false, remark: '姓名不符' })
   expect(await own()).toMatchObject({ status: 0, remark: '姓名不符' })
 

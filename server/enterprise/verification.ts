@@ -7,6 +7,7 @@ import { encipher } from '../base/secrets'
 import { audit } from '../messaging/notices'
 import { checkedName } from '../org/people'
 import { dropFile, keepFile } from '../shell/files'
+import { hasOperator, tellOperator } from './operator'
 
 export const verificationTables = [
   // A real name belongs to the person; `asked_in` is the company in which they hear the decision.
@@ -40,7 +41,8 @@ export const verification: Endpoints<VerificationApi> = {
   'POST /me/realname': {
     right: 'member',
     body: RealNameClaim,
-    async run({ sql, session, body }) {
+    async run(change) {
+      const { sql, session, body } = change
       if (!(await hasOperator(sql))) refuse('平台未开通实名认证')
       const name = checkedName(body.name, '真实姓名')
       const idno = body.idno.trim().toUpperCase()
@@ -50,7 +52,9 @@ export const verification: Endpoints<VerificationApi> = {
         on conflict (user_id) do update set asked_in = excluded.asked_in, name = excluded.name, idno = excluded.idno,
           status = 1, remark = '', asked_at = excluded.asked_at
         where real_names.status = 0 returning user_id`
-      return taken ? null : refuse('实名认证已提交，无需重复提交')
+      if (!taken) refuse('实名认证已提交，无需重复提交')
+      await tellOperator(change, '有实名认证待审核', name)
+      return null
     },
   },
 
@@ -92,16 +96,13 @@ export const verification: Endpoints<VerificationApi> = {
         values (${session.company}, ${license}, ${letter}, ${Date.now()})
         on conflict (company) do update set license = excluded.license, letter = excluded.letter, remark = '',
           asked_at = excluded.asked_at, decided_at = 0`
-      await sql`update companies set verify_status = 1 where id = ${session.company}`
+      const [company] = await sql<{ name: string }>`
+        update companies set verify_status = 1 where id = ${session.company} returning name`
+      await tellOperator(change, '有企业认证待审核', company!.name)
       await audit(change, '提交企业认证', letter ? '营业执照、授权书' : '营业执照')
       return null
     },
   },
-}
-
-/** Without an operator nobody would decide, so nothing is taken in. */
-export async function hasOperator(sql: Sql) {
-  return (await sql`select id from companies where platform = 1 limit 1`).length > 0
 }
 
 export async function papersOf(sql: Sql, company: number) {

@@ -25,6 +25,7 @@ import { monthly } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { notify } from '../messaging/notices'
 import { departmentNamed, departmentNames } from '../org/department-ids'
+import { onDepartmentsJoined } from '../org/departments'
 import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
 import { keepPictures } from '../shell/files'
 import { EDIT, personOf, READ } from './staff'
@@ -171,6 +172,12 @@ export const linkTypes: Upgrade = async (change) => {
     return deptId && type.meta ? { ...type, meta: { ...type.meta, deptId } } : undefined
   })
 }
+
+onDepartmentsJoined((change, gone, into) =>
+  renewRows(change, KRULES, (type) =>
+    type.meta?.deptId === gone ? { ...type, meta: { ...type.meta, deptId: into } } : undefined,
+  ),
+)
 
 /**
  * Where the rule stands by now, and its type without it. Colleagues may have moved it, but not changed it. A device may

@@ -15,7 +15,7 @@ import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { memberById } from '../org/people'
-import { dropChatFile } from '../shell/files'
+import { checkStored, dropChatFile } from '../shell/files'
 
 export const chatsTables = [
   // Each change of a chat takes the next number while the chat's row is locked, so a reader never skips a change.
@@ -170,8 +170,10 @@ export const chats: Endpoints<ChatsApi> = {
   'POST /corp/msg': {
     right: { module: 'chat', edit: true },
     body: NewMessage,
-    async run({ sql, session, body, requestKey }) {
+    async run(change) {
+      const { sql, session, body, requestKey } = change
       checkWords(body)
+      await checkStored(change, [body.more?.file?.url])
       return postMessage(sql, session, body, requestKey)
     },
   },

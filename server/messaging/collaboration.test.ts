@@ -185,10 +185,25 @@ test('reminders go to who has not read, change no receipt, and claim nothing wit
   expect((await reach(2, 'tel')).msg).toBe('对方已读，无需提醒')
 })
 
-test('speech is taken also from a role without chats, which dictates to the assistant', async () => {
+test('nothing names a file that was never stored, or that is another company’s', async () => {
+  const { url } = (await post(outsider, '/files', { data: 'data:text/plain;base64,QUJD' })).data!
+  for (const address of [url, '/api/files/invented']) {
+    const file = { name: 'a.txt', url: address, size: '1KB' }
+    const carried = { file: { ...file, ext: 'txt', kind: 'file' } }
+    for (const reply of [
+      await post(admin, '/comm/post', { sec: '', text: '看附件', files: [file] }),
+      await announce(admin, '看附件', { files: [file] }),
+      await post(admin, '/corp/msg', { ckey: 'dm:1-2', content: '[文件]', more: carried }),
+    ])
+      expect(reply.msg).toBe('附件没有上传成功，请重新选择文件')
+  }
+})
+
+test('a role without chats has no community, but speaks to the assistant', async () => {
   await post(admin, '/perm/role/save', { id: 0, name: '仓管', note: '', perms: ['wms.edit'] })
   await post(admin, '/perm/assign', { uid: 3, roleId: (await get(admin, '/perm/roles')).at(-1)!.id })
-  expect((await at.call('GET /corp/chats', { token: staff })).status).toBe(403)
+  for (const key of ['GET /corp/chats', 'GET /comm/feed'] as const)
+    expect((await at.call(key, { token: staff })).status).toBe(403)
   expect((await post(staff, '/asr', { audio: 'AAAA' })).msg).toBe('未配置语音识别服务')
   await post(admin, '/perm/assign', { uid: 3, roleId: 0 })
 })

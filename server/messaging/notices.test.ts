@@ -100,6 +100,15 @@ test('a notice carries the key of its record, which its receiver may read', asyn
   expect(await told(approver)).toEqual(['审批', no])
   expect(await reads(`/approval/doc?no=${no}`, approver)).toBe(true)
 
+  const approvals = async () =>
+    (await at.call('GET /notice/list?of=approvals', { token: approver })).data!.list
+  const unread = async () => (await at.call('GET /notice/list', { token: approver })).data!.unread
+  expect((await approvals()).map(({ record }) => record)).toContain(no)
+  expect((await approvals()).every(({ kind }) => kind === '审批')).toBe(true)
+  const before = await unread()
+  await at.call('POST /notice/read', { token: approver, body: { all: 1, of: 'approvals' } })
+  expect(before - (await unread())).toBe((await approvals()).length)
+
   const body = { id: 'D-01', fault: '异响', level: '中', by: '李小满' } as const
   const reported = await at.call('POST /device/repair/report', { token: staff, body })
   expect(await told(manager)).toEqual(['报修', reported.data!.fid])

@@ -7,7 +7,7 @@ import {
   NoticeRead,
   type ServerNotice,
 } from '../../api/messaging/notices'
-import type { NoticeKind } from '../../api/messaging/notice-kinds'
+import { APPROVAL_KINDS, type NoticeKind } from '../../api/messaging/notice-kinds'
 import type { Caller } from '../base/caller'
 import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
@@ -37,6 +37,9 @@ export const noticesTables = [
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */
 const DEVICE_KINDS: string[] = ['审批', 'submit', 'pass', 'reject', 'assess'] satisfies NoticeKind[]
 
+/** The kinds of notices that a request asks for, between commas; empty for all. */
+const kindsOf = (of?: string) => (of === 'approvals' ? `,${APPROVAL_KINDS.join()},` : '')
+
 type NoticeRow = Omit<ServerNotice, 'created_at' | 'is_read'> & { created_at: number; is_read: number }
 
 export const notices: Endpoints<NoticesApi> = {
@@ -44,20 +47,24 @@ export const notices: Endpoints<NoticesApi> = {
     right: 'member',
     async run({ sql, session, query }) {
       const most = Math.min(200, Math.max(1, Math.trunc(Number(query.limit)) || 200))
+      const kinds = kindsOf(query.of)
       const ofSystem = await sql<NoticeRow>`
         select id, kind, title, content, record, created_at, is_read from notices
         where company = ${session.company} and user_id = ${session.user} and sender is null
+          and (${kinds} = '' or ${kinds} like '%,' || kind || ',%')
         order by id desc limit ${most}`
       // However much colleagues send, the system's notices keep three quarters of the list.
       const room = Math.max(most - ofSystem.length, Math.floor(most / 4))
       const ofColleagues = await sql<NoticeRow>`
         select id, kind, title, content, record, created_at, is_read from notices
         where company = ${session.company} and user_id = ${session.user} and sender is not null
+          and (${kinds} = '' or ${kinds} like '%,' || kind || ',%')
         order by id desc limit ${room}`
       const rows = [...ofColleagues, ...ofSystem].slice(0, most).sort((a, b) => b.id - a.id)
       const [count] = await sql<{ unread: number }>`
         select count(*) as unread from notices
-        where company = ${session.company} and user_id = ${session.user} and is_read = 0`
+        where company = ${session.company} and user_id = ${session.user} and is_read = 0
+          and (${kinds} = '' or ${kinds} like '%,' || kind || ',%')`
       const list = rows.map((row) => ({
         ...row,
         created_at: timeText(row.created_at),
@@ -71,8 +78,9 @@ export const notices: Endpoints<NoticesApi> = {
     right: 'member',
     body: NoticeRead,
     async run({ sql, session, body }) {
+      const kinds = kindsOf(body.of)
       await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
-        and (id = ${body.id ?? 0} or ${body.all ?? 0} = 1)`
+        and (id = ${body.id ?? 0} or ${body.all ?? 0} = 1 and (${kinds} = '' or ${kinds} like '%,' || kind || ',%'))`
       return null
     },
   },

@@ -4,7 +4,7 @@ import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { MATERIAL } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
-import { bookStock } from '../warehouse/stock'
+import { bookStock, stockAt } from '../warehouse/stock'
 import { ONDUTY } from './floor/records'
 import { ROUTINGS } from './structure/records'
 
@@ -35,7 +35,7 @@ async function openPlant(company: number) {
     { name: '装订', rate: 2, ins, ...work, ...place },
   ]
   const { code: rt } = await post('/route/save', { prod: '画册', base: 10, unit: '万件', steps })
-  const line = { product_code: '', product_name: '画册', unit: '本', qty: 200_000, price: 0.3 }
+  const line = { product_code: 'G-1', product_name: '画册', unit: '本', qty: 200_000, price: 0.3 }
   const order = { customer_id: 0, customer_name: '书店', order_date: '', deliver_date: '', items: [line] }
   const { order_no } = await post('/so/save', order)
   const plan = { order: order_no, machine: '', team: '', plan: '', due: '' }
@@ -120,4 +120,38 @@ test('what the store has issued to a worker is taken from the stock once', async
   expect(await issued()).toEqual([10])
   await post('/floor/quick-report', { ...station, qty: 15, hours: 0, inputs: taking(5) }, 'staff')
   expect(await issued()).toEqual([0])
+})
+
+test('what was picked for a work order leaves the stock and is charged once', async () => {
+  const { inside, post, get, rt, plan } = await openPlant(7103)
+  const bill = { product_code: 'G-1', product_name: '画册', mat_name: '', sku: 'M-1' }
+  await post('/cost/bom/save', { ...bill, qty: 0.001, loss_pct: 0 })
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  const operation = { no, name: '装订', machine: '', owner: '李小满', ownerId: 3, qty: 20 }
+  await post('/prod/op/add', operation)
+  await post('/bom/pick', { no })
+  const held = () =>
+    inside(async (change) => [
+      (await stockAt(change, 'M-1', 'WH-01'))!.qty,
+      (await stockAt(change, 'M-1', 'WH-05'))!.qty,
+    ])
+  expect(await held()).toEqual([300, 200])
+
+  const station = { code: `RTS-${rt}-2`, worker: 'u3' }
+  expect(await get(`/floor/step-orders?code=${station.code}`, 'staff')).toMatchObject([
+    { no, picked: ['M-1'] },
+  ])
+  await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
+  await post('/floor/quick-report', { ...station, wo: no, qty: 15, hours: 0, inputs: [] }, 'staff')
+  await post('/proc/report', { rt, step: 2, wo: no, qty: 5, by: { id: 'u3', name: '' } }, 'manager')
+  expect(await held()).toEqual([300, 180])
+  const [booked] = await inside(
+    ({ sql }) =>
+      sql<{
+        cents: number
+      }>`select sum(debit) as cents from fin_lines where company = 7103 and code = '5001'`,
+  )
+  expect(booked).toEqual({ cents: 160_000 })
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 20, st: '已完工' })
+  expect((await get('/prod/wo/counts')).output).toBe(20)
 })

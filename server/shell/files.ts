@@ -64,6 +64,16 @@ export async function keepFile(
   return `/api/files/${id}`
 }
 
+/** Refuses addresses under which this company has stored nothing. */
+export async function checkStored({ sql, session }: Acting, addresses: readonly (string | undefined)[]) {
+  for (const address of addresses) {
+    if (!address) continue
+    const [stored] = await sql`select id from files
+      where company = ${session.company} and id = ${address.replace('/api/files/', '')}`
+    if (!stored) refuse('附件没有上传成功，请重新选择文件')
+  }
+}
+
 /** Deletes a file that `keepFile` stored for this company. Any other address is ignored. */
 export async function dropFile(sql: Sql, company: number, address: string) {
   const id = address.replace('/api/files/', '')

@@ -4,12 +4,13 @@ import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/wareho
 import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, list } from '../base/lists'
+import { type InCompany, list, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
+import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../messaging/notices'
 import { vendorName, VENDORS } from '../purchasing/vendors'
 import { demoMaterials } from './demo'
-import { bookStock, followMaster } from './stock'
+import { bookStock, followMaster, stockRows } from './stock'
 
 /** `{ of: name }` finds a material by its name. */
 export const MATERIALS = list('materials', {
@@ -70,6 +71,32 @@ export const materials: Endpoints<MaterialsApi> = {
       return { name: edited.name }
     },
   },
+}
+
+/** Categories were once stored as each industry calls them. */
+const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }
+
+export const storeOneWording: Upgrade = async (change) => {
+  await renewRows(change, MATERIALS, (row) => {
+    const cat = CALLED[row.cat]
+    return cat ? { ...row, cat } : undefined
+  })
+  for (const { sku, wh, cat } of await stockRows(change)) {
+    if (!CALLED[cat]) continue
+    await change.sql`update stock set cat = ${CALLED[cat]}, version = ${await nextVersion(change, 'stock')}
+      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
+  }
+}
+
+/** Goods that the master doesn't know once came in with a safety line that nobody had set, nor could change. */
+export const forgetMadeUpLines: Upgrade = async (change) => {
+  if (change.session.company === DEMO_COMPANY) return
+  const masters = await materialsByCode(change)
+  for (const { sku, wh, min } of await stockRows(change)) {
+    if (!min || masters.has(sku)) continue
+    await change.sql`update stock set min = 0, version = ${await nextVersion(change, 'stock')}
+      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
+  }
 }
 
 export async function materialsByCode(reading: InCompany) {

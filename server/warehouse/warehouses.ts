@@ -45,7 +45,7 @@ export const warehouses: Endpoints<WarehousesApi> = {
         type: type.trim() || '其他',
         mgr: mgr.trim() || '—',
         mgrId: (await memberByName(change, mgr))?.id,
-        cap: cap || 500,
+        cap,
         loc: loc.trim(),
         area,
         stack: stack.trim() || '—',

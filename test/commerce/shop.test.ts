@@ -236,6 +236,7 @@ test('a factory quotes an inquiry, tracks toll work and takes an order at a stor
     客户名称: '鸿运',
     来料名称: '铜版纸',
     来料数量: '100',
+    来料单位: '张',
     加工单价: '2',
     交期: '',
   }))

@@ -54,7 +54,6 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   vWhStacks: /^(6|18|24)个/,
   // Where nothing was inspected or planned, nothing has failed. The audit log counts the sign-ins.
   vExecDash: /^(100%|\d条)$/,
-  vQCHome: /100%/,
   vSchedHome: /100%/,
   // The walk itself calls a colleague.
   vCallLog: /^[12]次$/,

@@ -83,7 +83,14 @@ export interface InspectionsApi {
   /** Newest first; `?result=` filters, `?limit=` asks for more than 200. */
   'GET /qc/insp/list': { data: { list: InspectionOrder[]; more: boolean } }
   'GET /qc/insp/stats': {
-    data: { pending: number; passed: number; rejected: number; month: { rate: number } }
+    data: {
+      pending: number
+      passed: number
+      rejected: number
+      month: { rate: number }
+      /** The pieces of all inspections and samplings, and how many of them were good. */
+      ever: { total: number; pass: number }
+    }
   }
   'POST /qc/insp/submit': { body: Findings; data: { result: InspectionResult } }
 }

@@ -1,10 +1,11 @@
 /** Who is on duty at which step, and the shifts from check-in to report. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Filled, OneOf } from '../../schemas'
+import { Figure, Filled, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
+import type { Span } from './energy'
 import type { Issued } from './issued'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
@@ -102,7 +103,13 @@ export type EndReport = Static<typeof EndReport>
 export type EndedShift = Partial<Pick<Shift, 'in'>> &
   Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy' | 'demo'> & { out: string; hours: number }
 
-export const QuickReport = Type.Object({ ...withInputs, qty: Figure('完成数量'), hours: Figure('实际工时') })
+export const QuickReport = Type.Object({
+  ...withInputs,
+  qty: Figure('完成数量'),
+  hours: Figure('实际工时'),
+  /** The number of the work order on which the pieces count. */
+  wo: Type.Optional(Text('关联工单')),
+})
 export type QuickReport = Static<typeof QuickReport>
 
 export interface QuickReported extends Pick<Stamps, 'demo'> {
@@ -146,8 +153,11 @@ export interface ShiftsApi {
   'POST /floor/check-out': { body: AtStep; data: { name: string } }
   'POST /floor/end-report': { body: EndReport; data: EndedShift }
   'POST /floor/quick-report': { body: QuickReport; data: QuickReported }
-  /** The shifts that no report has closed, oldest first, and the back end's time. `?code=` names one step. */
-  'GET /floor/shifts/open': { data: { list: Shift[]; now: string } }
+  /**
+   * The shifts that no report has closed, oldest first, and the back end's time. `?code=` names one step, and brings the
+   * shifts there whose energy was reported since the oldest of them.
+   */
+  'GET /floor/shifts/open': { data: { list: Shift[]; now: string; reported: Span[] } }
   /** `?before=` is the id of the last shift that the device has; `?energy=1` asks only for those with energy. */
   'GET /floor/shifts': { data: ShiftPage }
   'GET /floor/ledger': { data: LedgerTotals }

@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { type ByNumber, Figure, Text } from '../../schemas'
+import type { WorkOrder } from '../orders/work-orders'
 import type { StepDispatchState } from '../states'
 import type { PayMode, WorkMode } from '../structure/routings'
 import type { Worker } from './steps'
@@ -63,6 +64,14 @@ export interface Task extends Pick<Stamps, 'demo'> {
   code?: string
 }
 
+/** An unfinished work order on which a step's pieces can count. */
+export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 'demo'> {
+  /** Who is responsible for its operation. */
+  ownerId?: number
+  /** The codes of the materials that were picked for it. */
+  picked: string[]
+}
+
 export interface StepDispatchesApi {
   'POST /floor/dispatch/save': { body: NewStepDispatch; data: { no: string } }
   /** What hasn't been reported for its workers goes into the process log. */
@@ -70,4 +79,6 @@ export interface StepDispatchesApi {
   'POST /floor/dispatch/withdraw': { body: ByNumber; data: null }
   /** What has been given to the caller. */
   'GET /floor/tasks': { data: Task[] }
+  /** `?code=`: those with an open operation that is named like the step, newest first. */
+  'GET /floor/step-orders': { data: StepOrder[] }
 }

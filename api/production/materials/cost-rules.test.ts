@@ -161,7 +161,7 @@ test('recipes are matched by keyword, and need and cost their losses too', () =>
     undefined,
     undefined,
   ])
-  expect(pickNeeds(recipes[1]!, 200_000, () => 42)).toMatchObject([
+  expect(pickNeeds(recipes[1]!, 200_000, () => ({ stock: 42, picked: 0 }))).toMatchObject([
     { need: 247.2, short: 205.2 },
     { need: 42, short: 0 },
   ])

@@ -20,11 +20,16 @@ export const withLoss = ({ qty, loss }: Pick<RecipeItem, 'qty' | 'loss'>) => qty
 /** What so much of the product takes of an item. */
 export const itemNeed = ({ base }: Recipe, item: RecipeItem, qty: number) => (withLoss(item) * qty) / base
 
-/** Each item of a pick for that quantity, against what the raw store holds of its code. */
-export function pickNeeds(recipe: Recipe, qty: number, held: (sku: string) => number) {
+/** Each item of a pick for that quantity: what is left to pick, against what the raw store holds of its code. */
+export function pickNeeds(
+  recipe: Recipe,
+  qty: number,
+  known: (sku: string) => Pick<PickNeed, 'picked' | 'stock'>,
+) {
   return recipe.items.map((item) => {
-    const [need, stock] = [round(itemNeed(recipe, item, qty)), held(item.sku)]
-    return { ...item, need, stock, short: Math.max(round(need - stock, 6), 0) }
+    const { picked, stock } = known(item.sku)
+    const need = Math.max(round(itemNeed(recipe, item, qty) - picked), 0)
+    return { ...item, picked, need, stock, short: Math.max(round(need - stock, 6), 0) }
   })
 }
 

@@ -20,6 +20,8 @@ export interface RecipeItem extends Goods {
 
 /** An item of a pick, against what the raw store holds of it, in the item's unit. */
 export interface PickNeed extends Goods, Pick<Stamps, 'demo'> {
+  /** What earlier picks have taken for the work order already, and what it needs beyond that. */
+  picked: number
   need: number
   stock: number
   short: number
@@ -37,6 +39,6 @@ export interface RecipesApi {
       needs: PickNeed[]
     } | null
   }
-  /** Moves all that the work order's recipe needs from the raw store to the line-side store, or nothing. */
+  /** Moves all that the work order still needs by its recipe from the raw store to the line-side store, or nothing. */
   'POST /bom/pick': { body: ByNumber; data: { pick: Stored<'picks'>; st: WorkOrder['st'] } }
 }

@@ -1,5 +1,5 @@
 /** What follows from a work order: its presets, its progress, and its place on the time axis. */
-import { exact, round } from '../../money'
+import { exact, round, sum } from '../../money'
 import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
 import { inUnit } from '../../warehouse/units'
@@ -16,6 +16,10 @@ export const percentDone = ({ done, qty }: Counted) => round((done / Math.max(qt
 /** What is done after a report: never more than the plan. */
 export const doneAfter = ({ done, qty }: Counted, reported: number) =>
   Math.min(round(done + reported, 6), qty)
+
+/** How many of a work order's pieces were spoilt. An operation may count in sheets, so its part of the plan tells. */
+export const spoiltOf = ({ qty, bad = 0, ops }: Pick<WorkOrder, 'qty' | 'bad' | 'ops'>) =>
+  sum([bad, ...ops.map((op) => ((op.bad ?? 0) * qty) / op.qty)])
 
 /** The one operation of a work order that is being worked on. */
 export const isRunning = ({ st }: Pick<Operation, 'st'>) =>

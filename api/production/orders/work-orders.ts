@@ -25,6 +25,8 @@ export interface WorkOrder {
   qty: number
   /** Never above `qty`. */
   done: number
+  /** Pieces that were reported as spoilt on the order as a whole; its operations hold their own. */
+  bad?: number
   unit: string
   machine: string
   team: string
@@ -60,6 +62,8 @@ export interface Operation {
   qty: number
   /** Never above `qty`. */
   done: number
+  /** Pieces that were spoilt here. */
+  bad?: number
   st: OperationState
   stdH?: number
   actH?: number
@@ -108,7 +112,7 @@ export type Dispatch = Static<typeof Dispatch>
 export const NewPick = Type.Object({ no, sku: Text('物料'), wh: Text('仓库'), qty, by: Text('领料人', 40) })
 export type NewPick = Static<typeof NewPick>
 
-export const Output = Type.Object({ no, qty })
+export const Output = Type.Object({ no, qty, bad: Type.Optional(Figure('不良数')) })
 export type Output = Static<typeof Output>
 
 export const NewReceipt = Type.Object({

@@ -40,8 +40,10 @@ export interface ContractFile {
   contract: Stored<'contracts'> & { partyName: string }
   /** The party's own terms of payment. */
   partyTerm: string
-  /** The customer's orders. */
-  ordered: { count: number; amount: number }
+  /** The caller may change the contract. */
+  editable: boolean
+  /** The customer's orders, for who may see them. */
+  ordered?: { count: number; amount: number }
   documents: LinkedDocument[]
 }
 
@@ -111,6 +113,8 @@ export const NewNode = Type.Object({
   dueDate: Text('日期', 10),
   amount: Figure('关联金额'),
   owner: Text('负责人', 50),
+  /** Their user id, where they were chosen from a list. */
+  ownerId: Type.Optional(Id),
 })
 export const NodeDone = Type.Object({ id: Id, done: Type.Boolean() })
 export const ContractIds = Type.Object({ ids: Type.Array(Id, { maxItems: 50_000 }) })

@@ -1,16 +1,18 @@
 /** The back office of a web shop: its tabs, and the first of them, the orders. */
 import { html } from 'lit-html'
 import { ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
-import type { Shop, ShopOrder, ShopStats } from '../../../api/commerce/shop'
+import type { Shop } from '../../../api/commerce/shop/shops'
+import type { ShopOrder, ShopStats } from '../../../api/commerce/shop/orders'
 import { editOf } from '../../../api/edits'
 import { button, link } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
-import { kpi, kpis, tag } from '../../kit/figures'
+import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
+import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'
@@ -37,6 +39,7 @@ const COLOURS: Record<OrderStatus, Colour> = {
   已完成: 'green',
   已取消: 'gray',
 }
+const ordersReach = reach()
 
 export function vShop(tab?: Tab) {
   state.v = 'shop'
@@ -89,7 +92,7 @@ function ordersTab(
   openTab: (tab: Tab) => unknown,
 ): Body<readonly [ShopStats, ShopOrder[]]> {
   return {
-    load: () => together(apiGet('/shop/stats'), apiGet('/shop/orders')),
+    load: () => together(apiGet('/shop/stats'), apiGet(`/shop/orders?limit=${ordersReach.newest}`)),
     content([{ today, pending }, orders], shop) {
       if (!shop) {
         const ways = ifMay('shop.edit', [
@@ -104,10 +107,13 @@ function ordersTab(
         )
       }
       return [
-        html`<div class="shop-figures">
-          ${kpis(kpi('今日订单', today.n), kpi('今日营业额', `¥${today.amt}`), kpi('待接单', pending, '', '', pending ? 'dn' : ''))}
-        </div>`,
+        kpisInLine(
+          kpi('今日订单', today.n),
+          kpi('今日营业额', `¥${today.amt}`),
+          kpi('待接单', pending, '', '', pending ? 'dn' : ''),
+        ),
         rows(orders, (order) => orderRow(order, shop, reload), '还没有订单'),
+        ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
       ]
     },
   }

@@ -1,7 +1,7 @@
 /** The tabs for marketing (pickup codes, coupons, members) and for reviews. */
 import { html, nothing } from 'lit-html'
 import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
-import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop'
+import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
 import { button, link } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'
@@ -124,13 +124,15 @@ async function askTerms() {
   if (kind === null) return null
   if (kind.trim() === '2') {
     const discount = await askNumber('折扣（如 0.88 = 8.8折）', 0.88, (value) =>
-      value >= 0.01 && value <= 1 ? '' : '折扣请填 0 到 1 之间的数，如 8.8 折填 0.88',
+      value >= 0.01 && value < 1 ? '' : '折扣请填 0 到 1 之间的数，如 8.8 折填 0.88',
     )
     return discount === null ? null : { ctype: 'discount' as const, threshold: 0, amount: 0, discount }
   }
   const threshold = await askNumber('满多少可用（0=无门槛）', 50)
   if (threshold === null) return null
-  const amount = await askNumber('减多少元', 10)
+  const amount = await askNumber('减多少元', 10, (value) =>
+    value >= 0.01 && value <= 1e9 ? '' : '减免金额要大于 0',
+  )
   return amount === null ? null : { ctype: 'full' as const, threshold, amount, discount: 1 }
 }
 

@@ -11,18 +11,22 @@ import { field, form } from '../../kit/form'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { myUser } from '../../shell/company'
-import { c } from '../../shell/routing'
+import { c, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { OPERATOR } from '../operator'
 import { paperField } from '../paper-field'
 import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
 import { leaveCentre } from './records'
-import { agPost, toMine } from './session'
+import { agGet, agPost, toMine } from './session'
 
 const head = { back: ['返回', toMine], title: '服务商中心' } as const
 const toGate = () => rows([row({ icon: '🔑', title: '已有服务商账号？点此登录', open: leaveCentre })])
 
-export function agApplyPage() {
+export async function agApplyPage() {
+  const { data: program } = await here(agGet('/agent/program'))
+  if (program && !program.runs)
+    return c(page(head, callout('平台目前没有运营方受理服务商申请，所以暂时不能申请', 'amber'), toGate()))
+
   const wrongPhone = '请填写正确的手机号'
   const entries = form({
     name: field.text('公司名称', { required: '请填写公司名称', max: 100 }),

@@ -190,7 +190,7 @@ function customers({ agent, leads }: Centre) {
 function agLeadCard(lead: Lead, mayAssign: boolean) {
   const { id, stage, staff_name } = lead
   const isDeal = stage === 'deal'
-  const { text, urgent } = activityOf(lead, inactiveDays())
+  const { text, urgent } = activityOf(lead)
   const openFile = () => show('vLeadFile', id)
   return row({
     title: lead.name,

@@ -12,7 +12,7 @@ import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
-import { AGST, inactiveDays, POOLS } from './records'
+import { AGST, POOLS } from './records'
 import { agGet, agPost } from './session'
 import './providers.css'
 
@@ -54,7 +54,7 @@ export function vLeadFile(id: number) {
     frame: (content) => page({ back: ['返回', () => show('agRender')], title: '客户档案' }, content),
     load: () => agGet(`/agent/lead/detail?id=${id}`),
     content({ lead, visits, me }) {
-      const { text, urgent } = activityOf(lead, inactiveDays())
+      const { text, urgent } = activityOf(lead)
       return [
         card(lead.name, [html`<p class="lead-standing">${standing(lead)}</p>`, details(lead)]),
         lead.stage === 'deal' ? nothing : callout(text, urgent ? 'red' : 'gray'),

@@ -3,7 +3,8 @@ import { html } from 'lit-html'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, facts, notes, page } from '../../kit/page'
+import { dotted } from '../../kit/texts'
 import { redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
@@ -16,7 +17,23 @@ export function agProfilePage() {
   return service({
     frame: (content) => page({ back: ['返回', () => show('agRender')], title: '我的档案' }, content),
     load: () => agGet('/agent/profile'),
-    content({ profile }) {
+    content({ profile, isBoss }) {
+      const about = card(
+        html`${profile.name} ${tag(AGLV[profile.level], 'blue')}`,
+        html`<p class="note">推荐码 ${profile.code} · 状态 ${profile.status === 1 ? '正常' : '停用'}</p>`,
+      )
+      if (!isBoss)
+        return [
+          about,
+          card(
+            '所属服务商',
+            facts(
+              ['负责人', dotted(profile.owner_name, profile.owner_phone) || '—'],
+              ['公司地址', profile.addr || '—'],
+            ),
+          ),
+          notes('服务商的档案由服务商本人维护'),
+        ]
       const entries = form({
         license_no: field.text('统一社会信用代码', { value: profile.license_no }),
         license_img: paperField('营业执照照片', '📷 重新上传营业执照', {
@@ -31,10 +48,7 @@ export function agProfilePage() {
       const agSaveProfile = () =>
         entries.submit(() => saved(agPost('/agent/profile/save', entries.edit(asTexts)), saying))
       return [
-        card(
-          html`${profile.name} ${tag(AGLV[profile.level], 'blue')}`,
-          html`<p class="note">推荐码 ${profile.code} · 状态 ${profile.status === 1 ? '正常' : '停用'}</p>`,
-        ),
+        about,
         section('营业执照', entries.fields('license_no', 'license_img')),
         section('负责人信息', entries.fields('owner_name', 'owner_phone', 'addr')),
         section('规模与经历', entries.fields('scale', 'emp_count', 'biz_years', 'experience', 'website')),

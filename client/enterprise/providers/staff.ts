@@ -14,8 +14,7 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { agGet, agPost } from './session'
 
-const staffLink = () =>
-  `「我的」里只有企业管理员看得到这个入口。员工不必加入企业，打开这个链接即可登录：\n${backendAddress('/factory/local.html?go=agent')}`
+const staffLink = () => backendAddress('/factory/local.html?go=agent')
 
 export function agStaffPage() {
   return service({
@@ -23,9 +22,8 @@ export function agStaffPage() {
     load: () => agGet('/agent/staff/list'),
     content: (staff, { reload }) => [
       callout(
-        '员工用自己的账号登录 App →「我的」→「服务商中心」，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码。',
+        `员工不必加入企业，打开下面的链接、用自己的账号登录，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码：\n${staffLink()}`,
       ),
-      html`<p class="note lines">${staffLink()}</p>`,
       rows(staff, (each) => staffRow(each, reload), '还没有员工，点下方添加'),
       button('＋ 添加员工', () => show('agStaffAddPage'), 'main'),
     ],
@@ -90,7 +88,7 @@ export function agStaffAddPage() {
       alert: true,
       failed: '添加失败',
       done: ({ account, password, code }) =>
-        `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n员工用该账号登录 App →「我的」→「服务商中心」即可使用`,
+        `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n请把账号和密码发给员工，打开这个链接登录：\n${staffLink()}`,
       next: toList,
     }),
   )

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Repair } from '../../../api/equipment/devices/records'
 import { devOk, isDue, isStopped, isUnchecked, ITEM_RESULTS } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
-import { actions, button, link, toolbar } from '../../kit/buttons'
+import { button, link, links, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -17,30 +17,21 @@ import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { backTo, c, show } from '../../shell/routing'
+import { backTo, c, doNav, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../pieces'
 import { checkItemsOf } from './check-items'
-import {
-  deviceName,
-  devStTag,
-  lineNote,
-  links,
-  missing,
-  repairTag,
-  resultTag,
-  short,
-  toLedger,
-  wrapped,
-} from './pieces'
-import { DEVFIXS, DEVICES, MAINT } from './records'
+import { lineNote, missing, short, toLedger, wrapped } from './pieces'
+import { devStTag, repairTag, resultTag } from './tags'
+import { DEVFIXS, deviceName, DEVICES, MAINT } from './records'
 
 const checksReach = reach()
 
 export async function vDevices() {
   state.v = 'dev'
+  if (!may('device.view')) return ownRepairs()
   const [checks] = await ready(
     [DEVICES, DEVFIXS, MAINT],
     windowOf('deviceChecks', { newest: checksReach.newest }),
@@ -61,12 +52,10 @@ export async function vDevices() {
         ),
         kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
       ),
-      toolbar(
-        actions(
-          button('📊 OEE 综合效率', () => show('vOEE')),
-          button('📦 备件库存', () => show('vSpares')),
-        ),
+      ways(
         button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
+        button('📊 OEE 综合效率', () => show('vOEE')),
+        button('📦 备件库存', () => show('vSpares')),
       ),
       card('设备台账', DEVICES.length ? deviceTable() : noDevices()),
       card('故障报修单', repairTable()),
@@ -87,6 +76,13 @@ export async function vDevices() {
       ]),
     ),
   )
+}
+
+/** Whoever may not see the ledger still follows the faults that they reported, and does the repairs given to them. */
+async function ownRepairs() {
+  await ready([DEVICES, DEVFIXS])
+  const back = ['返回工作台', () => doNav('wk')] as const
+  c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, card('故障报修单', repairTable())))
 }
 
 function noDevices() {
@@ -132,8 +128,9 @@ function repairTable() {
       [
         '状态',
         (repair) =>
-          html`${repairTag(repair)}${nextSteps(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
+          html`${repairTag(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
       ],
+      DEVFIXS.some(nextSteps) && ['操作', nextSteps, 'acts'],
     ],
     { none: '暂无报修' },
   )
@@ -141,7 +138,7 @@ function repairTable() {
 
 function nextSteps(repair: Repair) {
   if (!REPAIR_STATES[repair.st].open || !(may('device.edit') || repair.assigneeId === myUser().id))
-    return nothing
+    return undefined
   return links(
     ifMay(
       'device.edit',

@@ -19,21 +19,10 @@ import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { act } from '../pieces'
-import { _util7, costOf, healthOf } from './figures'
-import {
-  brandAndModel,
-  catName,
-  devStTag,
-  missing,
-  planTag,
-  repairTag,
-  resultTag,
-  short,
-  toHome,
-  utilisation,
-  wan,
-} from './pieces'
-import { DEVFIXS, DEVICES, MAINT, MAINT_LOG } from './records'
+import { _util7, costOf, healthOf, wan } from './figures'
+import { missing, short, toHome } from './pieces'
+import { devStTag, planTag, repairTag, resultTag, utilisation } from './tags'
+import { brandAndModel, catName, DEVFIXS, DEVICES, MAINT, MAINT_LOG } from './records'
 
 export async function vEquipDetail(id: string) {
   const [{ rows: checks }, { rows: events }] = await ready(

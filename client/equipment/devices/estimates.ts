@@ -10,7 +10,8 @@ import { c, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, mean, SHIFT_MINUTES, shiftOf } from './figures'
-import { spareUseTable, toHome, toLedger } from './pieces'
+import { toHome, toLedger } from './pieces'
+import { spareUseTable } from './spare-uses'
 import { DEVICES, SPARE_USE } from './records'
 
 const alarming = (kwh: number) => (kwh >= 1500 ? 'red' : kwh >= 800 && 'amber')

@@ -7,8 +7,8 @@ import { saveCsv } from '../../kit/files'
 import { printPage, printTable } from '../../kit/print'
 import { logAudit } from '../../shell/audit'
 import { simulated } from '../../shell/simulated'
-import { brandAndModel, categories, catName, deviceName, powerOf, valueOf, wan } from './pieces'
-import { DEVFIXS, DEVICES, MAINT_LOG } from './records'
+import { powerOf, valueOf, wan } from './figures'
+import { brandAndModel, categories, catName, DEVFIXS, deviceName, DEVICES, MAINT_LOG } from './records'
 
 const downloadCSV = (name: string, head: string[], rows: Cell[][]) => saveCsv(`${name}.csv`, [head, ...rows])
 

@@ -9,6 +9,11 @@ export const mean = (values: number[], digits: number) => round(sum(values) / (v
 
 export const costOf = (records: readonly { cost?: number }[]) => sum(records, ({ cost = 0 }) => cost)
 
+/** Yuan in whole ten thousands. */
+export const wan = (amount: number) => round(amount / 10_000, 0)
+export const powerOf = (devices: readonly Device[]) => sum(devices, ({ kw }) => kw)
+export const valueOf = (devices: readonly Device[]) => sum(devices, ({ val }) => val)
+
 /** The mean hours of the orders that name theirs. */
 export const meanHours = (repairs: readonly Pick<Repair, 'durH'>[]) =>
   mean(

@@ -10,8 +10,8 @@ import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { catName, missing, toHome } from './pieces'
-import { DEVICES } from './records'
+import { missing, toHome } from './pieces'
+import { catName, DEVICES } from './records'
 
 export const vEquipNew = () => vEquipEdit('')
 

@@ -1,9 +1,16 @@
 /** The home of the production equipment, and the board of its statuses. */
 import { html, nothing } from 'lit-html'
 import type { Device } from '../../../api/equipment/devices/records'
-import { DEV_CATS, devOk, isDue, isStopped, planStatus } from '../../../api/equipment/devices/rules'
+import {
+  DEV_CATS,
+  devOk,
+  isDue,
+  isStopped,
+  isUnchecked,
+  planStatus,
+} from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
@@ -17,21 +24,19 @@ import { state } from '../../shell/state'
 import { isDemoCo, onReload } from '../../shell/storage/lists'
 import { bars, toPark } from '../pieces'
 import { vEquipExportCSV, vEquipPrint } from './exports'
-import { meanUtilisation } from './figures'
+import { meanUtilisation, powerOf, valueOf, wan } from './figures'
+import { toHome } from './pieces'
+import { devStTag, utilisation } from './tags'
 import {
   brandAndModel,
   categories,
   catName,
+  DEVFIXS,
   deviceName,
-  devStTag,
-  links,
-  powerOf,
-  toHome,
-  utilisation,
-  valueOf,
-  wan,
-} from './pieces'
-import { DEVFIXS, DEVICES, MAINT, openRepairs } from './records'
+  DEVICES,
+  MAINT,
+  openRepairs,
+} from './records'
 
 const ONLY_STOPPED = '*异常'
 /** What the ledger's table shows: a category, the stopped devices, or all of them. */
@@ -51,6 +56,7 @@ function vEquipCat(filter: string) {
 
 function drawHome() {
   const stopped = DEVICES.filter(isStopped)
+  const unchecked = DEVICES.filter((device) => isUnchecked(device)).length
   const [due, open] = [MAINT.filter(isDue), openRepairs().length]
   const alerts = [
     ...stopped.map(({ id, name, st }) =>
@@ -74,13 +80,7 @@ function drawHome() {
       kpis(
         kpi('设备总数', DEVICES.length, '台', '在册设备'),
         kpi('运行/待机', DEVICES.filter(devOk).length, '台', '可用设备'),
-        kpi(
-          '设备待检',
-          DEVICES.filter((device) => devOk(device) && !DEVICE_STATES[device.st].runs).length,
-          '台',
-          '待点检',
-          'wn',
-        ),
+        kpi('设备待检', unchecked, '台', '待点检', unchecked ? 'wn' : ''),
         kpi('故障/维修', stopped.length, '台', '停机设备', stopped.length ? 'dn' : ''),
       ),
       kpis(

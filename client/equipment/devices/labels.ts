@@ -10,8 +10,8 @@ import { pause } from '../../kit/pause'
 import { qrCanvas, qrPngDataUrl } from '../../kit/qr'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
-import { catName, toHome } from './pieces'
-import { DEVICES } from './records'
+import { toHome } from './pieces'
+import { catName, DEVICES } from './records'
 
 const codeOf = ({ id }: Device) => `RTS-DEV-${id}`
 

@@ -10,11 +10,12 @@ import { loadEmployees } from '../../org/people/choices'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
-import { c, nav, show } from '../../shell/routing'
+import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { personChosen, personField } from '../pieces'
-import { deviceName, lineNote, missing, spareUseTable, toLedger } from './pieces'
-import { DEVFIXS, DEVICES, devOf, SPARE_USE, SPARES } from './records'
+import { lineNote, missing, toLedger } from './pieces'
+import { spareUseTable } from './spare-uses'
+import { DEVFIXS, deviceName, DEVICES, devOf, SPARE_USE, SPARES } from './records'
 
 export async function vDevFix(id: string) {
   await ready([DEVICES], loadEmployees())
@@ -30,8 +31,7 @@ export async function vDevFix(id: string) {
       alert: true,
       done: (reported) =>
         `报修已提交\n单号：${reported.fid}\n设备：${name}\n故障：${values.fault}\n级别：${values.level}${lineNote(reported, '\n\n')}`,
-      // Everybody may report a fault, but not everybody may see the ledger.
-      next: () => (may('device.view') ? show('vDevices') : nav('dashboard')),
+      next: () => show('vDevices'),
     })
   })
   c(page({ back: toLedger(), title: '🛠 设备报修', sub: `${id} · ${name}` }, card('', view)))

@@ -13,9 +13,9 @@ import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { bars } from '../pieces'
 import { exportAssetCSV, exportMaintCSV, exportRepairCSV } from './exports'
-import { costOf, meanHours } from './figures'
-import { categories, catName, deviceName, powerOf, toHome, valueOf, wan, wrapped } from './pieces'
-import { DEVFIXS, DEVICES, MAINT_LOG } from './records'
+import { costOf, meanHours, powerOf, valueOf, wan } from './figures'
+import { toHome, wrapped } from './pieces'
+import { categories, catName, DEVFIXS, deviceName, DEVICES, MAINT_LOG } from './records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
 const shareText = (part: number, whole: number) => `${percent(part, whole)}%`

@@ -1,9 +1,9 @@
 /** The home of quality: this device's log of checked batches, and the ways to the inspection orders. */
 import './quality.css'
 import { html, nothing } from 'lit-html'
-import { qcRate, qcRes } from '../../../api/equipment/quality/rules'
-import { sum } from '../../../api/money'
-import { button } from '../../kit/buttons'
+import type { DataOf } from '../../../api/contract'
+import { qcRate, qcRes, rateOf } from '../../../api/equipment/quality/rules'
+import { button, ways } from '../../kit/buttons'
 import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
@@ -19,15 +19,15 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { _indT } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
-import { QC_LOG, type QualityRecord } from './records'
+import { checkedPieces, QC_LOG, type QualityRecord } from './records'
 
 const COLOURS = { 合格: 'green', 待复检: 'amber', 返工: 'red' } as const
 
 export async function vQCHome() {
   state.v = 'qc'
-  let pending = 0
+  let counted: DataOf<'GET /qc/insp/stats'> | undefined
   function draw() {
-    const all = { total: sum(QC_LOG, ({ total }) => total), pass: sum(QC_LOG, ({ pass }) => pass) }
+    const { total, pass } = checkedPieces(counted?.ever)
     const judged = (verdict: string) => QC_LOG.filter((record) => qcRes(record) === verdict).length
     c(
       page(
@@ -37,18 +37,18 @@ export async function vQCHome() {
           sub: '批次 · 合格率 · 返工跟踪',
           tools: onlyHere(),
         },
-        ifMay(
-          'qc.view',
-          html`<div class="actions quality-ways">
-            ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
-            ${button(`待检 ${pending}`, () => show('vQCInsp', true))}
-          </div>`,
-        ),
         kpis(
           kpi('质检批次', QC_LOG.length),
-          kpi('综合合格率', all.total ? qcRate(all) : 100, '%'),
+          total ? kpi('综合合格率', rateOf(pass, total), '%') : kpi('综合合格率', '—'),
           kpi('返工批次', judged('返工')),
           kpi('待复检', judged('待复检')),
+        ),
+        ifMay(
+          'qc.view',
+          ways(
+            button('📋 检验单（来料/完工）', () => show('vQCInsp')),
+            button(`待检 ${counted?.pending ?? 0}`, () => show('vQCInsp', true)),
+          ),
         ),
         card(
           `质检记录（${QC_LOG.length}）`,
@@ -61,7 +61,7 @@ export async function vQCHome() {
   draw()
   followWindows(draw)
   if (!may('qc.view')) return
-  pending = (await here(apiGet('/qc/insp/stats'))).data?.pending ?? 0
+  counted = (await here(apiGet('/qc/insp/stats'))).data
   draw()
 }
 

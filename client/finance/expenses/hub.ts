@@ -67,7 +67,7 @@ interface Hub {
 
 export async function vCost(tab?: Tab): Promise<void> {
   state.v = 'cost'
-  if (state.role === 'staff') return vStaffCost()
+  if (state.role === 'staff' || !may('fin.view')) return vStaffCost()
   costTab = tab ?? costTab
   let most = PAGE
   /** Needs the budget, so it is there once that has come. */

@@ -14,7 +14,6 @@ import { quickClaimFault } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
-import { genInvNo } from '../../approval/documents/filing/claim'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { actionBar, button, link } from '../../kit/buttons'
 import { myConfirm, sheet } from '../../kit/dialogs'
@@ -23,7 +22,7 @@ import { field, form } from '../../kit/form'
 import { callout, notes, spread } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { meName, myUser } from '../../shell/company'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amountField, choiceField, deptName, loadChoices } from './pieces'
@@ -59,7 +58,7 @@ export async function quickReimb(item = '', dept = '') {
     () => box.redraw(),
   )
 
-  const qrSubmit = () =>
+  const fileClaim = () =>
     entry.submit((values) => {
       const { reason = '', memo } = without.draft
       const claim: QuickClaim = {
@@ -86,81 +85,59 @@ export async function quickReimb(item = '', dept = '') {
           ${entry.fields('attach')}
           ${notes('建议上传付款截图、购买商品照片，便于财务核对', '最多 9 张，不影响提交')}
         </div>
-        ${actionBar(button('取消', close), button('提交报销单', qrSubmit, 'main', '提交中…'))}`,
+        ${actionBar(button('取消', close), button('提交报销单', fileClaim, 'main', '提交中…'))}`,
     { id: 'quickReimb' },
   )
 }
 
 /** The invoice's fields and their check. `claimed` tells the amount of the claim. */
 function invoiceBlock(claimed: () => number, redraw: () => void) {
-  const check = invoiceCheck<NonNullable<QuickClaim['invoice']>>(redraw)
-  let photoCount = 0
-
+  const check = invoiceCheck<NonNullable<QuickClaim['invoice']>>({
+    typed(): NonNullable<QuickClaim['invoice']> {
+      const { no, amt = 0, imgs } = entry.draft
+      return { no: plainInvoiceNo(no), amt, imgs }
+    },
+    faultOf,
+    passes: ({ no, amt }) => [
+      `发票号码 ${no}\n金额 ${yuan(amt)}\n已核对号码格式与是否重复使用，未连接税务查验平台`,
+      exceeds(claimed(), amt) ? toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber') : nothing,
+    ],
+    read(no): string {
+      const amt = claimed() || round(100 + Math.random() * 900)
+      entry.set({ no, amt })
+      return `✓ 已识别发票\n号码 ${no}\n金额 ${yuan(amt)} ｜ 日期 ${dayText()}`
+    },
+    redraw,
+  })
   const entry = form(
     {
       no: field.text('发票号码', { hint: isDemoCo() ? '上传后自动识别' : '8 位或 20 位数字', max: 40 }),
       amt: field.number('发票金额', { hint: '0' }),
       imgs: field.photos('发票照片', { max: 5, camera: true }),
     },
-    ({ imgs }) => {
-      if (imgs.length === photoCount) return
-      const isAdded = imgs.length > photoCount
-      photoCount = imgs.length
-      if (isAdded && isDemoCo()) void qrOcr()
-      else check.begin()
-    },
+    ({ imgs }): void => check.followPhotos(imgs),
   )
 
-  /** Nothing reads invoices. The demonstration company shows how that would look, with an invented one. */
-  async function qrOcr() {
-    const isLatest = check.begin(callout('⏳ 正在识别发票信息…'))
-    await new Promise((go) => setTimeout(go, 900))
-    if (!isLatest()) return
-    const read = { no: genInvNo(), amt: claimed() || round(100 + Math.random() * 900) }
-    entry.set(read)
-    check.tell(
-      callout(
-        `✓ 已识别发票\n号码 ${read.no}\n金额 ${yuan(read.amt)} ｜ 日期 ${dayText()}\n（演示企业：识别结果为模拟数据）`,
-      ),
-    )
-  }
-
-  async function qrVerify() {
-    const { no, amt = 0, imgs } = entry.draft
-    const typed = { no: plainInvoiceNo(no), amt, imgs }
-    const isLatest = check.begin(callout('⏳ 正在核对发票…'))
-    const fault = await faultOf(typed)
-    if (!isLatest()) return
-    if (fault) return check.fail(fault)
-    const lines = `\n发票号码 ${typed.no}\n金额 ${yuan(amt)}\n已核对号码格式与是否重复使用，未连接税务查验平台`
-    const warning = exceeds(claimed(), amt)
-      ? toned(`\n⚠ 发票金额低于报销金额 ${yuan(claimed())}`, 'amber')
-      : nothing
-    check.pass(typed, callout([html`<b>✓ ${invoiceVerdict(isDemoCo())}</b>`, lines, warning], 'green'))
-  }
-
   return {
-    view: () => [entry.fields(), check.view(), button('🔍 发票验真', qrVerify)],
+    view: () => [entry.fields(), check.view(), button('🔍 发票验真', check.run)],
     verified: () => check.passed,
     lack: () =>
-      !photoCount ? '请上传发票照片，或选择无票报销' : check.passed ? undefined : '请先完成发票验真',
+      !entry.draft.imgs.length
+        ? '请上传发票照片，或选择无票报销'
+        : check.passed
+          ? undefined
+          : '请先完成发票验真',
   }
 }
 
-async function faultOf({
-  no,
-  amt,
-  imgs,
-}: NonNullable<QuickClaim['invoice']>): Promise<InvoiceFault | undefined> {
+function faultOf(
+  { no, amt, imgs }: NonNullable<QuickClaim['invoice']>,
+  used: string | null,
+): InvoiceFault | undefined {
   if (!imgs.length) return { title: '发票照片未上传', detail: '请先上传发票照片。' }
   const fault = invoiceFault({ no, amt, date: dayText() })
-  if (fault)
-    return fault.title === '发票号码格式错误' ? { ...fault, detail: '应为 8 位或 20 位数字。' } : fault
-  const reply = await settled(apiGet(`/approval/invoice?no=${no}`))
-  if (!reply.ok) return { title: '验真未完成', detail: reply.msg || '网络错误' }
-  return reply.data.used === null
-    ? undefined
-    : { title: '发票已被使用', detail: '该发票号已登记过，不能重复报销。' }
+  if (fault) return fault.rule === 'number' ? { ...fault, detail: '应为 8 位或 20 位数字。' } : fault
+  return used === null ? undefined : { title: '发票已被使用', detail: '该发票号已登记过，不能重复报销。' }
 }
 
 function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument) {

@@ -27,7 +27,7 @@ import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, over, scopeNotice } from '../pieces'
-import { chooseMonth, loadSheet, minus, monthChips, payStTag } from './month'
+import { chooseMonth, loadSheet, minus, monthChips, payStateTag } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
 type Slip = PaySheet['slips'][number]
@@ -40,6 +40,7 @@ export async function vSalary() {
   const { month, months, slips } = sheet
   const { gross, cut, net } = payTotals(slips)
   const count = (st: Slip['st']) => slips.filter((slip) => slip.st === st).length
+  const toPay = slips.filter(({ st, own }) => st === '待发放' && !own).length
   c(
     page(
       {
@@ -61,7 +62,7 @@ export async function vSalary() {
       buttons(
         ifMay(
           'hr.edit',
-          button(`📤 一键发放（${count('待发放')} 人）`, () => payAll(sheet), 'small main'),
+          button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), 'small main'),
         ),
         button('📥 导出', () => exportPay(sheet), 'small'),
         ifMay('hr.edit', [
@@ -78,7 +79,7 @@ export async function vSalary() {
           ['应发', (slip) => money(payCalc(slip).gross), 'n'],
           ['扣缴', (slip) => html`<span class="bad">${minus(payCalc(slip).cut)}</span>`, 'n'],
           ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'sum'],
-          ['状态', ({ st }) => payStTag(st)],
+          ['状态', ({ st }) => payStateTag(st)],
           ['操作', (slip) => slipActions(sheet, slip), 'acts'],
         ]),
       ),
@@ -88,7 +89,6 @@ export async function vSalary() {
         '已发放的工资条先撤回再改；已确认的不可再改（防止争议）',
         '自己的工资条由企业负责人修改和发放',
         '加班已兑换调休的不再计薪，已计薪的不能再兑换调休',
-        '已确认的工资条不可再改（防止争议）',
         '工资发放无需发票：依据工资表、考勤与个税计算结果直接发放，不进入发票验真流程。',
       ),
     ),
@@ -153,7 +153,10 @@ function cannotPay({ calcs }: PaySheet, dept: string, changed: boolean) {
 async function payAll(sheet: PaySheet) {
   const waiting = sheet.slips.filter(({ st, own }) => st === '待发放' && !own)
   const payable = waiting.filter((slip) => slip.payable)
-  if (!waiting.length && sheet.slips.length) return say('没有待发放的工资条')
+  if (!waiting.length && sheet.slips.length) {
+    const isOwn = sheet.slips.some(({ st }) => st === '待发放')
+    return say(isOwn ? '自己的工资条由企业负责人发放' : '没有待发放的工资条')
+  }
   if (!payable.length)
     return cannotPay(
       sheet,

@@ -71,7 +71,7 @@ function mtJoinByCode(typed: string) {
   return code.length < 4 ? say('请输入正确的房间号') : show('vMeetVideo', code)
 }
 
-interface Room {
+interface VoiceRoom {
   roomId: string
   /** 0 until the back end has admitted the user. */
   me: number
@@ -83,13 +83,13 @@ interface Room {
   wasHeard?: boolean
 }
 
-let room: Room | undefined
+let room: VoiceRoom | undefined
 const timers = new Timers()
 
 /** The user is in the room for as long as this screen is shown. */
 export async function vMeetVideo(roomId: string): Promise<void> {
   state.v = 'voiceroom'
-  const own: Room = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…' })
+  const own: VoiceRoom = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…' })
   passOver()
   leaving(mtLeave)
   endings.add(goHome)
@@ -148,7 +148,7 @@ hearers.talk = (isTalking) => {
 }
 
 /** Who joins makes an offer to each member, and they answer. */
-function mtOnMsg(own: Room, news: RoomNews) {
+function mtOnMsg(own: VoiceRoom, news: RoomNews) {
   switch (news.t) {
     case 'room-joined': {
       own.me = news.me
@@ -181,7 +181,7 @@ function mtOnMsg(own: Room, news: RoomNews) {
 }
 
 /** The connection to a member, which is made when there is none. */
-function mtPc(own: Room, to: number, name = '同事') {
+function mtPc(own: VoiceRoom, to: number, name = '同事') {
   const known = own.peers.get(to)
   if (known) return known.link
   const link = new Peer(own.servers, own.local!, {
@@ -195,7 +195,7 @@ function mtPc(own: Room, to: number, name = '同事') {
 
 const STATUS: Partial<Record<RTCPeerConnectionState, string>> = { connected: '已连接', connecting: '连接中' }
 
-function mtRender(own: Room) {
+function mtRender(own: VoiceRoom) {
   if (room !== own) return
   const members = [...own.peers].sort(([a], [b]) => a - b)
   c(

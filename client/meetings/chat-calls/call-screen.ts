@@ -12,7 +12,7 @@ import { c, passOver, showBottomBar } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { fmtDur } from '../duration'
 import { ctrBtn } from '../on-device/pieces'
-import type { Call } from './call'
+import type { SimulatedCall } from './call'
 import { fakeFeed } from './fake-feed'
 import './call.css'
 
@@ -32,14 +32,14 @@ interface Around {
   invite(): unknown
 }
 
-export function showCall(call: Call, around: () => Around) {
+export function showCall(call: SimulatedCall, around: () => Around) {
   passOver()
   c(part(() => screen(call, around()), call.parts))
   showBottomBar(false)
   call.draw()
 }
 
-function screen(call: Call, { title, tools, stage, below, more, invite }: Around) {
+function screen(call: SimulatedCall, { title, tools, stage, below, more, invite }: Around) {
   const { mode, muted, camOff, spk } = call
   const flip = { id: 'flip', look: call.justFlipped ? 'flash' : '' } as const
   return html`<main class="on-device night party" ?inert=${call.ended}>
@@ -71,7 +71,7 @@ function screen(call: Call, { title, tools, stage, below, more, invite }: Around
   </main>`
 }
 
-function grid(call: Call, stage: View) {
+function grid(call: SimulatedCall, stage: View) {
   const names = [ME, ...call.others(), ...call.guests]
   const strip = (shown: string[], taps: boolean) =>
     html`<div class="party-strip">${shown.map((name) => tile(call, name, { taps }))}</div>`
@@ -88,7 +88,7 @@ function grid(call: Call, stage: View) {
   return [tile(call, focus, { taps: true, main: true }), strip(rest, true)]
 }
 
-function tile(call: Call, name: string, { taps = false, main = false } = {}) {
+function tile(call: SimulatedCall, name: string, { taps = false, main = false } = {}) {
   const mic = name === ME && call.muted ? '🔇' : '🎙'
   const content = html`${picture(call, name)}
     <span class="who">${name}${main ? ' · 主画面' : ''}</span>
@@ -99,7 +99,7 @@ function tile(call: Call, name: string, { taps = false, main = false } = {}) {
     : html`<div class="party-tile">${content}</div>`
 }
 
-function picture({ mode, capture: { stream }, camOff, noCam }: Call, name: string) {
+function picture({ mode, capture: { stream }, camOff, noCam }: SimulatedCall, name: string) {
   const initial = html`<i class="initial">${face('', name)}</i>`
   if (name !== ME) return mode === 'video' ? fakeFeed(name) : initial
   if (stream?.getVideoTracks().length && !camOff) return video(stream)
@@ -107,14 +107,14 @@ function picture({ mode, capture: { stream }, camOff, noCam }: Call, name: strin
   return [initial, html`<small class="lines">${camOff ? '摄像头已关闭' : lacking}</small>`]
 }
 
-function setFocus(call: Call, name: string) {
+function setFocus(call: SimulatedCall, name: string) {
   call.focusName = call.focusName === name ? undefined : name
   call.draw()
   if (call.focusName) toast(`已放大：${name}`)
 }
 
 /** Asks one more simulated person into a voice call. */
-export function addMember(call: Call) {
+export function addMember(call: SimulatedCall) {
   const doAddMember = (name: string) => {
     call.guests.push(name)
     call.sheet?.close()

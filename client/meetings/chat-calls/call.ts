@@ -13,11 +13,11 @@ import { attachFakeFeeds, stopFakeFeeds } from './fake-feed'
 const camera: CameraChoice = { facing: 'user', index: 0 }
 
 /** One at a time. */
-export let _call: Call | undefined
+export let _call: SimulatedCall | undefined
 
 endings.add(() => _call?.hangup())
 
-export abstract class Call {
+export abstract class SimulatedCall {
   abstract readonly chatId: string
   abstract readonly name: string
   abstract readonly group: boolean

@@ -4,7 +4,7 @@ import { layer } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { render } from '../../kit/render'
 import { toast } from '../../kit/toast'
-import { type Chat, CHATS } from '../../messaging/chats'
+import { type Chat, CHATS } from '../../messaging/chats/chats'
 import { activeEmps } from '../../org/people/employees'
 import { doNav, leaving, screenNow, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
@@ -12,7 +12,7 @@ import { logCall, type Mode } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
 import { fmtDur } from '../duration'
 import { ctrBtn, pillBtn } from '../on-device/pieces'
-import { _call, Call } from './call'
+import { _call, SimulatedCall } from './call'
 import { addMember, showCall } from './call-screen'
 import { answerTone, silence, startRing, stopRing } from './ring'
 
@@ -39,7 +39,7 @@ export function vCall(chatId: string, mode: Mode) {
 
 const chatOf = (chatId: string) => CHATS.find(({ id }) => id === chatId)
 
-class ChatCall extends Call {
+class ChatCall extends SimulatedCall {
   readonly chatId: string
   readonly name: string
   readonly group: boolean

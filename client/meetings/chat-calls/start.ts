@@ -1,7 +1,7 @@
 /** Where a call from a chat leads. */
 import { say } from '../../kit/dialogs'
-import { type Chat, CHATS, myId } from '../../messaging/chats'
-import { wayOf } from '../../messaging/delivery'
+import { type Chat, CHATS, myId } from '../../messaging/chats/chats'
+import { wayOf } from '../../messaging/chats/delivery'
 import { show } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { vcStart } from '../calls/call'

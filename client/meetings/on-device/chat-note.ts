@@ -1,7 +1,7 @@
 import { nowHM } from '../../kit/dates'
-import { updateBadge } from '../../messaging/badges'
-import { type Chat, chatsChanged, saveChats, touchChat } from '../../messaging/chats'
-import { idbSave, type Message, openMessages } from '../../messaging/messages'
+import { updateBadge } from '../../messaging/notices/badges'
+import { type Chat, chatsChanged, saveChats, touchChat } from '../../messaging/chats/chats'
+import { idbSave, type Message, openMessages } from '../../messaging/chats/messages'
 
 /** Notes a simulated call or stream in a chat. The note stays on this device: no colleague is sent it. */
 export async function noteInChat(chat: Chat, text: string, last: string) {

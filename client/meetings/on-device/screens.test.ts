@@ -1,7 +1,7 @@
 /** The screens against a clock that the test turns. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { $ } from '../../kit/dom'
-import { chatPersistInit, CHATS, companyChat, directChat } from '../../messaging/chats'
+import { chatPersistInit, CHATS, companyChat, directChat } from '../../messaging/chats/chats'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { answer, enter, openPage, standIns } from '../../testing/page'

@@ -18,14 +18,14 @@ import { ctrBtn, sayField } from '../on-device/pieces'
 import { store } from '../on-device/records'
 import { anyOf } from '../on-device/simulation'
 import { copyMeetCode, MEETINGS } from './meetings'
-import { Room } from './room'
+import { RunningMeeting } from './room'
 import { meetShareScreen, shareStage } from './sharing'
 import './meetings.css'
 
 export function vMeetRoom(code: string) {
   const meeting = MEETINGS.find((each) => each.code === code)
   if (!meeting) return show('vMeeting')
-  const room = new Room(meeting)
+  const room = new RunningMeeting(meeting)
   room.enter()
   state.v = 'meetroom'
   leaving(() => room.leave())
@@ -43,10 +43,10 @@ export function vMeetRoom(code: string) {
 }
 
 /** Most browsers recognise speech on their maker's servers. */
-const whoHears = ({ captions }: Room) =>
+const whoHears = ({ captions }: RunningMeeting) =>
   captions.on ? '声音会交给浏览器的语音识别服务' : '画面和声音不会发送给任何人'
 
-function meetMenu(room: Room) {
+function meetMenu(room: RunningMeeting) {
   const { title, members, code } = room.meeting
   const entry = (icon: string, title: string, act: () => unknown) =>
     row({ icon, title, open: () => (room.sheet?.close(), act()) })
@@ -70,7 +70,7 @@ function meetMenu(room: Room) {
   )
 }
 
-function memberRow(room: Room, name: string) {
+function memberRow(room: RunningMeeting, name: string) {
   const muted = room.mutedMembers.has(name)
   const meetMuteMember = () => {
     room.mutedMembers[muted ? 'delete' : 'add'](name)
@@ -90,7 +90,7 @@ function memberRow(room: Room, name: string) {
   })
 }
 
-function meetInvite(room: Room) {
+function meetInvite(room: RunningMeeting) {
   const { members } = room.meeting
   const candidates = new Set(
     activeEmps()
@@ -113,7 +113,7 @@ function meetInvite(room: Room) {
 }
 
 /** The change lasts beyond the meeting. */
-function changeMembers(room: Room, change: (members: string[]) => string[], done: string) {
+function changeMembers(room: RunningMeeting, change: (members: string[]) => string[], done: string) {
   const meeting = MEETINGS.now(room.meeting) ?? room.meeting
   meeting.members = change(meeting.members)
   room.sheet?.close()
@@ -132,7 +132,7 @@ const REPLIES = [
   '库存我明天上午盘点',
 ]
 
-function meetChatOpen(room: Room) {
+function meetChatOpen(room: RunningMeeting) {
   const meetChatSend = (text: string) => {
     room.say({ n: meName(), m: text })
     if (showsDemo()) room.timers.after(900, () => room.say({ n: room.speaker(0), m: anyOf(REPLIES) }))

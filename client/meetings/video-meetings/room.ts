@@ -2,7 +2,7 @@
 import { toast } from '../../kit/toast'
 import { show } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
-import { Call } from '../chat-calls/call'
+import { SimulatedCall } from '../chat-calls/call'
 import { logCall } from '../history/logs'
 import { fmtDur } from '../duration'
 import { Captions } from './captions'
@@ -10,7 +10,7 @@ import type { Meeting } from './meetings'
 import type { Said } from './minutes'
 import { meetSummary } from './summary'
 
-export class Room extends Call {
+export class RunningMeeting extends SimulatedCall {
   readonly chatId: string
   readonly name: string
   readonly chat: Said[] = []

@@ -19,11 +19,11 @@ import {
   turn,
 } from '../on-device/shared-files'
 import { spokenDay } from '../on-device/simulation'
-import type { Room } from './room'
+import type { RunningMeeting } from './room'
 
 const OFFERED = 'image/*,.pdf,.csv,.md,.txt,.json,.log,.html,.doc,.docx,.xls,.xlsx,.ppt,.pptx'
 
-export function meetShareScreen(room: Room) {
+export function meetShareScreen(room: RunningMeeting) {
   room.over(() =>
     sheet('共享屏幕 / 投屏', (self) => {
       const way = (icon: string, title: string, text: string, act: () => unknown) =>
@@ -44,7 +44,7 @@ export function meetShareScreen(room: Room) {
   )
 }
 
-async function meetSharePickFile(room: Room) {
+async function meetSharePickFile(room: RunningMeeting) {
   const picked = await chooseFiles({ accept: OFFERED, many: true })
   const files = await readShared(picked, {
     characters: 60_000,
@@ -55,21 +55,21 @@ async function meetSharePickFile(room: Room) {
   else if (files.length) startMeetShare(room, files)
 }
 
-function startMeetShare(room: Room, files: SharedFile[]) {
+function startMeetShare(room: RunningMeeting, files: SharedFile[]) {
   release(room.share?.files)
   room.share = { files, idx: 0 }
   room.tell('正在投屏')
   toast(`已开始投屏 · ${files.length} 个文件`)
 }
 
-function meetShareStop(room: Room) {
+function meetShareStop(room: RunningMeeting) {
   release(room.share?.files)
   room.share = undefined
   room.tell()
   toast('已结束投屏')
 }
 
-export function shareStage(room: Room, share: Share) {
+export function shareStage(room: RunningMeeting, share: Share) {
   const step = (by: 1 | -1) => () => (turn(share, by), room.draw())
   return html`<section class="share">
     <header>

@@ -16,7 +16,7 @@ import { c, nav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
-import { announcementBadgeSync } from '../badges'
+import { announcementBadgeSync } from '../notices/badges'
 import { pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 

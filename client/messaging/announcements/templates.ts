@@ -33,12 +33,12 @@ export async function vAnnTpl() {
             text: [`标题：${title}`, `${body.slice(0, 50).replaceAll('\n', ' ')}…`],
             buttons: [
               mayPublish ? button('✍️ 套用发布', () => show('vAnnEdit', id), 'small main') : nothing,
-              button('编辑', () => show('vAnnTplEdit', id), 'small'),
+              mayPublish ? button('编辑', () => show('vAnnTplEdit', id), 'small') : nothing,
             ],
           }),
         '还没有模板',
       ),
-      actionBar(button('+ 新增模板', () => show('vAnnTplEdit'), 'main')),
+      mayPublish ? actionBar(button('+ 新增模板', () => show('vAnnTplEdit'), 'main')) : nothing,
     ),
   )
 }

@@ -9,12 +9,12 @@ import { asOptions, chips } from '../../kit/choices'
 import { say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
 import { tag } from '../../kit/figures'
-import { empty, page } from '../../kit/page'
+import { empty, locked, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { meName } from '../../shell/company'
-import { may } from '../../shell/may'
+import { ifMay, may, whyNot } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -29,11 +29,15 @@ import { COMM_SECTIONS } from './sections'
 /** So many posts are shown at first, and so many more each time that the user asks. */
 const SPAN = 30
 
+const BACK = ['返回工作台', () => nav('wk')] as const
+const TITLE = '💬 员工社区'
+
 /** The filters stay while the page lives. An empty one lets everything through. */
 const filters = { sec: '', dept: '' }
 
 export async function vCommunity() {
   state.v = 'community'
+  if (!may('chat.view')) return c(page({ back: BACK, title: TITLE }, locked(whyNot('chat.view'))))
   let most = SPAN
   const load = () => apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(most) })}`)
   let [feed] = await ready([COMM_SECTIONS], load())
@@ -77,13 +81,16 @@ export async function vCommunity() {
           <b>${name}</b> ${top ? tag('📌 置顶', 'amber') : nothing}
           <p>${origin(post)}</p>
         </div>
-        ${may({ role: 'manager' }) ? pinButton(top, () => topPost(post)) : nothing}
+        ${ifMay(
+          { role: 'manager', module: 'chat', edit: true },
+          pinButton(top, () => topPost(post)),
+        )}
       </header>
       <p class="written">${withMentions(text)}</p>
       ${attachedFiles(files)} ${mediaOf(post)}
       <div class="buttons">
         <span class=${isLiked ? 'liked' : ''}
-          >${button(`${isLiked ? '❤️' : '🤍'} ${likes}`, () => likePost(post), 'small')}</span
+          >${may('chat.edit') ? button(`${isLiked ? '❤️' : '🤍'} ${likes}`, () => likePost(post), 'small') : `❤️ ${likes}`}</span
         >
         ${button(`💬 ${comments.length}`, toggleComm, 'small')}
       </div>
@@ -99,17 +106,20 @@ export async function vCommunity() {
     return html`<div class="comments">
       ${comments.map(({ by, text, at }) => html`<p><b>${by}</b>：${text} <small>${at.slice(11, 16)}</small></p>`)}
       ${comments.length ? nothing : html`<p><small>还没有评论</small></p>`}
-      <form @submit=${submit}>
-        <input
-          class="search"
-          placeholder="写评论…"
-          aria-label="写评论"
-          maxlength="1000"
-          .value=${typed(drafts.get(id) ?? '')}
-          @input=${({ target }: Event) => drafts.set(id, (target as HTMLInputElement).value)}
-        />
-        <button class="btn main">发送</button>
-      </form>
+      ${ifMay(
+        'chat.edit',
+        html`<form @submit=${submit}>
+          <input
+            class="search"
+            placeholder="写评论…"
+            aria-label="写评论"
+            maxlength="1000"
+            .value=${typed(drafts.get(id) ?? '')}
+            @input=${({ target }: Event) => drafts.set(id, (target as HTMLInputElement).value)}
+          />
+          <button class="btn main">发送</button>
+        </form>`,
+      )}
     </div>`
   }
 
@@ -121,8 +131,8 @@ export async function vCommunity() {
     c(
       page(
         {
-          back: ['返回工作台', () => nav('wk')],
-          title: '💬 员工社区',
+          back: BACK,
+          title: TITLE,
           sub: `${total} 条动态 · 全员可见`,
           tools: may({ role: 'admin' })
             ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
@@ -130,14 +140,17 @@ export async function vCommunity() {
         },
         chips([['', '全部板块'], ...sections], filters.sec, (sec) => filter({ sec })),
         chips([['', '全部部门'], ...asOptions(depts)], filters.dept, (dept) => filter({ dept })),
-        rows([
-          row({
-            icon: avatar({ name: meName() }),
-            title: '说点什么，或发图片、视频…',
-            end: '发布',
-            open: () => show('vCommPost'),
-          }),
-        ]),
+        ifMay(
+          'chat.edit',
+          rows([
+            row({
+              icon: avatar({ name: meName() }),
+              title: '说点什么，或发图片、视频…',
+              end: '发布',
+              open: () => show('vCommPost'),
+            }),
+          ]),
+        ),
         posts.length ? repeat(posts, ({ id }) => id, postCard) : empty('该筛选下暂无动态'),
         posts.length < total ? button('更早的动态', () => ((most += SPAN), reload())) : nothing,
       ),

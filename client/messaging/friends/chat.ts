@@ -10,8 +10,8 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, leaving, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
-import { isSendKey } from '../send-key'
-import '../chat.css'
+import { isSendKey } from '../chats/send-key'
+import '../chats/chat.css'
 
 const SPAN = 100
 

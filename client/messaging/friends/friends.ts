@@ -12,7 +12,7 @@ import { c, doNav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
-import '../chat-list.css'
+import '../chats/chat-list.css'
 import '../collaboration.css'
 
 const toList = (): Promise<void> => show('vFriendList')

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { CHATS } from '../../messaging/chats'
+import { CHATS } from '../../messaging/chats/chats'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { SEC } from '../../shell/security'
 import { state } from '../../shell/state'

@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { costAdvice, costStructure } from '../../../api/production/materials/recipe-rules'
 import { type Colour, hue, hueStyle } from '../../kit/colours'
 import { barRow, kpi, kpis, toned } from '../../kit/figures'
+import { manyCards } from '../../kit/long-list'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { may } from '../../shell/may'
@@ -31,15 +32,14 @@ export async function vCostStruct() {
   if (!top) return c(page(head, noRecipes()))
   if (!may('prices')) return c(page(head, costsLocked()))
 
-  const bars = materials.map((each, at) =>
+  const bar = (each: Share) =>
     barRow(
       html`<span>${each.name} ${money(each.cost, 0)}（${shareText(each)}）</span>`,
       each.cost,
       top.cost,
-      segColor(at),
+      segColor(materials.indexOf(each)),
       '',
-    ),
-  )
+    )
   c(
     page(
       head,
@@ -50,7 +50,7 @@ export async function vCostStruct() {
         kpi('可优化原料', materials.filter(isLarge).length, '种', '占比 >30%', 'wn'),
       ),
       card('成本构成', ring(materials, total)),
-      card('按原料占比排名', html`<div class="mat-bars">${bars}</div>`),
+      card('按原料占比排名', manyCards(materials, bar, { line: 40, look: 'mat-bars' })),
       card(
         '优化建议',
         table(materials, [

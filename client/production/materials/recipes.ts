@@ -10,6 +10,7 @@ import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, notes, page } from '../../kit/page'
+import { manyCards } from '../../kit/long-list'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords, inWords } from '../../shell/mirrors'
@@ -19,8 +20,8 @@ import { c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { amount } from '../../warehouse/stock/pieces'
-import { wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { amount, named } from '../../warehouse/stock/pieces'
+import { WSTOCK } from '../../warehouse/stock/records'
 import { WEIGHTS } from '../goods'
 import { firstOf, toList } from '../orders/pieces'
 import {
@@ -71,7 +72,7 @@ export async function vBOM() {
           ),
           kpi('含损耗率', '已计入', '', '按物料设置'),
         ),
-        recipes.map(recipeCard),
+        manyCards(recipes, recipeCard, { line: 330 }),
         card(
           '按订单算料',
           loose([
@@ -110,8 +111,9 @@ function recipeCard(recipe: Recipe) {
 function bomCalc(recipe: Recipe, qty: number) {
   const needs = recipe.items.map((item) => {
     const need = itemNeed(recipe, item, qty)
-    const row = wStockOf(item.sku)
-    const stock = row ? (inUnit(row.qty, row.unit, item.unit, matSpec(WEIGHTS, row.sku).kg) ?? 0) : 0
+    const held = WSTOCK.filter(({ sku }) => sku === item.sku)
+    const { kg } = matSpec(WEIGHTS, item.sku)
+    const stock = sum(held, (row) => inUnit(row.qty, row.unit, item.unit, kg) ?? 0)
     return { ...item, need, stock, cost: need * masterPrice(item.sku) }
   })
   return html`<div class="mat-part">
@@ -142,6 +144,11 @@ export async function vPickBOM(no: string) {
   const [order, recipe] = [inIndustryWords(match.workOrder), inIndustryWords(match.recipe)]
   const needs = match.needs.map(inIndustryWords)
   const gaps = shortages(needs)
+  const left = needs.filter(({ need }) => need).length
+  const byHand = ifMay(
+    'mes.edit',
+    button('改为手工单项领料', () => show('vPickNew', no)),
+  )
   c(
     page(
       { ...head, sub: html`${no} · ${order.prod}` },
@@ -156,25 +163,26 @@ export async function vPickBOM(no: string) {
         table(needs, [
           ['物料', nameCell],
           ['库位', ({ loc }) => (loc ? `原料仓 ${loc}` : '原料仓无货')],
-          ['需用量', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
+          [
+            '需用量',
+            ({ need, picked, unit }) => named(`${fmt(need)} ${unit}`, picked ? `已领 ${fmt(picked)}` : ''),
+            'n',
+          ],
           ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
           ['缺口', ({ short }) => lacking(short), 'state'],
         ]),
       ),
       gaps
-        ? [
-            callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'),
-            ifMay(
+        ? [callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'), byHand]
+        : left
+          ? ifMay(
               'mes.edit',
-              button('改为手工单项领料', () => show('vPickNew', no)),
-            ),
-          ]
-        : ifMay(
-            'mes.edit',
-            button(`一键领料（${needs.length} 项）`, () => pickBOMSave(no, needs.length), 'main'),
-          ),
+              button(`一键领料（${left} 项）`, () => pickBOMSave(no, left), 'main'),
+            )
+          : [callout('✓ 该工单所需的物料已领齐', 'green'), byHand],
       notes(
         '需用量 = BOM 用量 × (工单数量 / 基准数量) × (1 + 损耗率)',
+        '本工单已领过的不再重复带出',
         '供应商送货入原料仓，生产主管从原料仓领料到线边仓',
         '领料即扣原料仓、同时增加线边仓库存，生成领料单',
         '线边仓库存用于车间投料生产',

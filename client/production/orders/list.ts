@@ -1,10 +1,10 @@
 /** The list of work orders: the hub from which each of them is moved on. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
-import { percentDone, shortDate } from '../../../api/production/orders/rules'
+import { percentDone, shortDate, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import { link } from '../../kit/buttons'
+import { link, links } from '../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -19,7 +19,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
-import { entries, links, statusTag } from './pieces'
+import { entries, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
 
 const [ordersReach, picksReach] = [reach(), reach(20)]
@@ -73,7 +73,11 @@ function workOrderTable(workOrders: WorkOrder[]) {
       ['计划量', amount, 'n'],
       [
         '已完成',
-        (each) => named(toned(fmt(each.done), each.done >= each.qty && 'green'), `${percentDone(each)}%`),
+        (each) =>
+          named(
+            toned(fmt(each.done), each.done >= each.qty && 'green'),
+            `${percentDone(each)}%${spoiltOf(each) ? ` · 不良 ${fmt(spoiltOf(each))}` : ''}`,
+          ),
         'n',
       ],
       [_indT('机台/班组'), ({ machine, team }) => named(machine, team)],

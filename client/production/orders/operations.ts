@@ -6,7 +6,7 @@ import { userOf } from '../../../api/production/floor/crews'
 import { isRunning, OP_TPL, percentDone } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
-import { link } from '../../kit/buttons'
+import { link, links } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { form } from '../../kit/form'
@@ -22,7 +22,7 @@ import { c, here, show } from '../../shell/routing'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES } from '../structure/records'
-import { firstOf, inOwnWords, links, machineChoices, quantityField, titleLine, toList } from './pieces'
+import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
 type Request = Promise<Reply<Stored<'workOrders'>>>
@@ -103,7 +103,12 @@ function route({ no, ops }: WorkOrder, act: Act) {
       ['工序', ({ name }) => name, 'name'],
       [_indT('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
-      ['计划/完成', ({ qty, done }) => named(fmt(qty), toned(fmt(done), done >= qty && 'green')), 'n'],
+      [
+        '计划/完成',
+        ({ qty, done, bad }) =>
+          named(fmt(qty), [toned(fmt(done), done >= qty && 'green'), bad ? ` 不良 ${fmt(bad)}` : '']),
+        'n',
+      ],
       ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
       ['操作', actions, 'acts'],
     ],

@@ -5,9 +5,16 @@ import {
   percentDone,
   quantityOf,
   shortDate,
+  spoiltOf,
   takesGoods,
 } from '../../../api/production/orders/rules'
-import type { Dispatch, NewPick, NewReceipt, WorkOrder } from '../../../api/production/orders/work-orders'
+import type {
+  Dispatch,
+  NewPick,
+  NewReceipt,
+  Output,
+  WorkOrder,
+} from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
@@ -128,7 +135,11 @@ function pkSubmit(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
 export async function vWoReport(woNo: string) {
   const [workOrder] = await ready([], loadWorkOrder(woNo))
   const { done, unit } = workOrder
-  const output = form({ qty: quantityField('本次完成数量', '请输入完成数量', { hint: '如 20000' }) })
+  const spoilt = spoiltOf(workOrder)
+  const output = form({
+    qty: field.number('本次完成数量', { hint: '如 20000', min: 0 }),
+    bad: field.number('不良数（可选）', { hint: '0', min: 0 }),
+  })
   c(
     page(
       { back: toList(), title: '✍ 生产报工', sub: titleLine(workOrder) },
@@ -136,22 +147,27 @@ export async function vWoReport(woNo: string) {
         '',
         facts(
           ['计划数量', amount(workOrder)],
-          ['已完成', `${fmt(done)} ${unit}（${percentDone(workOrder)}%）`],
+          [
+            '已完成',
+            `${fmt(done)} ${unit}（${percentDone(workOrder)}%）${spoilt ? ` · 不良 ${fmt(spoilt)}` : ''}`,
+          ],
         ),
       ),
       card(
         '',
-        output.view('提交报工', ({ qty }) => rqSubmit(woNo, qty)),
+        output.view('提交报工', ({ qty = 0, bad = 0 }) => rqSubmit({ no: woNo, qty, bad })),
       ),
     ),
   )
 }
 
-function rqSubmit(no: string, qty: number) {
-  return saved(apiPost('/prod/wo/report', { no, qty }), {
+function rqSubmit(output: Output) {
+  const { qty, bad } = output
+  if (!qty && !bad) return say('请输入完成数量')
+  return saved(apiPost('/prod/wo/report', output), {
     ...thenList,
     done: (now) =>
-      `报工成功\n本次 ${fmt(qty)} ${now.unit}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
+      `报工成功\n本次 ${fmt(qty)} ${now.unit}${bad ? `，不良 ${fmt(bad)}` : ''}\n累计 ${fmt(now.done)} / ${fmt(now.qty)}（${percentDone(now)}%）` +
       (WORK_ORDER_STATES[now.st].open ? '' : '\n\n✅ 工单已完工，可进行成品入库'),
   })
 }

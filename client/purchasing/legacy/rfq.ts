@@ -1,7 +1,7 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
-import { button, link } from '../../kit/buttons'
+import { button, link, links } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -134,10 +134,10 @@ function quoteTable(rfq: Rfq) {
       !at,
     )
   const actions = (quote: Quote) =>
-    html`<span class="pur-links">
-      ${rfq.win ? nothing : link('选定', () => rfqWin(rfq, quote))}
-      ${link('删除', () => rfqDelQuote(rfq, quote))}
-    </span>`
+    links(
+      rfq.win ? nothing : link('选定', () => rfqWin(rfq, quote)),
+      link('删除', () => rfqDelQuote(rfq, quote)),
+    )
   return table(
     rfq.quotes.toSorted((a, b) => a.price - b.price),
     [

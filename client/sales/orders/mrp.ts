@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { roundedYuan } from '../../../api/money'
-import { BUYING } from '../../../api/purchasing/duties'
+import { ORDERING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
 import { isShort, planLinesOf } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
@@ -176,7 +176,7 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
       ),
     ),
     short.length
-      ? ifMay(BUYING, actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main')))
+      ? ifMay(ORDERING, actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main')))
       : nothing,
   ])
 }

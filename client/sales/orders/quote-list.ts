@@ -21,8 +21,6 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { QUOTES } from './quotes'
 
-const MANAGEMENT = { role: 'manager' } as const
-
 export async function vQuoteList() {
   state.v = 'quotelist'
   await ready([QUOTES])
@@ -35,13 +33,13 @@ export async function vQuoteList() {
         tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
       },
       rows(QUOTES.toReversed(), quoteRow, '暂无报价'),
-      may(MANAGEMENT) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
+      may({ role: 'admin' }) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
     ),
   )
 }
 
 function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
-  const decides = may(MANAGEMENT)
+  const decides = may({ role: 'admin' })
   const { colour, waits } = stateOf(st)
   const margin = decides && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const decisions = [

@@ -15,6 +15,8 @@ import { codeButton, sendSmsCode } from './sms-codes'
 
 /** Asked for once; empty until a reply has come. */
 let industries: Industry[] = []
+/** Whether the platform finds a service provider for a company that comes without one. */
+let hasProviders = false
 
 /** Fills in the code of the service provider whose link was followed; the user may take it out. */
 let referred = false
@@ -50,11 +52,14 @@ export async function showCloudReg() {
         ${field('cr_city', '城市/区县', { hint: '如：义乌市', max: 50 })}
       </div>`,
       field('cr_agent', '推荐码（选填）', { hint: '服务商推荐码，如 LYQH', max: 50 }),
-      html`<p class="note">未填写推荐码将进入公海，由厂家统一分配服务商</p>`,
+      hasProviders ? html`<p class="note">未填写推荐码将进入公海，由厂家统一分配服务商</p>` : nothing,
       field('cr_pw', '登录密码 *', { hint: '至少 6 位', type: 'password', fill: 'new-password' }),
     ],
   )
-  await loadIndustries(form)
+  void loadIndustries(form)
+  const { data } = await settled(apiGet('/agent/program'))
+  hasProviders = data?.runs ?? false
+  form.redraw()
 }
 
 /** A failed load is asked for again when the choice gets the focus. */
@@ -122,11 +127,11 @@ async function cloudRegister(form: Layer) {
   form.close()
   const provider = inPool
     ? '📥 已进入公海：暂未绑定服务商，\n后续由厂家统一分配，期间产生的费用不计入服务商佣金。'
-    : `✅ 已绑定服务商：${agentName}`
+    : agentName && `✅ 已绑定服务商：${agentName}`
   const isShop = company.industry === 'shop'
   const account = known ? '\n\n该手机号已有账号：仍用原来的密码登录，在「切换企业」中可进入各家企业' : ''
   await say(
-    `🎉 企业注册成功！\n企业：${company.companyName}\n\n${provider}${account}${isShop ? '\n\n下一步：开通你的网店（免费）' : ''}`,
+    `🎉 企业注册成功！\n企业：${company.companyName}${provider && `\n\n${provider}`}${account}${isShop ? '\n\n下一步：开通你的网店（免费）' : ''}`,
   )
   cloudEnter(session)
   if (isShop) setTimeout(() => show('shWizard'), 2600)

@@ -8,8 +8,8 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { _indT } from '../../shell/industry-words'
 import { vendorChoices, VENDORS } from '../../purchasing/vendors'
+import { categoryName } from '../stock/records'
 import { MATERIALS } from './records'
 
 const UNITS = ['卷', '版', '桶', '袋', '扎', '张', '个', '公斤', '吨', '米', '根', '件', '套', '箱']
@@ -18,7 +18,7 @@ export async function vMatNew() {
   state.v = 'mat'
   await ready([VENDORS])
   const categories = ['纸张', '油墨', '耗材', '包装', '其他'].map(
-    (cat) => [isDemoCo() ? cat : _indT(cat), _indT(cat)] as const,
+    (cat) => [cat, categoryName({ cat })] as const,
   )
   const entry = form({
     name: field.text('物料名称', { hint: '如 牛皮纸 120g', required: '请输入物料名称' }),
@@ -29,7 +29,8 @@ export async function vMatNew() {
       required: true,
     }),
     vid: vendorField(VENDORS[0]?.id),
-    price: field.number('参考单价（元）', { value: 200, min: 0 }),
+    // It is what orders propose and the stock is valued at, so nobody else's figure stands here.
+    price: field.number('参考单价（元）', { value: isDemoCo() ? 200 : undefined, hint: '0.00', min: 0 }),
     min: field.number('安全库存', { value: 20, min: 0 }),
     shelf: field.number('保质期（月）', { value: 24, min: 0 }),
     std: field.text('执行标准', { hint: 'GB/T xxxx' }),
@@ -45,7 +46,7 @@ export async function vMatNew() {
           saved(apiPost('/mat/save', { ...texts, price, min, shelf }), {
             alert: true,
             done: ({ sku }) =>
-              `原料档案已建立\n${sku} · ${texts.name}\n类别：${_indT(texts.cat)}\n安全库存：${min}`,
+              `原料档案已建立\n${sku} · ${texts.name}\n类别：${categoryName(texts)}\n安全库存：${min}`,
             next: () => show('vMaterials'),
           }),
         ),

@@ -2,10 +2,11 @@
 import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { round, sum, yuan } from '../../../api/money'
+import { ORDERING } from '../../../api/purchasing/duties'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
-import { actions, button, link, ways } from '../../kit/buttons'
+import { actions, button, link, links, ways } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -16,14 +17,14 @@ import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, loadDocuments } from '../stock/pieces'
-import { WAREHOUSES, whOf, WSTOCK, wStockOf } from '../stock/records'
+import { categoryName, WAREHOUSES, whOf, WSTOCK } from '../stock/records'
 import { MATERIALS } from './records'
 
 export async function vMaterials() {
   state.v = 'mat'
   await ready([MATERIALS, WSTOCK], vendorNames())
-  const categories = [...groupBy(MATERIALS, ({ cat }) => cat)]
-  const low = MATERIALS.filter(runsLow).length
+  const categories = [...groupBy(MATERIALS, categoryName)]
+  const low = lowCodes()
   c(
     page(
       {
@@ -34,7 +35,7 @@ export async function vMaterials() {
       kpis(
         kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
-        kpi('低库存', fmt(low), '项', '低于安全线', low ? 'wn' : ''),
+        kpi('低库存', fmt(countLow(MATERIALS, low)), '项', '低于安全线', low.size ? 'wn' : ''),
         may('prices')
           ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
@@ -52,14 +53,14 @@ export async function vMaterials() {
       ),
       categories.length
         ? categories.map(([cat, materials]) =>
-            card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials)),
+            card(html`${cat}（${fmt(materials.length)} 种）`, materialTable(materials, low)),
           )
         : card('', empty(may('wms.edit') ? '还没有原料，点「＋ 新增原料」建立第一份档案' : '还没有原料')),
     ),
   )
 }
 
-function materialTable(materials: Material[]) {
+function materialTable(materials: Material[], low: Set<string>) {
   return table(materials, [
     ['编码', ({ sku }) => sku],
     ['名称', ({ name }) => name, 'name'],
@@ -67,30 +68,31 @@ function materialTable(materials: Material[]) {
     ['单位', ({ unit }) => unit],
     ['供应商', (each) => shortName(vendorName(each))],
     ['单价', ({ price }) => priceText(price), 'sum'],
-    ['安全库存', (each) => (runsLow(each) ? toned(`${fmt(each.min)} ⚠`, 'red') : each.min), 'n'],
+    ['安全库存', ({ sku, min }) => (low.has(sku) ? toned(`${fmt(min)} ⚠`, 'red') : min), 'n'],
     ['库位', ({ loc }) => loc],
     [
       '操作',
       ({ sku }) =>
-        html`<p class="wms-links">
-          ${link('详情', () => show('vMatDetail', sku))}
-          ${ifMay(
+        links(
+          link('详情', () => show('vMatDetail', sku)),
+          ifMay(
             'wms.edit',
             link('编辑', () => show('vMatEdit', sku)),
-          )}
-        </p>`,
+          ),
+        ),
     ],
   ])
 }
 
-/** The master judges and values a material by its oldest stock row alone. */
-function runsLow({ sku }: Material) {
-  const held = wStockOf(sku)
-  return held !== undefined && isLow(held)
-}
+/** The codes of which some warehouse holds less than its safety line. */
+const lowCodes = () => new Set(WSTOCK.filter(isLow).map(({ sku }) => sku))
+const countLow = (materials: readonly Material[], low: Set<string>) =>
+  materials.filter(({ sku }) => low.has(sku)).length
 
+/** What all warehouses hold of these materials is worth. */
 function valueOf(materials: readonly Material[]) {
-  return round(sum(materials, ({ sku, price = 0 }) => (wStockOf(sku)?.qty ?? 0) * price))
+  const prices = new Map(materials.map(({ sku, price = 0 }) => [sku, price]))
+  return round(sum(WSTOCK, ({ sku, qty }) => qty * (prices.get(sku) ?? 0)))
 }
 
 const priceText = (price?: number) => (price === undefined ? '🔒' : yuan(price))
@@ -98,19 +100,26 @@ const priceText = (price?: number) => (price === undefined ? '🔒' : yuan(price
 export async function vMatCat() {
   state.v = 'mat'
   await ready([MATERIALS, WSTOCK])
-  const lowOf = (materials: Material[]) => materials.filter(runsLow).length
+  const low = lowCodes()
   c(
     page(
       { back: backTo('返回原料档案', 'vMaterials'), title: '🏷 物料类别', sub: '按类别统计' },
       card(
         '',
         table(
-          [...groupBy(MATERIALS, ({ cat }) => cat)],
+          [...groupBy(MATERIALS, categoryName)],
           [
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
             ['库存金额', ([, materials]) => priceText(may('prices') ? valueOf(materials) : undefined), 'n'],
-            ['低库存', ([, materials]) => (lowOf(materials) ? toned(lowOf(materials), 'red') : '—'), 'n'],
+            [
+              '低库存',
+              ([, materials]) => {
+                const lacking = countLow(materials, low)
+                return lacking ? toned(lacking, 'red') : '—'
+              },
+              'n',
+            ],
           ],
         ),
       ),
@@ -128,7 +137,8 @@ export async function vMatDetail(sku: string) {
   const back = backTo('返回原料档案', 'vMaterials')
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return c(page({ back }, empty('没有这种物料')))
-  const { name, cat, spec, unit, price, min, shelf, std, use, loc } = material
+  const { name, spec, unit, price, min, shelf, std, use, loc } = material
+  const cat = categoryName(material)
   const stock = WSTOCK.filter((each) => each.sku === sku)
   return c(
     page(
@@ -190,7 +200,7 @@ export async function vMatDetail(sku: string) {
           button('✏ 编辑档案', () => show('vMatEdit', sku), 'main'),
         ),
         ifMay(
-          { module: ['erp', 'wms'], edit: true },
+          ORDERING,
           button('📑 发起采购', () => show('vPoNew')),
         ),
       ),

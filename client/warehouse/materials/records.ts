@@ -4,12 +4,16 @@ import type { Material } from '../../../api/warehouse/materials'
 import { tag } from '../../kit/figures'
 import { mirror } from '../../shell/mirrors'
 import type { Colour } from '../../kit/colours'
+import { categoryName } from '../stock/records'
 
 export const MATERIALS = mirror('materials')
 
 /** The materials as a field's choices. Namesakes differ by category, specification and code. */
 export function materialChoices() {
-  const marks = ({ cat, spec, sku }: Material) => [cat, spec !== '—' && spec, sku].filter(Boolean).join(' · ')
+  const marks = (material: Material) => {
+    const { spec, sku } = material
+    return [categoryName(material), spec !== '—' && spec, sku].filter(Boolean).join(' · ')
+  }
   const names = toldApart(MATERIALS, ({ name }) => name, marks)
   return [...names].map(([{ sku, unit }, name]) => [sku, `${name}（${unit}）`] as const)
 }

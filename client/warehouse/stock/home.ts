@@ -22,7 +22,7 @@ import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
 import { wKindTag } from './pieces'
-import { allCapacity, WAREHOUSES, WSTOCK } from './records'
+import { allCapacity, categoryName, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
   state.v = 'wms'
@@ -125,7 +125,12 @@ function cellsOfStock(): Cell[] {
     const held = byLocation.get(placeOf(code))
     if (!held) return [code, '空闲', '空闲']
     const near = (times: number) => held.some((each) => isNear(each, times))
-    return [code, held[0]!.cat, held.some(isLow) ? '预警' : near(1.3) ? '偏低' : near(1.6) ? '正常' : '充足']
+    const [first, ...others] = new Set(held.map(categoryName))
+    return [
+      code,
+      `${first}${others.length ? '等' : ''}`,
+      held.some(isLow) ? '预警' : near(1.3) ? '偏低' : near(1.6) ? '正常' : '充足',
+    ]
   })
 }
 

@@ -22,7 +22,7 @@ import { handlerField, loadEmployees } from '../../org/people/choices'
 import { vendorChoices, VENDORS } from '../../purchasing/vendors'
 import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
-import { stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
+import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
 let _wFilterWh = ''
@@ -103,7 +103,7 @@ function lowWarning(low: StockRow[]) {
 function stockTable(stock: StockRow[]) {
   return table(stock, [
     ['物料', ({ name, sku }) => named(name, sku)],
-    ['类别', ({ cat }) => cat],
+    ['类别', categoryName],
     ['仓库', ({ wh }) => whOf(wh).name],
     ['数量', amount, 'sum'],
     ['安全线', ({ min }) => min, 'n'],

@@ -4,6 +4,7 @@ import { toldApart } from '../../../api/namesakes'
 import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
+import { _indT } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 
 export const WSTOCK = mirror('stock')
@@ -52,6 +53,9 @@ export const wmInOf = (id: string) => wmInTransit().filter(({ toWh }) => toWh ==
 export const wmOutQty = (id: string) => sum(wmOutOf(id), ({ qty }) => qty)
 export const wmInQty = (id: string) => sum(wmInOf(id), ({ qty }) => qty)
 
+/** The category in this industry's words. It is stored in those of a printing plant. */
+export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => _indT(cat)
+
 /** Tells a row from the others in a form's choice. */
 export const keyOf = ({ sku, wh }: Pick<StockRow, 'sku' | 'wh'>) => `${sku}@${wh}`
 export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === key)
@@ -62,7 +66,7 @@ export function goodsNames() {
   const names = toldApart(
     goods,
     ({ name }) => name,
-    ({ cat, sku }) => `${cat} · ${sku}`,
+    (row) => `${categoryName(row)} · ${row.sku}`,
   )
   return new Map(goods.map((row) => [row.sku, names.get(row)!]))
 }

@@ -20,7 +20,7 @@ import { _indT } from '../../shell/industry-words'
 import { vendorName, vendorNames } from '../../purchasing/vendors'
 import { MATERIALS } from '../materials/records'
 import { named } from './pieces'
-import { WAREHOUSES, whOf, WSTOCK } from './records'
+import { categoryName, WAREHOUSES, whOf, WSTOCK } from './records'
 
 export async function vReplenish() {
   state.v = 'whs'
@@ -100,9 +100,11 @@ const DEMO_SOURCES = new Map(
   ]),
 )
 
-function supplierOf({ sku, cat }: StockRow) {
-  const material = MATERIALS.by('sku').get(sku)
-  return (isDemoCo() ? DEMO_SOURCES.get(cat) : material && vendorName(material)) || '待指定供应商'
+function supplierOf(row: StockRow) {
+  const material = MATERIALS.by('sku').get(row.sku)
+  return (
+    (isDemoCo() ? DEMO_SOURCES.get(categoryName(row)) : material && vendorName(material)) || '待指定供应商'
+  )
 }
 
 async function vReplenishApply(items: number) {

@@ -26,6 +26,7 @@ import { isDemoCo } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
 import {
   allCapacity,
+  categoryName,
   WAREHOUSES,
   whOf,
   whRate,
@@ -132,7 +133,7 @@ export async function vWhDetail(id: string) {
             whStock(id),
             [
               ['物料', (each) => named(each.name, each.sku)],
-              ['类别', ({ cat }) => cat],
+              ['类别', categoryName],
               ['数量', amount, 'sum'],
               ['安全线', ({ min }) => min, 'n'],
               ['库位', (each) => each.loc],
@@ -251,7 +252,7 @@ export async function vWhStacks(id: string) {
             ['堆位', ({ code }) => code],
             ['物料', ({ row }) => row && named(row.name, row.sku), 'name'],
             ['数量', ({ qty, row }) => amount({ qty, unit: row?.unit ?? '' }), 'sum'],
-            ['类别', ({ row }) => row?.cat],
+            ['类别', ({ row }) => row && categoryName(row)],
             ['状态', (position) => tag(stateOf(position), STACK_COLOURS[stateOf(position)])],
           ],
           { none: '暂无占用' },
@@ -272,7 +273,7 @@ const stateOf = ({ occ, full }: Pick<StackPosition, 'occ' | 'full'>) =>
 
 function whStackInfo(position: StackPosition) {
   const lines = position.held.map(
-    ({ row, qty }) => `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${row.cat}`,
+    ({ row, qty }) => `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${categoryName(row)}`,
   )
   return say(
     [`堆位 ${position.code}\n状态：${stateOf(position)}`, ...(lines.length ? lines : ['可入库'])].join('\n'),

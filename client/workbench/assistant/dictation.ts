@@ -2,7 +2,7 @@
 import { _b64e } from '../../kit/base64'
 import { capture, stopTracks } from '../../kit/media'
 import { newRecogniser, transcriptOf } from '../../kit/speech'
-import { blobToWav } from '../../messaging/voice/wav'
+import { blobToWav } from '../../messaging/chats/voice/wav'
 import { apiPost, settled } from '../../shell/rest'
 import { device } from '../../shell/storage/device'
 

@@ -5,7 +5,7 @@ import { inWan, round, sum } from '../../../api/money'
 import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { dayText } from '../../../api/times'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
-import { QC_LOG } from '../../equipment/quality/records'
+import { checkedPieces, QC_LOG } from '../../equipment/quality/records'
 import { fmt, kpi } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { FIN, isLocked, PROD_ORDERS, SEMI } from '../../production/orders/schedule/records'
@@ -70,30 +70,30 @@ export function business({ sales, contracts, customers, work }: Cockpit): Cards 
   ]
 }
 
-export function production({ work, lines, faultyDevices, quality }: Cockpit): Cards {
+export function production({ work, lines, oee, faultyDevices, quality }: Cockpit): Cards {
   const { count, running, out, cap, util } = lines
   // Only the demonstration's lines have an output of their own, and no line measures its efficiency.
   const isDemo = isDemoCo()
   return [
     isDemo
-      ? kpi('今日产量', out.toFixed(1), _indT('万印'), `产能 ${cap} 万印/日`)
+      ? kpi('今日产量', out.toFixed(1), _indT('万印'), _indT(`产能 ${cap} 万印/日`))
       : work && kpi('今日产量', fmt(work.output), '件', '各工序报工合计'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),
     isDemo
       ? kpi('平均稼动率', util, '%', '设备综合效率', warning(util < 70))
-      : kpi('平均稼动率', '—', '', '系统不采集稼动率'),
+      : oee === undefined
+        ? kpi('平均稼动率', '—', '', '暂无报工或停机记录')
+        : kpi('平均稼动率', oee, '%', '设备综合效率', warning(oee < 70)),
     kpi('设备故障', faultyDevices.length, '台', '故障+维修中', danger(faultyDevices.length)),
     quality && passRate(quality),
   ]
 }
 
 function passRate(counted: { total: number; pass: number }) {
-  const all = [counted, ...QC_LOG]
-  const total = sum(all, (each) => each.total)
+  const { total, pass } = checkedPieces(counted)
   if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
-  const passed = sum(all, ({ pass }) => pass)
-  const rate = rateOf(passed, total)
+  const rate = rateOf(pass, total)
   return kpi('质检合格率', rate, '%', `抽检 ${fmt(total)} 件${partly(QC_LOG.length)}`, warning(rate < 98))
 }
 

@@ -11,7 +11,8 @@ import { serveShops } from './shop'
 export function servePublicPages(app: FastifyInstance, database: Database) {
   const shopOfHost = async (host: string) => {
     const [shop] = await database.sql<{ slug: string; domain_served: number }>`
-      select slug, domain_served from shops where domain = ${host.toLowerCase().replace(/^www\./, '')} and status = 1`
+      select slug, domain_served from shops where domain = ${host.toLowerCase().replace(/^www\./, '')} and status = 1
+      order by domain_served desc limit 1`
     return shop
   }
 

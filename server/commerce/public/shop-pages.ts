@@ -6,7 +6,9 @@ import {
   type OrderStatus,
   UNLIMITED,
 } from '../../../api/commerce/rules'
-import type { Category, Coupon, Product, Review, Shop } from '../../../api/commerce/shop'
+import type { Category, Product } from '../../../api/commerce/shop/catalogue'
+import type { Coupon, Review } from '../../../api/commerce/shop/marketing'
+import type { Shop } from '../../../api/commerce/shop/shops'
 import { round } from '../../../api/money'
 import { markup } from '../../base/markup'
 import { DELIVERY, PICKUP, type Quote } from '../shop/checkout'
@@ -122,7 +124,7 @@ export function orderPage(shop: Shop, order: StoredOrder, reviewed?: { reply: st
   return page(
     `订单 · ${shop.name}`,
     markup`${head(shop, STANDINGS[status])}
-${isOpen(order) ? markup`<section class="middle"><p>核销码</p><b class="code">${code}</b><p>取货时报给商家，并当面付款。请收藏或截图本页。</p></section>` : ''}
+${isOpen(order) ? markup`<section class="middle"><p>核销码</p><b class="code">${code}</b><p>${otype === DELIVERY ? '收货时报给送货的人' : '取货时报给商家'}，并当面付款。请收藏或截图本页。</p></section>` : ''}
 <section data-order="${isOpen(order) ? 'open' : ''}">${items}<div class="line"><h2>合计</h2><b>¥${total}</b></div>
 <p>${order_no} · ${created_at.slice(0, 16)} · ${otype}</p><p>${customer} ${phone}</p>${note('送到：', address)}${note('备注：', remark)}</section>
 ${status === '已完成' ? reviewing : ''}${shop.address || shop.phone ? markup`<section>${contact(shop)}</section>` : ''}`,

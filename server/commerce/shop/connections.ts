@@ -34,8 +34,7 @@ export const connections: Endpoints<ConnectionsApi> = {
     async run(change) {
       const { id } = await ownShop(change)
       const domain = checkedDomain(change.body.domain)
-      const [taken] = await change.sql`select 1 as one from shops where domain = ${domain} and id <> ${id}`
-      if (taken) refuse('这个域名已被其他网店绑定')
+      await checkFree(change, domain, id)
       await change.sql`update shops set domain = ${domain}, domain_served = 0 where company = ${change.session.company} and id = ${id}`
       await audit(change, '绑定网店域名', domain)
       return null
@@ -61,7 +60,9 @@ export const connections: Endpoints<ConnectionsApi> = {
       await countAttempt(change, `certificate ${session.company}`, { most: 10, minutes: 60 })
       const end = (await certificateEnd(domain)) ?? refuse('证书还没有签发成功，请稍后再试或联系平台管理员')
       await change(async ({ sql }) => {
-        await sql`update shops set domain_served = 1 where company = ${session.company} and domain = ${domain}`
+        const { id } = await ownShop({ sql, session })
+        await checkFree({ sql }, domain, id)
+        await sql`update shops set domain_served = 1 where company = ${session.company} and id = ${id} and domain = ${domain}`
         await audit({ sql, session }, '配置网店域名', domain)
       })
       return { domain, log: ['解析正确', `证书有效至 ${dayText(0, end)}`] }
@@ -167,6 +168,13 @@ function checkedDomain(typed: string) {
   if (ownDomain && (`.${domain}`.endsWith(`.${ownDomain}`) || ownDomain === `www.${domain}`))
     refuse('不能绑定平台自己的域名')
   return domain
+}
+
+/** A shop that only names a domain keeps nobody from it; one that is reached there does. */
+async function checkFree({ sql }: Pick<InCompany, 'sql'>, domain: string, shop: number) {
+  const [taken] =
+    await sql`select 1 as one from shops where domain = ${domain} and domain_served = 1 and id <> ${shop}`
+  if (taken) refuse('这个域名已被其他网店绑定')
 }
 
 async function boundDomain(at: InCompany) {

@@ -1,24 +1,20 @@
 /** A shop's orders as the merchant moves them on. `checkout.ts` takes them in. */
 import { isOpen, type OrderStatus } from '../../../api/commerce/rules'
-import {
-  OrderStep,
-  PickupCode,
-  type Product,
-  type ShopOrder,
-  type ShopOrdersApi,
-} from '../../../api/commerce/shop'
+import { OrderStep, PickupCode, type ShopOrder, type ShopOrdersApi } from '../../../api/commerce/shop/orders'
+import type { Product } from '../../../api/commerce/shop/catalogue'
 import { round } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { countAttempt, forgetAttempts } from '../../base/attempts'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
-import { found } from '../checks'
+import { found, MOST_LISTED } from '../checks'
 import { recipeOf } from './catalogue'
 import { edit, view } from './records'
 
@@ -77,14 +73,14 @@ export const shopOrders: Endpoints<ShopOrdersApi> = {
     },
   },
 
-  // The newest 500, and all older ones that are still open.
+  // The newest, and all older ones that are still open.
   'GET /shop/orders': {
     right: view,
-    run: ({ json, session: { company } }) => json<ShopOrder>`
+    run: ({ json, session: { company }, query }) => json<ShopOrder>`
       select id, shop, shop_name, order_no, customer, phone, items, total, otype, address, remark,
         substr(created_at, 1, 16) as created_at, status
       from shop_orders where company = ${company} and (is_open = 1
-        or id > (select max(id) from shop_orders where company = ${company}) - 500)
+        or id > (select max(id) from shop_orders where company = ${company}) - ${limitOf(query.limit, MOST_LISTED)})
       order by id desc`,
   },
 

@@ -1,6 +1,6 @@
 /** How a shop is stored and found. */
 import { randomInt } from 'node:crypto'
-import type { Shop, ShopFields } from '../../../api/commerce/shop'
+import type { Shop, ShopFields } from '../../../api/commerce/shop/shops'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -12,6 +12,17 @@ export const shopsTables = [
     company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
     is_current bigint not null, settings text not null, domain text unique, domain_served bigint not null default 0,
     wx_sub_mchid text not null default '', primary key (company, id))`,
+  // Several shops may name one domain; the first that has it served keeps it.
+  `create table shops_by_served_domain (
+    company bigint not null, id bigint not null, name text not null, slug text not null unique, status bigint not null,
+    is_current bigint not null, settings text not null, domain text, domain_served bigint not null default 0,
+    wx_sub_mchid text not null default '', primary key (company, id));
+  insert into shops_by_served_domain (company, id, name, slug, status, is_current, settings, domain, domain_served, wx_sub_mchid)
+    select company, id, name, slug, status, is_current, settings, domain, domain_served, wx_sub_mchid from shops;
+  drop table shops;
+  alter table shops_by_served_domain rename to shops;
+  create unique index shops_by_domain on shops (domain) where domain_served = 1;
+  create index shops_by_wished_domain on shops (domain)`,
 ]
 
 export const view = { module: 'shop' } as const

@@ -18,7 +18,7 @@ import { checkedName } from '../../org/people'
 import { declared, edited } from '../../base/edits'
 import { proveCode, spendCode } from '../../shell/ways-in/codes'
 import { checkPassword, rememberDevice, TOO_MANY_GUESSES } from '../../shell/ways-in/guesses'
-import { hasOperator } from '../verification'
+import { hasOperator, tellOperator } from '../operator'
 import { assessmentOf, quotaOf } from './grades'
 import { bossOf, lendToken, providerOf, sellerOf, signInSeller } from './sellers'
 
@@ -63,6 +63,8 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
     },
   },
 
+  'GET /agent/program': { right, run: async ({ sql }) => ({ runs: await hasOperator(sql) }) },
+
   'POST /agent/apply': {
     right,
     body: Application,
@@ -79,7 +81,9 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
         const [added] = await sql`insert into providers (id, name, phone, level, data, license_img, asked_at)
           values (${newId()}, ${name}, ${told.phone}, ${told.level}, ${JSON.stringify(told)}, ${license_img}, ${Date.now()})
           on conflict (phone) do nothing returning id`
-        return added ? null : refuse('该手机号已提交过申请，请勿重复提交')
+        if (!added) refuse('该手机号已提交过申请，请勿重复提交')
+        await tellOperator({ sql }, '有服务商申请待审核', name)
+        return null
       })
     },
   },
@@ -121,9 +125,9 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
   'GET /agent/profile': {
     right,
     async run(request) {
-      const { provider, name, level, code } = await sellerOf(request)
+      const { provider, staff, name, level, code } = await sellerOf(request)
       const details = declared(ProviderDetails, await applicationOf(request.sql, provider))
-      return { profile: { ...details, name, level, code, status: 1 } }
+      return { profile: { ...details, name, level, code, status: 1 }, isBoss: !staff }
     },
   },
 

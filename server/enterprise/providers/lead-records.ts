@@ -41,6 +41,7 @@ export interface LeadRow {
   created_at: number
   last_visit: number
   protect_until: number
+  flows_at: number
 }
 
 export const IDLE = INACTIVE_DAYS * DAY

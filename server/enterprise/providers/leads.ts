@@ -206,7 +206,7 @@ async function ownLead(sql: Sql, seller: Seller, id: number) {
 async function privateList(sql: Sql, { provider, staff }: Seller, ofStaff: boolean) {
   if (staff && !ofStaff) return []
   const [first, last] = ofStaff ? [staff || 1, staff || Number.MAX_SAFE_INTEGER] : [0, 0]
-  return sql<LeadRow>`select id, name, data, provider, staff, pool, stage, created_at, last_visit, protect_until
+  return sql<LeadRow>`select id, name, data, provider, staff, pool, stage, created_at, last_visit, protect_until, flows_at
     from provider_leads where provider = ${provider} and staff between ${first} and ${last} order by id desc`
 }
 
@@ -232,8 +232,9 @@ async function shown(sql: Sql, seller: Seller, rows: LeadRow[]): Promise<Lead[]>
     select id, boss, name from provider_accounts where provider = ${seller.provider}`
   const names = new Map(accounts.map(({ id, boss, name }) => [boss ? 0 : id, name]))
   const now = Date.now()
-  return rows.map(({ id, name, data, provider, staff, pool, stage, created_at, last_visit, protect_until }) =>
-    Object.assign(JSON.parse(data), {
+  return rows.map((row) => {
+    const { id, name, data, provider, staff, pool, stage, created_at, last_visit, protect_until } = row
+    return Object.assign(JSON.parse(data), {
       id,
       name,
       stage,
@@ -243,11 +244,18 @@ async function shown(sql: Sql, seller: Seller, rows: LeadRow[]): Promise<Lead[]>
       pool_type: pool,
       protect_until: protect_until ? timeText(protect_until) : undefined,
       left_days: protect_until ? Math.ceil((protect_until - now) / DAY) : null,
+      flow_days: daysToFlow(row, now),
       idle_days: Math.floor((now - (last_visit || created_at)) / DAY),
       last_visit: last_visit ? timeText(last_visit) : undefined,
       created_at: timeText(created_at),
-    }),
-  )
+    })
+  })
+}
+
+/** Its protection may end sooner than the days without a visit. */
+function daysToFlow({ stage, pool, protect_until, flows_at }: LeadRow, now: number) {
+  if (stage === 'deal' || pool === 'area') return null
+  return Math.max(0, Math.ceil((Math.min(flows_at, protect_until || Infinity) - now) / DAY))
 }
 
 type VisitRow = Omit<Visit, 'created_at'> & { at: number }

@@ -135,7 +135,7 @@ test('no request of the centre answers without its token', async () => {
     password: 'abcdef',
     content: '好',
   })
-  for (const key of samples.open!.filter((key) => !/apply|login/.test(key)))
+  for (const key of samples.open!.filter((key) => !/apply|login|program/.test(key)))
     for (const token of ['', at.admin, 'lent.abc']) expect(await as(token)(key, body), key).toContain('过期')
 })
 
@@ -308,6 +308,9 @@ test('as the days pass, an idle lead flows through every pool, a visited one sta
     vi.setSystemTime(start + days * DAY)
     await at.database.change((change) => leadsFlow.run(change, Date.now(), at.database))
     expect(await Promise.all(ids.map((id) => placeOf(east, id))), `day ${days}`).toEqual(places)
+    // Back in the provider's own list, the idle lead has its days anew, until its protection ends.
+    const { lead } = await east(`GET /agent/lead/detail?id=${ids[0]}`)
+    expect(lead.flow_days, `day ${days}`).toBe({ 89: 1, 91: 89, 170: 10, 181: 89, 271: 89, 800: null }[days])
     await east('POST /agent/visit/add', { leadId: ids[1], way: '', content: '再谈', nextPlan: '' })
   }
 })

@@ -1,7 +1,7 @@
 /** What a company's registration means to the service providers. */
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
-import { hasOperator } from '../verification'
+import { hasOperator } from '../operator'
 import { addLead, closeDeal, leadsNamed, takeLead } from './lead-records'
 
 interface Referrer {
@@ -22,16 +22,20 @@ export async function referrerOf(sql: Sql, code: string) {
 
 type Registered = Record<'name' | 'contact' | 'phone' | 'province' | 'city' | 'industry' | 'scale', string>
 
-/** A new company becomes its referrer's customer. Without one it enters the city pool, unless it is a lead already. */
+/**
+ * A new company becomes its referrer's customer. Without one it enters the city pool, unless it is a lead already.
+ * Answers whether the operator is to find it a provider.
+ */
 export async function enterCustomer(sql: Sql, customer: number, told: Registered, referrer?: Referrer) {
-  if (!referrer && !(await hasOperator(sql))) return
+  if (!referrer && !(await hasOperator(sql))) return false
   const namesakes = (await leadsNamed(sql, told.name)).filter((lead) => !lead.customer)
   const known = namesakes.find(({ provider }) => !referrer || !provider || provider === referrer.provider)
   const id =
     known?.id ??
     (await addLead(sql, { ...told, district: '', street: '', region: told.province + told.city, remark: '' }))
   await sql`update provider_leads set customer = ${customer} where id = ${id}`
-  if (!referrer) return
+  if (!referrer) return true
   if (!known?.provider) await takeLead(sql, id, referrer, 'new')
   if (known?.stage !== 'deal') await closeDeal(sql, id, referrer)
+  return false
 }

@@ -77,6 +77,12 @@ async function boardOf(reading: InCompany, { days, from }: ReturnType<typeof per
   }
 }
 
+/** The plant's OEE as its board shows it. Nothing where no running time is known. */
+export async function presentOee(reading: InCompany) {
+  const { total } = await boardOf(reading, periodOf({}))
+  return total.plan_h ? total.oee : undefined
+}
+
 function figuresOf(work: Work[]): OeeFigures {
   const total = (field: Exclude<keyof typeof NO_WORK, 'machine'>) => sum(work, (each) => each[field])
   const [planned, run, timed, output, good] = [

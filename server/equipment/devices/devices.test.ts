@@ -62,6 +62,21 @@ test('a worker closes only the repairs that are assigned to them', async () => {
   expect((await post('/device/repair/done', { id: fid }, at.staff)).ok).toBe(true)
 })
 
+test('who is named for a repair does it, even with a role that leaves devices out', async () => {
+  const [mine, foreign] = [(await report(await newDevice())).data, { fid: 'FX-2201' }]
+  await assign(mine.fid)
+  await at.database.change(async ({ sql }) => {
+    await sql`insert into roles (company, id, name, note, perms) values (${COMPANY}, 3, '出纳', '', '["fin.view"]')`
+    await sql`update members set role_id = 3 where company = ${COMPANY} and user_id = 3`
+  })
+  const seen = (await get('/lists/window?list=repairs', at.staff)).rows
+  expect(seen.map(({ id }: any) => id)).toContain(mine.fid)
+  expect(seen.every(({ byId, assigneeId }: any) => [byId, assigneeId].includes(3))).toBe(true)
+  expect((await post('/device/repair/done', { id: foreign.fid }, at.staff)).status).toBe(403)
+  expect((await post('/device/repair/done', { id: mine.fid }, at.staff)).ok).toBe(true)
+  await at.database.change(({ sql }) => sql`update members set role_id = null where company = ${COMPANY}`)
+})
+
 test.each([
   [['不适用', '不适用'], '不记', '运行', { result: '合格', note: '', items: 2 }, undefined],
   [
@@ -127,6 +142,13 @@ test('maintenance that two people tick off is logged once, under its owner', asy
   expect(await rowOf('maintenancePlans', id)).toMatchObject({ last: dayText(), next: dayText(7) })
   expect(await rowsOf('maintenanceLog')).toMatchObject([{ id: 'ML-1111', by: '李小满' }, {}, {}])
   expect(await newestNotice(at.staff)).toMatchObject({ title: '🗓 保养完成' })
+})
+
+test('a worker performs the maintenance that they are named for, and no other', async () => {
+  const plans = await rowsOf('maintenancePlans')
+  const done = ({ id, rev }: any) => post('/device/maintenance/done', { id, rev }, at.staff)
+  expect((await done(plans.find(({ ownerId }) => ownerId === 3))).ok).toBe(true)
+  expect((await done(plans.find(({ ownerId }) => ownerId !== 3))).status).toBe(403)
 })
 
 test('a known fault gets a number that was never used, and an edit keeps what it leaves empty', async () => {

@@ -1,6 +1,7 @@
 /** The lists about devices, and the one way in which an event changes a device's status. */
 import type { Device } from '../../../api/equipment/devices/records'
 import { type DeviceEvent, statusAfter } from '../../../api/equipment/devices/rules'
+import { mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import * as demo from './demo'
@@ -14,7 +15,14 @@ const ofDevice = ({ dev }: { dev: string }) => dev
 export const DEVICES = list('devices', { key: 'id', held: true, read: 'member', demo: demo.devices })
 export const DEVCHECKS = list('deviceChecks', { key: 'id', read, of: ofDevice, demo: demo.checks })
 export const STATUS_LOG = list('deviceEvents', { key: 'id', read, of: ofDevice, demo: demo.lifeEvents })
-export const DEVFIXS = list('repairs', { key: 'id', read, of: ({ st }) => st, demo: demo.repairs })
+/** Whoever reported a fault or is named for its repair follows it, whatever role they have. */
+export const DEVFIXS = list('repairs', {
+  key: 'id',
+  read: 'member',
+  visible: ({ byId, assigneeId }, caller) => [byId, assigneeId].includes(caller.user) || mayUse(caller, read),
+  of: ({ st }) => st,
+  demo: demo.repairs,
+})
 export const SPARES = list('spares', { key: 'sku', read, demo: demo.spares })
 export const SPARE_USE = list('spareUses', { key: 'id', read, demo: demo.spareUses })
 export const MAINT = list('maintenancePlans', {

@@ -107,7 +107,7 @@ export const repairs: Endpoints<RepairsApi> = {
   },
 
   'POST /device/repair/done': {
-    right: read,
+    right: 'member',
     body: ById,
     async run(change) {
       const repair = await openRepairOf(change, change.body.id)
@@ -224,7 +224,7 @@ export const unassignedRepairs: Waiting<'repair'> = {
 }
 
 export const ownRepairs: Teller<Reminder> = {
-  right: read,
+  right: 'member',
   async tell(sql, session) {
     const assigned = await DEVFIXS.all({ sql, session }, { of: '维修中' })
     const own = assigned.filter(({ assigneeId }) => assigneeId === session.user)

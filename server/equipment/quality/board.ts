@@ -72,7 +72,10 @@ async function reportedRate(reading: InCompany, since: string) {
 }
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
-export const inspectedEver = async (reading: InCompany) => totalOf(await findings(reading, '2000-01-01'))
+export async function inspectedEver(reading: InCompany) {
+  const { checked, ok } = totalOf(await findings(reading, '2000-01-01'))
+  return { total: checked, pass: ok }
+}
 
 /** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
 interface Finding {

@@ -12,6 +12,7 @@ import type { Waiting } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { inspectedEver } from './board'
 import { type OrderColumns, orderOf, tellVerdict } from './door'
 
 export const inspections: Endpoints<InspectionsApi> = {
@@ -30,7 +31,9 @@ export const inspections: Endpoints<InspectionsApi> = {
 
   'GET /qc/insp/stats': {
     right: { module: 'qc' },
-    async run({ sql, session: { company } }) {
+    async run(reading) {
+      const { sql, session } = reading
+      const { company } = session
       const counts = await sql<{ result: string; count: number }>`
         select result, count(*) as count from inspection_orders where company = ${company} group by result`
       const [month] = await sql<{ ok: number; qty: number }>`
@@ -42,6 +45,7 @@ export const inspections: Endpoints<InspectionsApi> = {
         passed: judged('合格'),
         rejected: judged('不合格'),
         month: { rate: rateOf(month!.ok, month!.qty) },
+        ever: await inspectedEver(reading),
       }
     },
   },

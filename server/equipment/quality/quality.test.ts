@@ -44,7 +44,13 @@ test('the figures and the board add up orders and samplings of their period', as
     true,
   ])
 
-  expect(await stats()).toEqual({ pending: 1, passed: 1, rejected: 1, month: { rate: 95 } })
+  expect(await stats()).toEqual({
+    pending: 1,
+    passed: 1,
+    rejected: 1,
+    month: { rate: 95 },
+    ever: { total: 800, pass: 285 },
+  })
   expect((await at.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({
     total: { rate: 95, batches: 3, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
     defects: [{ type: '色差', qty: 15, cnt: 2 }],

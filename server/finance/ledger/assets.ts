@@ -20,6 +20,7 @@ import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { audit } from '../../messaging/notices'
+import { onDepartmentsJoined } from '../../org/departments'
 import { LINES } from '../../production/structure/records'
 import { holdersOf } from './asset-holders'
 import { firstMonth } from './balances'
@@ -203,6 +204,12 @@ export const linkHolders: Upgrade = async (change) => {
     return { ...asset, ...department(asset.use_dept), ...(isClear && keeper(asset.keeper)) }
   })
 }
+
+onDepartmentsJoined((change, gone, into) =>
+  renewRows(change, FIXED_ASSETS, (asset) =>
+    asset.deptId === gone ? { ...asset, deptId: into } : undefined,
+  ),
+)
 
 export async function addAsset(change: InCompany, fields: Omit<AssetRecord, 'id' | 'code'>) {
   const id = await FIXED_ASSETS.newKey(change, Number)

@@ -12,8 +12,9 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
-import type { Upgrade } from '../../base/upgrades'
+import { renewRows, type Upgrade } from '../../base/upgrades'
 import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
+import { onDepartmentsJoined } from '../../org/departments'
 import { enrolMembers, scopeOf } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
@@ -106,6 +107,12 @@ onStatus('salary', async (change, { no, st }) => {
   if (stateOf(st).waits) await refuseSecond(change, calculation.month, calculation.deptId)
   await CALCULATIONS.put(change, { ...calculation, st })
 })
+
+onDepartmentsJoined((change, gone, into) =>
+  renewRows(change, CALCULATIONS, (calculation) =>
+    calculation.deptId === gone ? { ...calculation, deptId: into } : undefined,
+  ),
+)
 
 /** Each employee's figures for the month as they were last approved, by employee number. */
 export async function approvedIn(at: InCompany, month: string) {

@@ -77,9 +77,10 @@ test('a piece worker gets what the reports promised, and is named where there ar
     const log = { worker: 'u3', date: workdays[3]!, qty: 10 }
     await PROC_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
     await PROC_LOGS.put(within, { ...log, no: 'PR-2', rate: 0, wage: 0 } as never)
+    await PROC_LOGS.put(within, { ...log, no: 'PR-3', rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
   })
   expect((await auto()).idle).toEqual([])
-  expect(await slipOf('E003')).toMatchObject({ base: 16.2, ot: 0, perf: 0 })
+  expect(await slipOf('E003')).toMatchObject({ base: 28.2, ot: 0, perf: 0 })
 })
 
 test('only what was approved is paid, and nobody but the owner touches their own slip', async () => {
@@ -111,4 +112,17 @@ test('a newcomer is taxed from the month of entry, and who has left is still pai
   const has = async (of: string) =>
     (await boss.must(`GET /hr/pay/sheet?month=${of}`)).slips.some(({ no }: Payslip) => no === 'E004')
   expect([await has(month), await has(thisMonth())]).toEqual([true, true])
+})
+
+test('a calculation belongs to its department also after that has taken another one’s place', async () => {
+  const submit = () => boss.call('POST /hr/pay/submit', { month, dept: '销售一组', note: '' })
+  await boss.must('POST /dept/save', { name: '销售一组' })
+  await saveEmployee(at, boss.token, { no: 'E003', name: '李小满', dept: '销售一组', pos: '' })
+  const { no } = (await submit()).data!
+  const { id: gone } = (await boss.must('GET /dept/list')).at(-1)!
+  await boss.must('POST /dept/del', { id: gone })
+  await boss.must('POST /dept/save', { name: '销售二组' })
+  const { id } = (await boss.must('GET /dept/list')).at(-1)!
+  await boss.must('POST /dept/save', { id, was: { name: '销售二组' }, now: { name: '销售一组' } })
+  expect((await submit()).msg).toBe(`该部门本月核算单正在审批中：${no}`)
 })

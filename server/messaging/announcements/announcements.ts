@@ -16,6 +16,7 @@ import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { declared } from '../../base/edits'
+import { checkStored } from '../../shell/files'
 import { cut } from '../excerpts'
 import { audit, notify } from '../notices'
 import {
@@ -29,9 +30,8 @@ import {
   store,
   unconfirmed,
 } from './records'
-import { templateEndpoints } from './templates'
+import { PUBLISHING, templateEndpoints } from './templates'
 
-const PUBLISHING = { module: 'notice', edit: true } as const
 const LEADING = { role: 'manager' } as const
 
 export const announcements: Endpoints<AnnouncementsApi> = {
@@ -89,6 +89,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
         st: given.when ? 'scheduled' : 'published',
         when: given.when ? checkedTime(given.when) : undefined,
       }
+      await checkStored(change, [given.imgUrl, ...announcement.files.map(({ url }) => url)])
       if (announcement.top) await checkRoomAtTop(change)
       await confirm(change, announcement)
       await audit(change, '发布公告', announcement.title)

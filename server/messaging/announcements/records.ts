@@ -72,7 +72,12 @@ export async function addressees(within: InCompany): Promise<Addressee[]> {
       return working.filter((each) => named.some((head) => isEmployee(head, each)))
     }),
   )
-  return people.map((each) => ({ ...each, headsDept: heads.has(each) }))
+  const leaders = new Set(members.flatMap(({ id, role }) => (role === 'staff' ? [] : id)))
+  return people.map((each) => ({
+    ...each,
+    headsDept: heads.has(each),
+    leads: leaders.has(each.userId ?? 0),
+  }))
 }
 
 /** The user ids of the targets who have an account, without the author. */

@@ -12,6 +12,9 @@ import { list } from '../../base/lists'
 import { deleting } from '../../shell/plain-lists'
 import { audit } from '../notices'
 
+/** Who publishes announcements also writes their templates. */
+export const PUBLISHING = { module: 'notice', edit: true } as const
+
 const template = (name: string, type: AnnTemplate['type'], title: string, ...lines: string[]) => ({
   name,
   type,
@@ -85,7 +88,7 @@ export const templateEndpoints: Endpoints<
   Pick<AnnouncementsApi, 'POST /ann/tpl/save' | 'POST /ann/tpl/del'>
 > = {
   'POST /ann/tpl/save': {
-    right: 'member',
+    right: PUBLISHING,
     body: Saving({ id: Id }, AnnTemplateFields),
     async run(change) {
       const { body } = change
@@ -104,5 +107,9 @@ export const templateEndpoints: Endpoints<
     },
   },
 
-  'POST /ann/tpl/del': deleting(ANN_TPL, { right: 'member', what: '公告模板', told: ({ name }) => name }),
+  'POST /ann/tpl/del': deleting(ANN_TPL, {
+    right: PUBLISHING,
+    what: '公告模板',
+    told: ({ name }) => name,
+  }),
 }

@@ -15,6 +15,7 @@ import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { activeMembers, onlyOneNamed } from '../../org/people'
 import { declared } from '../../base/edits'
+import { checkStored } from '../../shell/files'
 import { cut, mostOf } from '../excerpts'
 import { audit, notify } from '../notices'
 import { COMM_SECTIONS, sectionEndpoints } from './sections'
@@ -32,11 +33,14 @@ export const communityTables = [
   `create index posts_by_section on posts (company, sec, dept, id)`,
 ]
 
+const READING = { module: 'chat' } as const
+const WRITING = { module: 'chat', edit: true } as const
+
 type PostRow = Pick<Post, 'id' | 'sec' | 'dept' | 'likes'> & { top: number; own: number; data: string }
 
 export const community: Endpoints<CommunityApi> = {
   'GET /comm/feed': {
-    right: 'member',
+    right: READING,
     async run({ sql, session: { company, user }, query }) {
       const { sec = '', dept = '' } = query
       const rows = await sql<PostRow>`
@@ -72,13 +76,14 @@ export const community: Endpoints<CommunityApi> = {
   },
 
   'POST /comm/post': {
-    right: 'member',
+    right: WRITING,
     body: NewPost,
     async run(change) {
       const { sql, session } = change
       const { sec, media, files = [], mentioned = [] } = declared(NewPost, change.body)
       const text = change.body.text.trim()
       if (!text && !media) refuse('请输入文字，或添加图片/视频')
+      await checkStored(change, [media?.url, ...files.map(({ url }) => url)])
       if (sec && !(await COMM_SECTIONS.all(change)).some(({ name, on }) => on && name === sec))
         refuse('该板块已停用或删除，请另选一个')
       const content: PostContent = { name: session.name, at: timeText(), text, media, files }
@@ -98,7 +103,7 @@ export const community: Endpoints<CommunityApi> = {
   },
 
   'POST /comm/like': {
-    right: 'member',
+    right: WRITING,
     body: Switch,
     async run(change) {
       const { sql, session, body } = change
@@ -112,7 +117,7 @@ export const community: Endpoints<CommunityApi> = {
   },
 
   'POST /comm/comment': {
-    right: 'member',
+    right: WRITING,
     body: NewComment,
     async run(change) {
       const { sql, session, body } = change
@@ -125,7 +130,7 @@ export const community: Endpoints<CommunityApi> = {
   },
 
   'POST /comm/top': {
-    right: { role: 'manager' },
+    right: { role: 'manager', ...WRITING },
     body: Switch,
     async run(change) {
       const { sql, session, body } = change

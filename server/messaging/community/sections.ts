@@ -18,7 +18,7 @@ const FIRST = [
 
 export const COMM_SECTIONS = list('commSections', {
   key: 'id',
-  read: 'member',
+  read: { module: 'chat' },
   initial: () => FIRST.map((section, at) => ({ id: at + 1, ...section, on: true })),
 })
 

@@ -2,7 +2,7 @@
 import { leftAfter } from '../../../api/production/floor/issued'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { neededOf } from '../../../api/production/floor/needs'
-import { stEnergyAuto } from '../../../api/production/floor/energy'
+import { hoursOfEnergy, stEnergyAuto } from '../../../api/production/floor/energy'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
@@ -14,10 +14,12 @@ import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { logProcess } from '../structure/process-logs'
+import { countStep } from '../orders/progress'
+import { pickedFor, useAtLine } from './picked'
 import { pickWithReport } from './picks'
 import { countOnLineDispatch, countOnStepDispatches } from './progress'
 import { dutyKey, ONDUTY } from './records'
-import { keepShift, openShifts, type shifts } from './shifts'
+import { energyReported, keepShift, openShifts, type shifts } from './shifts'
 import { copiedFrom, findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
@@ -102,13 +104,15 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
 
       const out = shift?.out ?? timeText()
       const hours = shift ? hoursBetween(shift.in, out) : 0
+      const reported = shift ? await energyReported(change, code, shift.in) : []
+      const energyHours = shift ? hoursOfEnergy({ in: shift.in, out }, reported) : 0
       const report = {
         out,
         hours,
         outQty: hasOutput ? body.outQty : undefined,
         bad: hasOutput ? body.bad : 0,
         consume: inputs.map(({ name, qty, unit, kind }) => ({ name, qty, unit, kind })),
-        energy: stEnergyAuto(step, hours, body.energy),
+        energy: stEnergyAuto(step, energyHours, body.energy),
       }
       if (shift) await keepShift(change, { ...shift, ...report, st: '已下工' })
       if (await ONDUTY.get(change, dutyKey(code, worker.id))) await ondutyOut(change, code, worker)
@@ -122,7 +126,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
     right: { module: 'mes', edit: true },
     body: QuickReport,
     async run(change) {
-      const { qty, hours } = change.body
+      const { qty, hours, wo = '' } = change.body
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
       if (!qty) refuse('请填写完成数量')
       const worker = await workerOf(change, change.body.worker)
@@ -130,14 +134,21 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         (await ONDUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const report = { qty, hours, by: worker, shiftDay: dayText(0, duty.ts) }
+      const finished = wo ? await countStep(change, wo, { routing, step, qty }) : undefined
+      const report = { qty, hours, by: worker, wo, finished, shiftDay: dayText(0, duty.ts) }
       const log = await logProcess(change, routing, step, report)
       const picks = await pickWithReport(change, log, inputs)
       const needed = step.ins.map((input) => ({
         ...input,
         qty: neededOf(input, routing.base, { qty, hours }) ?? 0,
       }))
-      const issued = leftAfter(duty.issued, needed, inputs)
+      const picked = await pickedFor(change, wo)
+      await useAtLine(
+        change,
+        needed.filter((input) => input.qty && picked.get(input.sku)),
+      )
+      const others = needed.filter(({ sku }) => !picked.has(sku))
+      const issued = leftAfter(duty.issued, others, inputs)
       await ONDUTY.put(change, { ...duty, issued })
       const ofStep = await countOnStepDispatches(change, log)
       const ofLine = await countOnLineDispatch(change, log)

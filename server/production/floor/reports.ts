@@ -106,8 +106,7 @@ export const reports: Endpoints<ReportsApi> = {
       if (!report) refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const status = body.action === 'pass' ? '已确认' : '已驳回'
-      const counts = body.action === 'pass' && report.good_qty > 0
-      const finished = counts ? await countReport(change, report) : 0
+      const finished = body.action === 'pass' ? await countReport(change, report) : 0
       if (finished === undefined) refuse('这道工序已不在工单中，只能驳回')
       await sql`update prod_reports set status = ${status}, finished = ${finished}
         where company = ${session.company} and id = ${body.id}`

@@ -20,9 +20,10 @@ import { audit } from '../../messaging/notices'
 import { unfinishedWorkOrders } from '../orders/records'
 import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
+import { pickedFor } from './picked'
 import { countOnLineDispatch } from './progress'
 import { DISPATCH, dutyKey, ONDUTY } from './records'
-import { copiedFrom, floorNumber, isWorker, workerId, workersOf } from './steps'
+import { copiedFrom, findStep, floorNumber, isWorker, workerId, workersOf } from './steps'
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/save': {
@@ -127,6 +128,21 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         })
       }
       return tasks
+    },
+  },
+
+  'GET /floor/step-orders': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const found = await findStep(reading, reading.query.code ?? '')
+      const orders = []
+      for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
+        const op = ops.find(({ name, st }) => name === found?.step.name && OPERATION_STATES[st].open)
+        if (!op) continue
+        const picked = [...(await pickedFor(reading, no)).keys()]
+        orders.push({ no, prod, ownerId: op.ownerId, picked, demo: demo && ['prod'] })
+      }
+      return orders
     },
   },
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { COMPANY, shareTestApp } from '../../testing/app'
+import { storeOneWording } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { logStepIssue } from './records'
 
@@ -60,11 +61,13 @@ test('a usage check takes its standard from the step, and needs a weight', async
   expect((await post('/mat/weight', { mat: 'P-021', kg: 0, unit: '' })).msg).toBe('请填写每单位重量')
   expect((await post('/mat/weight', { mat: 'P-021', kg: 18, unit: ' ' })).data).toEqual({ desc: '18 kg/桶' })
 
-  // A plant that cuts metal has other consumables than one that prints.
+  // A plant that cuts metal calls its consumables otherwise, and once stored them so.
   const coolant = { name: '乳化液', cat: '切削液', unit: '桶' }
-  await at.database.change(({ sql }) =>
-    bookStock({ sql, session }, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }]),
-  )
+  await at.database.change(async (given) => {
+    const change = { ...given, session }
+    await bookStock(change, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }])
+    await storeOneWording(change)
+  })
   expect((await post('/mat/weight', { mat: 'T-1', kg: 200, unit: '桶' })).data).toEqual({ desc: '200 kg/桶' })
 })
 
@@ -87,11 +90,12 @@ test('two who pick at once fill the line-side store once, and a batch pick skips
 })
 
 test('a pick by recipe moves everything or nothing', async () => {
+  const short = '部分物料库存不足，无法一键领料\n缺口：烫金箔 金色 缺 13.9卷'
+  expect((await post('/bom/pick', { no: 'WO-2201' })).msg).toBe(short)
   await setStock('P-012', 'WH-01', 20)
-  expect(await twice('/bom/pick', { no: 'WO-2201' })).toEqual([
-    '部分物料库存不足，无法一键领料\n缺口：烫金箔 金色 缺 11.8卷、瓦楞纸板 B级 缺 6.4扎',
-  ])
-  expect([await held('P-003', 'WH-01'), await held('P-003', 'WH-05')]).toEqual([358.2, 361.8])
+  expect(await twice('/bom/pick', { no: 'WO-2201' })).toEqual(['该工单所需的物料已领齐'])
+  // 12 of them were picked before.
+  expect([await held('P-003', 'WH-01'), await held('P-003', 'WH-05')]).toEqual([370.2, 349.8])
   expect(await get('/prod/wo?no=WO-2201')).toMatchObject({ st: '生产中', matDone: true })
   expect((await get('/wms/docs?rel=BOM')).total).toBe(4)
 })

@@ -3,7 +3,7 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { MATERIAL } from '../../testing/materials'
-import { MATERIALS } from '../../warehouse/materials'
+import { forgetMadeUpLines, MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 
 const at = await shareTestApp()
@@ -39,13 +39,15 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   const work = { order: order_no, qty: 100, unit: '个', machine: '', team: '', plan: '', due: '' }
   const { no } = await post('/prod/wo/save', work)
 
+  await post('/prod/wo/pick', { no, sku: 'M-2', wh: 'WH-01', qty: 300, by: '' })
   const { recipe, needs } = await get(`/bom/match?no=${no}`)
   expect(recipe).toMatchObject({ code: 'G1', base: 100 })
   expect(needs).toMatchObject([
     { name: '钢板', unit: 'kg', need: 420, stock: 1000, short: 0 },
-    { name: '螺丝', need: 800 },
+    { name: '螺丝', picked: 300, need: 500, short: 0 },
   ])
   expect((await post('/bom/pick', { no })).pick.items).toHaveLength(2)
+  await expect(post('/bom/pick', { no })).rejects.toThrow('已领齐')
   await inside(async (change) => {
     expect(await stockAt(change, 'M-1', 'WH-01')).toMatchObject({ qty: 0.58, unit: 't' })
     expect(await stockAt(change, 'M-1', 'WH-05')).toMatchObject({ qty: 0.42, unit: 't' })
@@ -54,6 +56,15 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   expect(await get('/bom/recipes')).toMatchObject([{ prod: '货架', items: [{ qty: 4, loss: 5 }, {}] }])
   expect(await get('/mat/cost-cards')).toMatchObject([{ fg: 'G1', total: 122 }])
   expect((await post('/asm/line', { fg: 'G1', qty: 10, wh: '' })).stock).toBe(10)
+
+  // Only the material master has safety lines. Products once came in with one that nobody could change.
+  const lineOf = (sku: string, wh: string) => inside(async (change) => (await stockAt(change, sku, wh))?.min)
+  expect(await lineOf('G1', 'WH-02')).toBe(0)
+  const old = { sku: 'G2', wh: 'WH-02', qty: 1, fresh: { name: '柜', min: 100 } }
+  await inside((change) => bookStock(change, [old]))
+  await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
+  await at.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
+  expect([await lineOf('G2', 'WH-02'), await lineOf('M-2', 'WH-01')]).toEqual([0, 50])
 })
 
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {

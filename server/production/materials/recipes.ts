@@ -1,6 +1,7 @@
 /** The recipes, and the pick of all that a work order's products need. */
+import { round } from '../../../api/money'
 import { pickNeeds, shortages } from '../../../api/production/materials/recipe-rules'
-import type { Recipe, RecipesApi } from '../../../api/production/materials/recipes'
+import type { PickNeed, Recipe, RecipesApi } from '../../../api/production/materials/recipes'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { ByNumber } from '../../../api/schemas'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
@@ -11,7 +12,7 @@ import { audit } from '../../messaging/notices'
 import { bookStock, stockAt, stockRows, toldInStock } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { bookPick } from '../orders/progress'
-import { workOrderOf, WORKORDERS } from '../orders/records'
+import { PICKS, workOrderOf, WORKORDERS } from '../orders/records'
 import { allRecipes, recipeFor } from './products'
 import { edit, read } from './records'
 
@@ -41,15 +42,14 @@ export const recipes: Endpoints<RecipesApi> = {
       const workOrder = await workOrderOf(change, change.body.no)
       const { no, order } = workOrder
       const recipe = (await recipeFor(change, workOrder)) ?? refuse('该产品未配置 BOM 配方')
-      const needs = await needsOf(change, recipe, workOrder)
+      const needs = (await needsOf(change, recipe, workOrder)).filter(({ need }) => need)
+      if (!needs.length) refuse('该工单所需的物料已领齐')
       if (shortages(needs)) refuse(`部分物料库存不足，无法一键领料\n缺口：${shortages(needs)}`)
 
       const { name: from } = await warehouseOf(change, RAW_STORE)
       const items = []
       for (const { sku, need, unit } of needs) {
-        const raw = await stockAt(change, sku, RAW_STORE)
-        // Only an item of which nothing is needed can be without a row here.
-        if (!raw) continue
+        const raw = (await stockAt(change, sku, RAW_STORE))!
         const { name, cat, demo } = raw
         const fresh = { name, unit: raw.unit, cat: cat || '原料', min: 0, demo }
         const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-待分配'
@@ -81,13 +81,20 @@ export const recipes: Endpoints<RecipesApi> = {
   },
 }
 
-async function needsOf(reading: InCompany, recipe: Recipe, { qty }: Pick<WorkOrder, 'qty'>) {
+async function needsOf(reading: InCompany, recipe: Recipe, { no, qty }: Pick<WorkOrder, 'no' | 'qty'>) {
   const rows = new Map((await stockRows(reading, RAW_STORE)).map((row) => [row.sku, row]))
-  const held = new Map<string, number | undefined>()
+  const picks = (await PICKS.all(reading, { of: no })).flatMap(({ items }) => items)
+  const known = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
   for (const { sku, unit } of recipe.items) {
+    const told = async (amounts: { qty: number; unit: string }[]) => {
+      let total = 0
+      for (const each of amounts) total += (await toldInStock(reading, each, { sku, unit })) ?? 0
+      return round(total, 6)
+    }
     const row = rows.get(sku)
-    held.set(sku, row && (await toldInStock(reading, row, { sku, unit })))
+    const picked = await told(picks.filter((item) => item.sku === sku))
+    known.set(sku, { picked, stock: await told(row ? [row] : []) })
   }
-  const needs = pickNeeds(recipe, qty, (sku) => held.get(sku) ?? 0)
+  const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
   return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.loc, demo: recipe.demo }))
 }

@@ -63,8 +63,8 @@ export const usage: Endpoints<UsageApi> = {
   },
 }
 
-/** The categories of what is weighed, in the words of every industry. */
-const WEIGHED = ['纸张', '油墨', '耗材', '板材', '切削液', '锡膏']
+/** The categories of what is weighed. */
+const WEIGHED = ['纸张', '油墨', '耗材']
 
 /** The materials that have a weight, then the stocked consumables that have none. */
 async function weighable(reading: InCompany): Promise<Weighed[]> {

@@ -1,9 +1,12 @@
 /** How the rest of production moves a work order on, within an action of its own. */
-import { exact } from '../../../api/money'
-import { doneAfter } from '../../../api/production/orders/rules'
+import { exact, round } from '../../../api/money'
+import { doneAfter, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { isLastStep, stepUnit } from '../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import type { Acting, InCompany } from '../../base/lists'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
@@ -41,44 +44,75 @@ export interface WorkReport {
   /** 0 for a report on the work order as a whole. */
   op_id: number
   good_qty: number
+  bad_qty?: number
 }
 
 /**
- * Counts a report's good pieces on its operation, or on the work order as a whole. Every screen that reports on a work
+ * Counts a report's pieces on its operation, or on the work order as a whole. Every screen that reports on a work
  * order comes here, so that all of them show one progress. Answers how many pieces it has finished, and nothing when
  * the operation is gone.
  */
-export async function countReport(change: InCompany, { wo_no, op_id, good_qty }: WorkReport) {
+export async function countReport(change: InCompany, { wo_no, op_id, good_qty, bad_qty = 0 }: WorkReport) {
   const workOrder = await WORKORDERS.get(change, wo_no)
   const op = workOrder?.ops.find(({ id }) => id === op_id)
   if (!workOrder || (op_id && !op)) return undefined
-  const now = await WORKORDERS.put(change, started(reported(workOrder, op, good_qty)))
+  const now = await WORKORDERS.put(change, started(reported(workOrder, op, good_qty, bad_qty)))
   return exact(now.done - workOrder.done)
 }
 
-function reported(workOrder: WorkOrder, op: Operation | undefined, good: number) {
-  const done = op || workOrder.inDone ? workOrder.done : doneAfter(workOrder, good)
-  const ops = workOrder.ops.map((each): Operation => {
-    if (op && each !== op) return each
+/**
+ * Counts a step's pieces on the work order's operation of that name, and answers how many they have finished. Where the
+ * order has none of that name, only the routing's last step moves it on.
+ */
+export async function countStep(
+  change: InCompany,
+  wo: string,
+  { routing, step, qty }: { routing: Routing; step: RoutingStep; qty: number },
+) {
+  const { ops, unit } = await workOrderOf(change, wo)
+  const named = ops.filter(({ name }) => name === step.name)
+  const op = named.find(isOpen) ?? named[0]
+  if (!op && !isLastStep(routing, step)) return 0
+  // The order may count in 万件 what the step counts in 件.
+  const told = inUnit(qty, stepUnit(routing, step), unit) ?? qty
+  const finished = await countReport(change, { wo_no: wo, op_id: op?.id ?? 0, good_qty: told })
+  return finished && round((finished * qty) / told, 6)
+}
+
+function reported(before: WorkOrder, op: Operation | undefined, good: number, bad: number) {
+  const done = op || before.inDone ? before.done : doneAfter(before, good)
+  const workOrder = op || !bad ? before : { ...before, bad: exact((before.bad ?? 0) + bad) }
+  const ops = before.ops.map((each): Operation => {
+    const now = { ...each }
     // A report on the whole order speaks of all its operations: what left production has passed each of them.
-    const passed = op ? doneAfter(each, good) : Math.max(each.done, Math.min(done, each.qty))
-    return { ...each, done: passed, st: passed >= each.qty ? '已完成' : each.st }
+    if (!op) now.done = Math.max(each.done, Math.min(done, each.qty))
+    if (each === op) now.done = doneAfter(each, good)
+    if (each === op && bad) now.bad = exact((each.bad ?? 0) + bad)
+    return now
   })
-  return movedOn(workOrder, ops, done)
+  const ended = ops.map((each, at): Operation => {
+    // What was spoilt on the way doesn't reach the operations that follow.
+    const lost = (spoiltOf({ ...workOrder, ops: ops.slice(0, at + 1) }) * each.qty) / before.qty
+    const hasBegun = each.done || each.bad
+    return hasBegun && round(each.done + lost, 6) >= each.qty ? { ...each, st: '已完成' } : each
+  })
+  return movedOn(workOrder, ended, done)
 }
 
 /**
  * The work order after its operations have moved on. What has passed the last one is done, and the order is finished
- * once it has reached its plan or its last open operation has ended. Once its goods were received, it stays as it is.
+ * once good and spoilt pieces have reached its plan or its last open operation has ended. Once its goods were received,
+ * it stays as it is.
  */
 export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
   const { qty, inDone, st } = before
   if (inDone) return { ...before, ops }
   const done = Math.max(reported, Math.min(ops.at(-1)?.done ?? 0, qty))
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
+  const spoilt = spoiltOf({ ...before, ops })
   // An operation that nobody reported on tells nothing, so the plan stands in.
-  if (hasEnded) return { ...before, ops, done: done || qty, st: '已完工' }
-  return { ...before, ops, done, st: done >= qty ? '已完工' : st }
+  if (hasEnded) return { ...before, ops, done: done || exact(Math.max(qty - spoilt, 0)), st: '已完工' }
+  return { ...before, ops, done, st: done + spoilt >= qty ? '已完工' : st }
 }
 
 const isOpen = ({ st }: Operation) => Boolean(OPERATION_STATES[st].open)

@@ -21,7 +21,7 @@ import { departmentNamed } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
-import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
+import { bookStock, documentNumber, madeUpLine, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
 import { LINES } from '../structure/records'
@@ -118,15 +118,16 @@ export const steps: Endpoints<StepsApi> = {
     right: edit,
     body: Output,
     async run(change) {
-      const { no, qty } = change.body
+      const { no, qty, bad = 0 } = change.body
       const workOrder = await workOrderOf(change, no)
-      if (qty <= 0) refuse('请输入完成数量')
+      if (!qty && !bad) refuse('请输入完成数量')
       if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
-      await audit(change, '报工', `${no} +${qty}`)
+      await audit(change, '报工', `${no} +${qty}${bad ? ` 不良 ${bad}` : ''}`)
       const { machine, demo } = workOrder
-      const finished = (await countReport(change, { wo_no: no, op_id: 0, good_qty: qty })) ?? 0
-      await countOutput(change, { op: WHOLE_ORDER, machine, good: finished, finished, demo: Boolean(demo) })
+      const finished = (await countReport(change, { wo_no: no, op_id: 0, good_qty: qty, bad_qty: bad })) ?? 0
+      const made = { good: finished, finished, bad, demo: Boolean(demo) }
+      await countOutput(change, { op: WHOLE_ORDER, machine, ...made })
       return forCaller(change, await workOrderOf(change, no))
     },
   },
@@ -148,7 +149,8 @@ export const steps: Endpoints<StepsApi> = {
       const [sku, mat] = [await goodsCode(change, workOrder), goodsName(workOrder)]
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
-      const fresh = { name: mat, unit, cat: '成品', min: Math.ceil(exact(qty * 0.2)), demo: workOrder.demo }
+      const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
+      const fresh = { name: mat, unit, cat: '成品', ...line, demo: workOrder.demo }
       await bookStock(change, [{ sku, wh, qty, unit, loc, fresh }], {
         ...receipt,
         kind: '入库',

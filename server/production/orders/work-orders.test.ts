@@ -134,6 +134,36 @@ test.each<[string, number | undefined, number, number[], number]>([
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done, ops: ops.map((each) => ({ done: each })) })
 })
 
+test('spoilt pieces end a work order too, and the good ones are received', async () => {
+  const order = (no: string) => get(`/prod/wo?no=${no}`)
+  const whole = await dispatch({ id: 'A-0005' }, 100)
+  await pick(whole, 1)
+  await post('wo/report', { no: whole, qty: 98 })
+  expect((await post('wo/report', { no: whole, qty: 0, bad: 2 })).data).toMatchObject({
+    done: 98,
+    st: '已完工',
+  })
+  expect((await receive(whole, 98)).ok).toBe(true)
+
+  const no = await dispatch({ id: 'A-0005' }, 100)
+  // Ten copies are printed on a sheet, and 1 of 10 sheets is lost.
+  const [printing, packing] = [
+    ...(await addOperations(no, 10, '印刷')),
+    ...(await addOperations(no, 100, '包装')),
+  ]
+  const report = (op_id = 0, good_qty: number, bad_qty: number) =>
+    at.database.change(({ sql }) => countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty, bad_qty }))
+  await report(printing, 9, 1)
+  expect(await order(no)).toMatchObject({ done: 0, st: '生产中', ops: [{ st: '已完成' }, { st: '待开始' }] })
+  await report(packing, 80, 0)
+  await report(packing, 8, 2)
+  expect(await order(no)).toMatchObject({
+    done: 88,
+    st: '已完工',
+    ops: [{}, { done: 88, bad: 2, st: '已完成' }],
+  })
+})
+
 test('prices, rates and margins stay with those who may see them', async () => {
   const order = { id: 'A-0004', amount: 96_000, qty: '30 副' }
   const [no] = [await dispatch(order, 10), await dispatch(order, 4), await dispatch(order, 16)]

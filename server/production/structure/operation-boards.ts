@@ -1,5 +1,6 @@
 /** The board of one operation, from the work orders and their production reports. Rejected reports count nowhere. */
-import { round } from '../../../api/money'
+import { exact } from '../../../api/money'
+import { percentDone } from '../../../api/production/orders/rules'
 import { OPERATION_STATES } from '../../../api/production/states'
 import type { OperationBoardsApi } from '../../../api/production/structure/operation-boards'
 import { dayText } from '../../../api/times'
@@ -21,26 +22,28 @@ export const operationBoards: Endpoints<OperationBoardsApi> = {
       const [today] = await sql<Pieces & { cnt: number }>`
         select count(*) as cnt, coalesce(sum(good_qty), 0) as good, coalesce(sum(bad_qty), 0) as bad from prod_reports
         where company = ${session.company} and wd = ${dayText()} and op_name = ${word} and status <> '已驳回'`
-      const sums = await sql<Pieces & { wo_no: string }>`
+      const waiting = await sql<Pieces & { wo_no: string }>`
         select wo_no, sum(good_qty) as good, sum(bad_qty) as bad from prod_reports
-        where company = ${session.company} and op_name = ${word} and status <> '已驳回' group by wo_no`
+        where company = ${session.company} and op_name = ${word} and status = '待确认' group by wo_no`
       const recent = await sql<ReportColumns>`
         select * from prod_reports where company = ${session.company} and op_name = ${word} order by id desc limit 20`
 
-      const reported = new Map(sums.map((pieces) => [pieces.wo_no, pieces]))
+      const unconfirmed = new Map(waiting.map((pieces) => [pieces.wo_no, pieces]))
       const orders = (await unfinishedWorkOrders(reading)).flatMap(({ no, prod, qty, due, ops, demo }) => {
         const op = ops.find(({ name, st }) => name === word && OPERATION_STATES[st].open)
         if (!op) return []
-        const { good = 0, bad = 0 } = reported.get(no) ?? {}
+        // Whichever screen reported them, the operation knows the others.
+        const { good = 0, bad = 0 } = unconfirmed.get(no) ?? {}
+        const rep_good = exact(op.done + good)
         return {
           wo_no: no,
           product: prod,
           qty,
           due,
           op_seq: op.seq,
-          progress: Math.min(round((good / qty) * 100, 0), 100),
-          rep_good: round(good, 6),
-          rep_bad: round(bad, 6),
+          progress: Math.min(percentDone({ done: rep_good, qty }), 100),
+          rep_good,
+          rep_bad: exact((op.bad ?? 0) + bad),
           demo: demo && ['product'],
         }
       })

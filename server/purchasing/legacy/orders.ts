@@ -1,6 +1,6 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { round, yuan } from '../../../api/money'
-import { APPROVING, BUYING } from '../../../api/purchasing/duties'
+import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
@@ -29,8 +29,7 @@ export const PURCHASES = list('purchases', {
 
 export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /pur/order/status'>> = {
   'POST /pur/order/save': {
-    // A storekeeper orders from a material's page, also without seeing the prices of other orders.
-    right: { module: BUYING.module, edit: true },
+    right: ORDERING,
     body: NewPurchase,
     async run(change) {
       const { supplier_id: vid, expect_date, wh, items } = change.body

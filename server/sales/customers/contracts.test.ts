@@ -59,10 +59,7 @@ test('nodes are counted, survive a new number, and stay closed to who copies the
     ['首款', -5],
     ['二期', 7],
   ] as const)
-    await addNode(contract.id, name, days, manager, '李小满')
-  const late = async (token: string) =>
-    (await remindersOf(token)).some((title) => title.includes('节点已逾期'))
-  expect([await late(staff), await late(admin), await late(manager)]).toEqual([true, true, false])
+    await addNode(contract.id, name, days)
   const renumber = (was: string, no: string) =>
     send('POST /contract/save', manager, { id: contract.id, was: { no: was }, now: { no } })
   await renumber('N-1', 'N-2')
@@ -94,6 +91,24 @@ test('nodes are counted, survive a new number, and stay closed to who copies the
     await add({ party: 'C-002' }, staff),
   ])
     expect(refused.ok).toBe(false)
+})
+
+test('who is responsible for an overdue node is reminded, sees its contract and reports it done', async () => {
+  const late = async (token: string) =>
+    (await remindersOf(token)).some((title) => title.includes('节点已逾期'))
+  await add({ party: 'C-001', no: 'R-1' })
+  const { id } = await contractOf('C-001', 'R-1')
+  expect(await late(staff)).toBe(false)
+  await addNode(id, '验收', -1, manager, '李小满')
+  expect([await late(staff), await late(admin), await late(manager)]).toEqual([true, true, false])
+  expect((await send('GET /contract/list', staff)).data!.some((each) => each.id === id)).toBe(true)
+  const { data: file } = await send('GET /contract/detail?party=C-001&no=R-1', staff)
+  expect(file).toMatchObject({ contract: { id }, editable: false })
+  expect(file).not.toHaveProperty('ordered')
+  const [node] = (await send(`GET /ctr/node/list?contract=${id}`, staff)).data!
+  expect((await send('POST /ctr/node/del', staff, { id: node!.id })).ok).toBe(false)
+  expect((await send('POST /ctr/node/done', staff, { id: node!.id, done: true })).ok).toBe(true)
+  expect(await late(staff)).toBe(false)
 })
 
 test("a supply contract counts its supplier's purchase orders", async () => {

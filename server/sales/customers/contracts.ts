@@ -1,4 +1,7 @@
-/** Sales and supply contracts. Who works in ERP or finance has all of them; anyone else those of their own records. */
+/**
+ * Sales and supply contracts. Who works in ERP or finance has all of them; anyone else those of their own records, and
+ * to look at those that name them as responsible for a node.
+ */
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import {
@@ -33,7 +36,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
 import { CUSTOMERS, listOf, SUPPLIERS } from './parties'
-import { addRow, CONTRACTS, newestFirst } from './records'
+import { addRow, CONTRACTS, newestFirst, NODES } from './records'
 import { dealingsOf, linkedOrderCounts, purchaseDocuments } from './trade'
 
 export type Access = 'view' | 'edit'
@@ -51,15 +54,23 @@ export async function contractParty(at: Acting, id: string, access: Access) {
   return party && hasContractsOf(at.session, party, access) ? party : undefined
 }
 
+/** The ids of the contracts that name the caller as responsible for one of their nodes. */
+export async function contractsNaming(at: Acting) {
+  const own = (await NODES.all(at)).filter(({ ownerId }) => ownerId === at.session.user)
+  return new Set(own.map(({ contract }) => contract))
+}
+
 export const contracts: Endpoints<ContractsApi> = {
   'GET /contract/list': {
     right: 'member',
     async run(at) {
       const byParty = groupBy(await newestFirst(at, CONTRACTS), ({ party }) => party)
       const linkedTo = await linkedOrderCounts(at)
+      const naming = await contractsNaming(at)
       return [...(await CUSTOMERS.all(at)), ...(await SUPPLIERS.all(at))].flatMap((party) => {
-        const own = byParty.get(party.id)
-        if (!own || !hasContractsOf(at.session, party, 'view')) return []
+        const hasAll = hasContractsOf(at.session, party, 'view')
+        const own = (byParty.get(party.id) ?? []).filter(({ id }) => hasAll || naming.has(id))
+        if (!own.length) return []
         const about = { partyName: entName(party), linked: linkedTo(party) }
         return own.map((contract) => ({ ...contract, ...about }))
       })
@@ -69,15 +80,23 @@ export const contracts: Endpoints<ContractsApi> = {
   'GET /contract/detail': {
     right: 'member',
     async run(at) {
-      const party = await contractParty(at, at.query.party ?? '', 'view')
-      const contract = party && (await numbered(at, party.id, at.query.no))
+      const id = at.query.party ?? ''
+      const party = await listOf(id).get(at, id)
+      const contract = party && (await numbered(at, id, at.query.no))
       if (!contract) return null
-      const orders = isCustomer(party) ? (await dealingsOf(at, party)).orders : []
-      return {
+      const shown = {
         contract: { ...contract, partyName: entName(party) },
         partyTerm: termOf(party),
+        editable: hasContractsOf(at.session, party, 'edit'),
+        documents: [],
+      }
+      if (!hasContractsOf(at.session, party, 'view'))
+        return (await contractsNaming(at)).has(contract.id) ? shown : null
+      if (!isCustomer(party)) return { ...shown, documents: await purchaseDocuments(at, party) }
+      const { orders } = await dealingsOf(at, party)
+      return {
+        ...shown,
         ordered: { count: orders.length, amount: sum(orders, ({ amount = 0 }) => amount) },
-        documents: isCustomer(party) ? [] : await purchaseDocuments(at, party),
       }
     },
   },
@@ -174,8 +193,11 @@ async function numbered(at: InCompany, party: string, no?: string) {
 
 /** The contract, if the caller may see or change it. */
 export async function contractOf(at: Acting, id: number, access: Access) {
-  const contract = await CONTRACTS.get(at, id)
-  return contract && (await contractParty(at, contract.party, access)) ? contract : refuse('未找到合同')
+  const contract = (await CONTRACTS.get(at, id)) ?? refuse('未找到合同')
+  const isOpen =
+    (await contractParty(at, contract.party, access)) ||
+    (access === 'view' && (await contractsNaming(at)).has(id))
+  return isOpen ? contract : refuse('未找到合同')
 }
 
 function checkedTerms({ no, name, amount, from, to, sign, term }: Omit<Contract, 'id' | 'party' | 'st'>) {

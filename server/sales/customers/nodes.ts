@@ -18,8 +18,9 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../messaging/notices'
-import { memberByName, ownerOf } from '../../org/people'
-import { contractOf, contractParty, hasAllContracts } from './contracts'
+import { activeMembers, memberById, ownerOf } from '../../org/people'
+import { theOneCalled } from '../../org/typed-names'
+import { contractOf, contractParty, contractsNaming, hasAllContracts } from './contracts'
 import { addRow, CONTRACTS, NODES } from './records'
 
 /** An open node is "soon" from so many days before its date. */
@@ -57,7 +58,9 @@ export const nodes: Endpoints<NodesApi> = {
       const contract = await contractOf(change, id, 'edit')
       const name = change.body.name.trim() || refuse('请填节点名称')
       if (!isDay(dueDate)) refuse('请选日期')
-      const ownerId = (await memberByName(change, owner))?.id
+      const responsible = change.body.ownerId
+        ? await memberById(change, change.body.ownerId)
+        : theOneCalled(await activeMembers(change), owner)
       await addRow(change, NODES, {
         contract: id,
         kind,
@@ -65,7 +68,7 @@ export const nodes: Endpoints<NodesApi> = {
         dueDate,
         amount,
         owner,
-        ownerId,
+        ownerId: responsible?.id,
         status: '待完成',
       })
       await audit(change, '添加履约节点', `${contract.no} ${name}`)
@@ -78,7 +81,7 @@ export const nodes: Endpoints<NodesApi> = {
     body: NodeDone,
     async run(change) {
       const { id, done } = change.body
-      const { node, no } = await ownNode(change, id)
+      const { node, no } = await ownNode(change, id, { orResponsible: true })
       await NODES.put(change, { ...node, status: done ? '已完成' : '待完成' })
       await audit(change, done ? '完成履约节点' : '重开履约节点', `${no} ${node.name}`)
       return null
@@ -119,12 +122,15 @@ async function openContracts(at: Acting, contracts: Stored<'contracts'>[]) {
   const open = new Set<string>()
   for (const party of new Set(contracts.map(({ party }) => party)))
     if (await contractParty(at, party, 'view')) open.add(party)
-  return contracts.filter(({ party }) => open.has(party))
+  const naming = await contractsNaming(at)
+  return contracts.filter(({ id, party }) => open.has(party) || naming.has(id))
 }
 
-async function ownNode(change: Acting, id: number) {
+/** A node of a contract that the caller may change. Who is responsible for the node also says when it is done. */
+async function ownNode(change: Acting, id: number, { orResponsible = false } = {}) {
   const node = (await NODES.get(change, id)) ?? refuse('该节点不存在，可能已被删除')
-  const { no } = await contractOf(change, node.contract, 'edit')
+  const isResponsible = orResponsible && node.ownerId === change.session.user
+  const { no } = await contractOf(change, node.contract, isResponsible ? 'view' : 'edit')
   return { node, no }
 }
 

@@ -85,12 +85,16 @@ function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): P
   return { unmade: items.map(unmadeOf), atHand }
 }
 
-/** The same for the orders that production makes, by their ids. Its picks name no share of the products. */
+/**
+ * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
+ * of its materials, also where some of its pieces were spoilt.
+ */
 async function productionOf(at: InCompany, orders: readonly ChainOrder[], bills: Bills) {
   const found = new Map<number, Progress>()
   const dispatched = orders.filter((order) => order.dispatched)
   if (!dispatched.length) return found
-  const work = groupBy(await WORKORDERS.all(at), ({ order }) => order)
+  const running = (await WORKORDERS.all(at)).filter(({ inDone }) => !inDone)
+  const work = groupBy(running, ({ order }) => order)
   const picks = groupBy(await PICKS.all(at), ({ wo }) => wo)
   const stock = new Map((await stockRows(at)).map((row) => [row.sku, row]))
   for (const order of dispatched) {
@@ -98,18 +102,16 @@ async function productionOf(at: InCompany, orders: readonly ChainOrder[], bills:
     const atHand: Quantities = new Map()
     for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
       add(atHand, item.sku, (await toldInStock(at, item, stock.get(item.sku) ?? {})) ?? item.qty)
-    const fresh = { ...order, items: order.items.map((line) => ({ ...line, produced_qty: 0 })) }
-    for (const { product_code, produced_qty } of filled(
-      fresh,
+    // What has been reported needn't be made again, and has used up its share.
+    const reported = filled(
+      order,
       sum(own, ({ done }) => done),
-    )) {
-      const used: Quantities = new Map()
-      addNeeds(used, bills, product_code, produced_qty)
-      for (const [sku, qty] of used) add(atHand, sku, -qty)
-    }
-    // What has been reported, but not received yet, needn't be made again.
-    const reported = sum(own, ({ done, inDone }) => (inDone ? 0 : done))
-    found.set(order.id, { unmade: filled(order, reported).map(unmadeOf), atHand })
+    )
+    const used: Quantities = new Map()
+    for (const [item, { product_code, produced_qty }] of reported.entries())
+      addNeeds(used, bills, product_code, produced_qty - order.items[item]!.produced_qty)
+    for (const [sku, qty] of used) add(atHand, sku, -qty)
+    found.set(order.id, { unmade: reported.map(unmadeOf), atHand })
   }
   return found
 }

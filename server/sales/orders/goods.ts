@@ -3,14 +3,30 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
+import { LINE_STORE } from '../../../api/warehouse/rules'
+import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { batchTotals, issueBatches } from '../../warehouse/batches'
-import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
+import { PICKS } from '../../production/orders/records'
+import { bookStock, inStockUnit, stockRows, toldInStock } from '../../warehouse/stock'
 import { SHIPMENTS } from './records'
 
-/** The rows of each code, in all warehouses. */
-export const stockByCode = async (at: InCompany) => groupBy(await stockRows(at), ({ sku }) => sku)
+/**
+ * The rows of each code, in all warehouses. What work orders have taken to the line is theirs, even where nobody has
+ * reported yet that it was used up. So only the rest of a row there counts.
+ */
+export async function stockByCode(at: InCompany) {
+  const atLine = new Map((await stockRows(at, LINE_STORE)).map((row) => [row.sku, row]))
+  const taken = new Map<string, number>()
+  for (const item of atLine.size ? (await PICKS.all(at)).flatMap(({ items }) => items) : []) {
+    const row = item.from && atLine.get(item.sku)
+    if (row) taken.set(row.sku, (taken.get(row.sku) ?? 0) + ((await toldInStock(at, item, row)) ?? item.qty))
+  }
+  const free = (row: StockRow) =>
+    row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (taken.get(row.sku) ?? 0), 6)) } : row
+  return groupBy((await stockRows(at)).map(free), ({ sku }) => sku)
+}
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
 

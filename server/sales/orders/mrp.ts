@@ -2,7 +2,7 @@
 import { Type } from '@sinclair/typebox'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { BUYING } from '../../../api/purchasing/duties'
+import { ORDERING } from '../../../api/purchasing/duties'
 import {
   ByPlan,
   Demand as TypedDemand,
@@ -82,7 +82,7 @@ export const mrp: Endpoints<PlansApi> = {
   },
 
   'POST /mrp/to-po': {
-    right: BUYING,
+    right: ORDERING,
     body: ByPlan,
     async run(change) {
       const { plan, po_no, of_orders, items, rows, safe } = await planOf(change, change.body.plan_id)

@@ -310,6 +310,17 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   expect([(await other.listed()).status, (await other.customer.account()).due]).toEqual([3, 1000])
 })
 
+test('what a work order took to the line is its own, and what it spoilt has to be bought again', async () => {
+  const { code, sku, customer, order_no, missing } = await smallOrder(100)
+  await send('POST /so/save', orderOf(customer.rid, code, 100, 10))
+  const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
+  await send('POST /bom/pick', { no })
+  expect([await held(sku, 'WH-05'), await missing()]).toEqual([100, 100])
+  await send('POST /prod/wo/report', { no, qty: 100 })
+  await send('POST /prod/wo/receive', { no, qty: 98, wh: 'WH-02', loc: '', quality: '合格' })
+  expect(await missing()).toBe(102)
+})
+
 test('an order whose goods were shipped for another one is made again', async () => {
   const { code, customer, order_id, order_no, listed, deliver } = await smallOrder(100)
   await send('POST /so/to-wo', { order_id })
@@ -323,6 +334,29 @@ test('an order whose goods were shipped for another one is made again', async ()
   expect(await listed()).toMatchObject({ status: 1, makeable: true, missing: 70 })
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 30 })
   await send('POST /so/deliver', { order_id: other.id })
+})
+
+test('a cancelled order is closed, and asks for no more materials', async () => {
+  const { customer, order_no, missing, listed, deliver } = await smallOrder(0)
+  expect(await missing()).toBe(100)
+  expect([await deliver(true), await missing()]).toEqual([{ amount: 0 }, 0])
+  expect(await listed()).toMatchObject({ status: 4, amount: 0, makeable: false })
+  expect(await customer.account()).toMatchObject({ amt: 0, due: 0 })
+  const { st, tl } = (await ORDERS.get(reading, order_no))!
+  expect([st, tl.map(([, , state]) => state)]).toEqual(['已完成', ['done', '', '', '']])
+  expect((await dispatch(order_no, 1)).msg).toContain('已关闭')
+})
+
+test('two lines of one product share what the stock holds', async () => {
+  const order = orderOf(0, 'TWICE', 50, 10)
+  const items = [...order.items, ...order.items]
+  const { id: order_id } = await send('POST /so/save', { ...order, items })
+  await send('POST /so/to-wo', { order_id })
+  for (const { id: wo_id } of (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos)
+    await send('POST /wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+  const spoilt = { sku: 'TWICE', wh: 'WH-02', qty: -40 }
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [spoilt]))
+  expect(await send('POST /so/deliver', { order_id })).toEqual({ amount: 600, again: 40 })
 })
 
 test('a scrapped piece holds up neither the delivery nor the bill', async () => {
@@ -344,7 +378,7 @@ test('a scrapped piece holds up neither the delivery nor the bill', async () => 
   await send('POST /wo/finish', { wo_id: again.id, good_qty: 1, bad_qty: 1 })
   expect([await deliver(true), (await listed()).amount]).toEqual([{ amount: 10 }, 990])
   expect(await customer.account()).toMatchObject({ amt: 990, due: 990, ordered: 990 })
-  expect(await listed()).toMatchObject({ status: 3, ready: false, begun: false })
+  expect(await listed()).toMatchObject({ status: 3, ready: false })
 })
 
 test('a purchase goes to each material’s supplier, and waits where a price or a material isn’t known', async () => {
@@ -419,13 +453,16 @@ test('a shipment asks before it passes the credit limit, and an invoice cites it
   expect(steps).toEqual([false, true, false, true, false])
 })
 
-test('a quote keeps its calculated cost, which a worker never gets, and follows its approval', async () => {
+test('a quote keeps its calculated cost, which a worker never gets, and only an administrator decides it', async () => {
   const job = { w: 90, h: 170, n: 1000, pw: 889, ph: 1194, g: 120, price: 0, procs: [] }
   expect((await at.call('POST /quote/calc', { token: at.staff, body: job })).data).toEqual({ quote: 162 })
   const { no } = await send('POST /quote/save', { job, real: 100 })
   expect(await QUOTES.get(reading, no)).toMatchObject({ cost: 120, sug: 162, real: 100, st: '待审批' })
   const { step } = await send('GET /approval/doc', undefined, `?no=${no}`)
-  await send('POST /approval/decide', { no, step, ok: false, op: '亏本' })
+  const decision = { no, step, ok: false, op: '亏本' }
+  const supervisor = await at.signIn('manager', OTHER_COMPANY)
+  expect((await at.call('POST /approval/decide', { token: supervisor, body: decision })).ok).toBe(false)
+  await send('POST /approval/decide', decision)
   expect(await QUOTES.get(reading, no)).toMatchObject({ st: '已驳回' })
 })
 

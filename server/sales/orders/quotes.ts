@@ -1,4 +1,4 @@
-/** The quote calculator. A submitted quote gets an approval document of its number, which any of the management decides. */
+/** The quote calculator. A submitted quote gets an approval document of its number, which any administrator decides. */
 import type { Stamps } from '../../../api/lists'
 import { round, roundedYuan } from '../../../api/money'
 import { priceOf, PROCESSES, type QuoteParams } from '../../../api/sales/orders/quote-rules'
@@ -59,10 +59,6 @@ export async function submitQuote(change: Acting, quote: Omit<Quote, 'st' | 'by'
     st: '待审批',
     by: change.session.name,
   })
-  const { user, role } = change.session
-  const management = await membersByRole(change, 'admin', 'manager')
-  // A manager asks somebody else, unless they lead the company alone.
-  const others = management.filter(({ id }) => id !== user || role === 'admin')
   // The applicant reads the document too, so the cost stays in the quote, where the price right guards it.
   const vals = { 关联客户: cus, 产品: prod, 实际报价: String(real) }
   return fileDocument(change, {
@@ -72,7 +68,7 @@ export async function submitQuote(change: Acting, quote: Omit<Quote, 'st' | 'by'
     type: '报价',
     vals,
     demo: quote.demo && ['vals'],
-    deciders: others.length ? others : management,
+    deciders: await membersByRole(change, 'admin'),
   })
 }
 

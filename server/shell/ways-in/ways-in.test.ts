@@ -259,7 +259,8 @@ describe('registering a company', () => {
     expect(await register({ code: other(code) })).toMatchObject(WRONG_CODE)
     const reply = await register({ code })
     expect(reply.data).toMatchObject({
-      inPool: true,
+      // Nobody operates this platform, so nobody finds the company a provider.
+      inPool: false,
       company: { name: company.companyName, shortName: '海棠服饰', industry: 'textile' },
       user: { name: company.name, role: 'admin', phone: company.phone },
     })

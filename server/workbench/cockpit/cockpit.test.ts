@@ -17,7 +17,8 @@ const cellsOf = async (k: string, token: string) =>
 
 test('the cockpit agrees with the screens that it leads to', async () => {
   const { admin } = at
-  const { stock, work, sales, contracts, accounts, faultyDevices, quality } = await ask('GET /cockpit', admin)
+  const cockpit = await ask('GET /cockpit', admin)
+  const { stock, work, sales, contracts, accounts, faultyDevices, quality, oee } = cockpit
   const summary = await ask('GET /stock/summary', admin)
   expect([stock!.value, stock!.low.length]).toEqual([summary.value, summary.low])
   const counts = await ask('GET /prod/wo/counts', admin)
@@ -25,6 +26,8 @@ test('the cockpit agrees with the screens that it leads to', async () => {
   expect(sales!.open).toBe(counts.openOrders)
   const { checked, ok } = (await at.call('GET /aiqc/board?days=366', { token: admin })).data!.total
   expect(quality).toEqual({ total: checked, pass: ok })
+  expect((await ask('GET /qc/insp/stats', admin)).ever).toEqual(quality)
+  expect(oee).toBe((await ask('GET /oee/board', admin)).total.oee)
   const { reminders } = await ask('GET /dashboard/cfg', admin)
   expect(reminders.map(({ title }) => title)).toContain(`${contracts.due.length} 份合同 30 天内到期`)
   expect(accounts.count).toBe((await ask('GET /account/list', admin)).length)
@@ -59,6 +62,13 @@ test('a real company has no invented rows, and active is who was there in the la
     )
     return (await ask('GET /cockpit', owner)).people.active
   }
+  const employed = async () => (await ask('GET /cockpit', owner)).people.employees
+  const before = await employed()
+  await ask('POST /hr/emp/save', owner, { no: 'X012', name: '短工', dept: '生产部', pos: '' })
+  expect(await employed()).toBe(before + 1)
+  await ask('POST /hr/emp/state', owner, { no: 'X012', st: '离职', account: false })
+  expect(await employed()).toBe(before)
+
   // The owner and the manager have signed in.
   expect([await activeAfterPunch(-7), await activeAfterPunch(-6)]).toEqual([2, 3])
 })

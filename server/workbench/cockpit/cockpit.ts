@@ -2,6 +2,7 @@
 import { isStopped } from '../../../api/equipment/devices/rules'
 import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
+import { isWorking } from '../../../api/org/employee-rules'
 import { isRunning } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
@@ -10,6 +11,7 @@ import { mayUse } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { DEVICES } from '../../equipment/devices/records'
+import { presentOee } from '../../equipment/boards/oee'
 import { inspectedEver } from '../../equipment/quality/board'
 import { whoCameSince } from '../../hr/days'
 import { monthOfPeople } from '../../hr/statistics'
@@ -42,8 +44,9 @@ export const cockpit: Endpoints<CockpitApi> = {
         customers: await customers(at),
         work: await within('mes', work),
         lines: await lines(at),
+        oee: mayUse(at.session, { module: ['device', 'mes'] }) ? await presentOee(at) : undefined,
         faultyDevices: (await DEVICES.all(at)).filter(isStopped).map(named),
-        quality: await within('qc', quality),
+        quality: await within('qc', inspectedEver),
         stock: await within('wms', stock),
         people: await people(at),
         leave: await within('hr', leave),
@@ -87,11 +90,6 @@ async function lines(at: Acting) {
   }
 }
 
-async function quality(at: Acting) {
-  const { checked, ok } = await inspectedEver(at)
-  return { total: checked, pass: ok }
-}
-
 async function stock(at: Acting) {
   const rows = await stockRows(at)
   return {
@@ -109,7 +107,10 @@ async function people(at: Acting) {
   // A new member is an employee already before a device has asked for their record.
   const recorded = new Set(records.map(({ userId }) => userId))
   const newcomers = (await activeMembers(at)).filter(({ id }) => !recorded.has(id))
-  const employees = [...records, ...newcomers.map(({ id, dept }) => ({ no: '', userId: id, dept }))]
+  const employees = [
+    ...records.filter(isWorking),
+    ...newcomers.map(({ id, dept }) => ({ no: '', userId: id, dept })),
+  ]
   const active = employees.filter(({ no, userId = 0 }) => seen.has(userId) || came.has(no))
   const busy = new Set(active.map(({ dept }) => dept))
   const depts = await departmentsOf(at.sql, at.session.company)

@@ -3,9 +3,7 @@ import { html } from 'lit-html'
 import { NO_INVOICE_REASONS, REIMB_LIM } from '../../../../api/approval/claims'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
-  type InvoiceFault,
   invoiceFault,
-  invoiceVerdict,
   plainInvoiceNo,
   type TypedInvoice,
   usedFault,
@@ -17,9 +15,6 @@ import { myConfirm } from '../../../kit/dialogs'
 import { fmt, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes } from '../../../kit/page'
-import { pause } from '../../../kit/pause'
-import { apiGet, settled } from '../../../shell/rest'
-import { isDemoCo } from '../../../shell/storage/lists'
 import { invoiceCheck } from './invoice-check'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他（请在备注说明）']
@@ -34,8 +29,25 @@ export interface ClaimDraft {
 /** `claimed` tells the amount of the form's own fields. `redraw` draws the screen again. */
 export function claimBlocks(claimed: () => number, redraw: () => void) {
   let noInv = false
-  const check = invoiceCheck<TypedInvoice>(redraw)
-  let photoCount = 0
+  const check = invoiceCheck<TypedInvoice>({
+    typed(): TypedInvoice {
+      const { no, amt = 0, date } = invoice.draft
+      return { no: plainInvoiceNo(no), amt, date }
+    },
+    faultOf: (typed, used) =>
+      invoice.draft.imgs.length
+        ? (invoiceFault(typed) ?? (used === null ? undefined : usedFault(used)))
+        : NO_PHOTO,
+    passes: (typed) => passed(typed, claimed()),
+    read(no): string {
+      const read = { no, amt: claimed() || round(200 + Math.random() * 1800), date: dayText() }
+      invoice.set(read)
+      const lines = [`发票号码：${no}`, `发票金额：¥${fmt(read.amt)}`, `开票日期：${read.date}`]
+      const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」'
+      return ['✓ 已自动识别发票信息', ...lines, source].join('\n')
+    },
+    redraw,
+  })
 
   const invoice = form(
     {
@@ -44,13 +56,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
       date: field.date('开票日期', { required: true, value: dayText() }),
       imgs: field.photos('发票照片', { required: true, max: 5, camera: true }),
     },
-    ({ imgs }) => {
-      if (imgs.length === photoCount) return
-      const isAdded = imgs.length > photoCount
-      photoCount = imgs.length
-      const isLatest = check.begin()
-      if (isAdded && isDemoCo()) void ocrFill(isLatest)
-    },
+    ({ imgs }): void => check.followPhotos(imgs),
   )
   const without = form({
     reason: field.select('无票原因', REASONS, { required: true, value: REASONS[0] }),
@@ -62,28 +68,6 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
     }),
   })
 
-  /** Nothing reads invoices. The demonstration company shows how that would look, with an invented one. */
-  async function ocrFill(isLatest: () => boolean) {
-    check.tell(callout('⏳ 正在识别发票信息（OCR）…'))
-    await pause(900)
-    if (!isLatest()) return
-    const read = { no: genInvNo(), amt: claimed() || round(200 + Math.random() * 1800), date: dayText() }
-    invoice.set(read)
-    const lines = [`发票号码：${read.no}`, `发票金额：¥${fmt(read.amt)}`, `开票日期：${read.date}`]
-    const source = '识别来源：发票照片 OCR ｜ 请核对无误后点击「发票验真」\n（演示企业：识别结果为模拟数据）'
-    check.tell(callout(['✓ 已自动识别发票信息', ...lines, source].join('\n')))
-  }
-
-  async function reimbVerify() {
-    const { no, amt = 0, date, imgs } = invoice.draft
-    const typed = { no: plainInvoiceNo(no), amt, date }
-    const isLatest = check.begin(callout('⏳ 正在核对发票…'))
-    const fault = imgs.length ? (invoiceFault(typed) ?? (await registerFault(typed.no))) : NO_PHOTO
-    if (!isLatest()) return
-    if (fault) return check.fail(fault)
-    check.pass(typed, passed(typed, claimed()))
-  }
-
   const toggleNoInv = () => {
     noInv = !noInv
     redraw()
@@ -93,7 +77,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
     card(
       html`<span class="must">发票上传与验真</span>`,
       html`<div class="form">
-        ${invoice.fields()} ${check.view()} ${button('🔍 发票验真', reimbVerify)}
+        ${invoice.fields()} ${check.view()} ${button('🔍 发票验真', check.run)}
         ${notes('所有费用报销必须上传发票并通过验真', '同一张发票不能重复报销')}
         ${link('本单无发票，申请无票报销', toggleNoInv)}
       </div>`,
@@ -113,7 +97,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
 
   return {
     view: () => [noInv ? noInvoiceBlock() : invoiceBlock(), limitPanel()],
-    hasPhotos: () => photoCount > 0,
+    hasPhotos: () => invoice.draft.imgs.length > 0,
 
     /** The claim's part of the new document. When something is missing, the user is told and nothing comes back. */
     complete(): Pick<NewDocument, 'invoice' | 'noInvoice'> | undefined {
@@ -151,12 +135,6 @@ const NO_PHOTO = { title: '发票照片未上传', detail: '请先上传发票�
 const NO_INVOICE_NOTICE =
   '无票报销必须经总经理特批后方可报销，未获批准不予付款。\n单笔无票金额建议不超过 ¥500，超额需说明必要性。'
 
-async function registerFault(no: string): Promise<InvoiceFault | undefined> {
-  const reply = await settled(apiGet(`/approval/invoice?no=${no}`))
-  if (!reply.ok) return { title: '验真未完成', detail: reply.msg || '网络错误' }
-  return reply.data.used === null ? undefined : usedFault(reply.data.used)
-}
-
 function passed({ no, amt, date }: TypedInvoice, claimed: number) {
   const covers = round(amt + 0.01, 4) >= claimed
   const lines = [
@@ -169,7 +147,7 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
   const verdict = covers
     ? tag('发票金额可覆盖本次报销', 'green')
     : tag('⚠ 发票金额低于报销金额，请核对', 'amber')
-  return callout(html`<b>✓ ${invoiceVerdict(isDemoCo())}</b>${`\n${lines.join('\n')}\n`}${verdict}`, 'green')
+  return [`${lines.join('\n')}\n`, verdict]
 }
 
 function limitPanel() {
@@ -178,9 +156,3 @@ function limitPanel() {
 }
 
 const stop = (title: string, text: string) => void myConfirm(title, text)
-
-/** An invented invoice number, for the demonstration company. */
-export function genInvNo() {
-  const group = () => 1000 + Math.floor(Math.random() * 9000)
-  return `2533 7000 ${group()} ${group()} ${group()}`
-}

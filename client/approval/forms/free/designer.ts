@@ -11,7 +11,6 @@ import { optionsOf } from '../controls'
 import { advancedTab } from './advanced'
 import { flowTab } from './canvas'
 import { drawWith, FREE_DOC } from './draft'
-import { previewFreeDoc } from './filling'
 import { formTab } from './form-tab'
 import { permissionsTab } from './permissions'
 import { saveFreeAsTpl } from './publishing'
@@ -48,7 +47,7 @@ function draw() {
       html`<div class="design-tabs">${tabs(optionsOf(TABS), _designTab, showTab)}</div>`,
       VIEWS[_designTab](),
       actionBar(
-        button('👁 预览', previewFreeDoc),
+        button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
         button('🚀 发布', () => saveFreeAsTpl(() => showTab('flow')), 'main'),
         button('下一步 ›', () => show('vFreeFill')),
       ),

@@ -4,6 +4,9 @@ import { exact, round } from '../../../../api/money'
 import { coveredBy } from '../../../../api/production/floor/issued'
 import { neededOf, storeName, storeOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
+import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
+import { userOf } from '../../../../api/production/floor/crews'
+import { firstWord } from '../../../../api/production/orders/rules'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
@@ -21,26 +24,37 @@ import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { stack } from '../../structure/pieces'
 import { quantity, stockCell, wrapping } from '../pieces'
+import { WORKERS } from '../people'
 import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 
 /** What was typed for a step and not sent yet. It outlasts the way to the check-in and back. */
-const typed: { code?: string; qty?: number; hours?: number } = {}
+const typed: { code?: string; qty?: number; hours?: number; wo?: string } = {}
 onReload(() => delete typed.code)
 
 /** `changed` draws the page again; `lookAgain` reads who is on duty first, and what they have been given. */
-export function quickReport(station: Station, changed: () => void, lookAgain: () => Promise<void>) {
+export function quickReport(
+  station: Station,
+  orders: StepOrder[],
+  changed: () => void,
+  lookAgain: () => Promise<void>,
+) {
   const { routing, step, code } = station
   const before = typed.code === code ? typed : {}
+  const first = orders.some(({ no }) => no === before.wo) ? before.wo : ownOrder(station, orders)
+  const choices = orders.map(({ no, prod }) => [no, `${no} · ${prod}`] as const)
   const work = form(
     {
       qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0', value: before.qty }),
       hours: field.number('实际工时 h', { hint: '0', min: 0, value: before.hours }),
       worker: workerField('报工人'),
+      ...(orders.length && {
+        wo: field.select('关联工单', choices, { value: first, none: '—' }),
+      }),
     },
-    ({ worker, qty, hours }) => {
+    ({ worker, qty, hours, wo }) => {
       atDevice.worker = worker
-      Object.assign(typed, { code, qty, hours })
+      Object.assign(typed, { code, qty, hours, wo })
       changed()
     },
   )
@@ -51,21 +65,24 @@ export function quickReport(station: Station, changed: () => void, lookAgain: ()
     const wanted = step.ins.map((input) => ({ ...input, qty: needed(input) ?? input.qty }))
     return new Map(coveredBy(duty?.issued, wanted).map((qty, at) => [step.ins[at]!, qty]))
   }
+  /** Whether it was picked for the work order, which is not taken from the stock again either. */
+  const isOfOrder = ({ sku }: StepInput) =>
+    orders.some(({ no, picked }) => no === work.draft.wo && picked.includes(sku))
   const picked = quantities(
     step.ins,
     ({ name }) => `${name} 实领`,
-    (input) => exact((needed(input) ?? input.qty) - issued().get(input)!),
+    (input) => (isOfOrder(input) ? 0 : exact((needed(input) ?? input.qty) - issued().get(input)!)),
   )
 
   const scSubmit = () =>
-    work.submit(async ({ qty = 0, hours = 0, worker }) => {
+    work.submit(async ({ qty = 0, hours = 0, worker, wo }) => {
       if (qty <= 0) return toast('请填写完成数量', false)
       const shown = String(picked.values())
       await lookAgain()
       if (shown !== String(picked.values())) return toast('仓库刚发了料，实领已更新，请核对后再提交', false)
       const inputs = picked.read()
       if (!inputs) return undefined
-      return saved(apiPost('/floor/quick-report', { ...sentFrom(station, inputs), worker, qty, hours }), {
+      return saved(apiPost('/floor/quick-report', { ...sentFrom(station, inputs), worker, qty, hours, wo }), {
         async next(reported) {
           delete typed.code
           await show('vRoutingDetail', routing.code)
@@ -99,7 +116,8 @@ export function quickReport(station: Station, changed: () => void, lookAgain: ()
         (input) => {
           const given = issued().get(input)
           const need = needed(input) ?? standard(input)
-          return given ? html`${need} <small class="note">（已发料 ${given}）</small>` : need
+          const told = isOfOrder(input) ? '已随工单领料' : given && `已发料 ${given}`
+          return told ? html`${need} <small class="note">（${told}）</small>` : need
         },
         'n',
       ],
@@ -117,7 +135,7 @@ export function quickReport(station: Station, changed: () => void, lookAgain: ()
         '',
         html`<div class="form">
           <div class="floor-pair">${work.fields('qty', 'hours')}</div>
-          ${work.fields('worker')} ${summary()}
+          ${work.fields('worker')} ${orders.length ? work.fields('wo') : nothing} ${summary()}
         </div>`,
       ),
       card(
@@ -127,6 +145,15 @@ export function quickReport(station: Station, changed: () => void, lookAgain: ()
       button('提交报工并领料', scSubmit, 'main'),
     ],
   }
+}
+
+/** The work order that has given this step of the product to the worker at the device, where only one has. */
+function ownOrder({ routing }: Station, orders: StepOrder[]) {
+  const user = userOf({ id: atDevice.worker ?? WORKERS[0]?.id ?? '', name: '' })
+  const own = orders.filter(
+    ({ prod, ownerId }) => ownerId && ownerId === user && firstWord(prod) === firstWord(routing.prod),
+  )
+  return own.length === 1 ? own[0]!.no : undefined
 }
 
 function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {

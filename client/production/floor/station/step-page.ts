@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import { crewOf } from '../../../../api/production/floor/crews'
-import type { StepDispatch } from '../../../../api/production/floor/step-dispatches'
+import type { StepDispatch, StepOrder } from '../../../../api/production/floor/step-dispatches'
 import { timeText } from '../../../../api/times'
 import { actions, button } from '../../../kit/buttons'
 import { fmt } from '../../../kit/figures'
@@ -10,9 +10,9 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
-import { loadLists, windowOf } from '../../../shell/mirrors'
+import { inIndustryWords, loadLists, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiPost, settled } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -28,9 +28,14 @@ import { startRefusal } from './start-check'
 
 export async function vStepScan(code: string) {
   state.v = 'stepscan'
-  const [orders] = await ready([ROUTINGS, ONDUTY, WSTOCK, WEIGHTS], unfinishedDispatches(), loadWorkers())
+  const [dispatched, orders] = await ready(
+    [ROUTINGS, ONDUTY, WSTOCK, WEIGHTS],
+    unfinishedDispatches(),
+    unfinishedOrders(code),
+    loadWorkers(),
+  )
   const station = stepAt(code)
-  return station ? drawStep(station, orders) : gone('工序')
+  return station ? drawStep(station, dispatched, orders) : gone('工序')
 }
 
 /** The page opens without them too, where there is no network. */
@@ -39,9 +44,14 @@ async function unfinishedDispatches(): Promise<Reply<StepDispatch[]>> {
   return { ok: true, data: reply.data?.rows ?? [] }
 }
 
-function drawStep(station: Station, orders: StepDispatch[]) {
+async function unfinishedOrders(code: string): Promise<Reply<StepOrder[]>> {
+  const reply = await settled(apiGet(`/floor/step-orders?${new URLSearchParams({ code })}`))
+  return { ok: true, data: (reply.data ?? []).map(inIndustryWords) }
+}
+
+function drawStep(station: Station, dispatched: StepDispatch[], orders: StepOrder[]) {
   const { routing, step, code } = station
-  const report = quickReport(station, draw, lookAgain)
+  const report = quickReport(station, orders, draw, lookAgain)
 
   /** Others check in and out from their own devices. What has been typed here stays. */
   async function lookAgain() {
@@ -82,7 +92,7 @@ function drawStep(station: Station, orders: StepDispatch[]) {
           ),
         ),
         button('📋 工序作业台账（在岗 / 上工 / 领料）', () => show('vShiftLedger')),
-        dispatches(station, orders),
+        dispatches(station, dispatched),
         ifMay('mes.edit', report.view()),
         notes(`报工后自动算工资（${step.mode} ${rateOf(step)}）`, '与派工单自动匹配'),
       ),

@@ -34,7 +34,7 @@ async function showDetail(party: string, no: string, from: From) {
   await service({
     frame: (nodes) => contractPage(file, nodes, from),
     load: () => loadNodes(file.contract),
-    content: (nodes, { reload }) => nodeList(file.contract, nodes, reload),
+    content: (nodes, { reload }) => nodeList(file, nodes, reload),
   })
 }
 
@@ -62,13 +62,17 @@ function contractPage(file: ContractFile, nodes: View, from: From) {
         ['结算方式', term || partyTerm],
       ),
     ),
-    sale ? card('执行进度', ordersProgress(file)) : nothing,
+    file.ordered ? card('执行进度', ordersProgress(contract, file.ordered)) : nothing,
     card('履约节点（交付 / 付款 / 验收）', nodes),
     card('主要条款', html`<p class="lines note">${clauses(sale, partyTerm).join('\n')}</p>`),
     documentsSection(documents),
     actions(
-      button('🔄 续签', () => contractRenew(contract, from), 'main'),
-      button('✏️ 编辑', () => show('vContractEdit', party, no, from)),
+      file.editable
+        ? [
+            button('🔄 续签', () => contractRenew(contract, from), 'main'),
+            button('✏️ 编辑', () => show('vContractEdit', party, no, from)),
+          ]
+        : nothing,
       button('返回', sale ? back[1] : () => showRecord(party, from)),
     ),
     sale ? nothing : foot(from),
@@ -81,7 +85,7 @@ function backOf(party: string, from: From): readonly [string, () => Promise<void
   return backToRecord(party, from)
 }
 
-function ordersProgress({ contract, ordered: { count, amount } }: ContractFile) {
+function ordersProgress(contract: Contract, { count, amount }: NonNullable<ContractFile['ordered']>) {
   const done = Math.min(100, percent(amount, contract.amount))
   return [
     spread(`已下单 ¥${wan(amount)}`, `合同额 ¥${wan(contract.amount)}`),

@@ -1,8 +1,8 @@
 /** A contract's fulfilment nodes, on its page. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { NODE_KINDS, type NodeKind } from '../../../../api/sales/customers/contract-rules'
-import type { Contract, DatedNode } from '../../../../api/sales/customers/contracts'
+import type { Contract, ContractFile, DatedNode } from '../../../../api/sales/customers/contracts'
 import { NODE_STATES } from '../../../../api/sales/customers/states'
 import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
@@ -11,22 +11,32 @@ import { tag, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
+import { loadEmployees, namesOfEmployees } from '../../../org/people/choices'
+import { activeEmps } from '../../../org/people/employees'
+import { myUser } from '../../../shell/company'
 import { apiGet, apiPost } from '../../../shell/rest'
+import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 
 export const TEAL = '#0d9488'
 
 export const loadNodes = ({ id }: Contract) => apiGet(`/ctr/node/list?contract=${id}`)
 
-export function nodeList(contract: Contract, nodes: DatedNode[], reload: () => unknown) {
+export function nodeList(
+  { contract, editable }: Pick<ContractFile, 'contract' | 'editable'>,
+  nodes: DatedNode[],
+  reload: () => unknown,
+) {
+  const none = `还没有履约节点${editable ? '，点下方添加交付/付款/验收节点' : ''}`
   return html`<div class="stacked">
-    ${rows(nodes, (node) => nodeRow(node, reload), '还没有履约节点，点下方添加交付/付款/验收节点')}
-    ${button('＋ 添加节点', () => addCtrNode(contract, reload))}
+    ${rows(nodes, (node) => nodeRow(node, editable, reload), none)}
+    ${editable ? button('＋ 添加节点', () => addCtrNode(contract, reload)) : nothing}
   </div>`
 }
 
 function nodeRow(
-  { id, kind, name, dueDate, amount, owner, status, flag, left }: DatedNode,
+  { id, kind, name, dueDate, amount, owner, ownerId, status, flag, left }: DatedNode,
+  editable: boolean,
   next: () => unknown,
 ) {
   const { done } = NODE_STATES[status]
@@ -41,17 +51,21 @@ function nodeRow(
     end: tinted(done ? status : due, colour),
     edge: colour,
     buttons: [
-      button(
-        done ? '↺ 重开' : '✔ 完成',
-        () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true, next }),
-        'small',
-      ),
-      button('删除', remove, 'small danger'),
+      editable || ownerId === myUser().id
+        ? button(
+            done ? '↺ 重开' : '✔ 完成',
+            () => saved(apiPost('/ctr/node/done', { id, done: !done }), { alert: true, next }),
+            'small',
+          )
+        : nothing,
+      editable ? button('删除', remove, 'small danger') : nothing,
     ],
   })
 }
 
-function addCtrNode({ id: contract }: Contract, reload: () => unknown) {
+async function addCtrNode({ id: contract }: Contract, reload: () => unknown) {
+  await here(loadEmployees())
+  const nameOf = namesOfEmployees()
   const kinds = Object.entries(NODE_KINDS).map(
     ([kind, label]) => [kind as NodeKind, kind === 'other' ? label : `${label}节点`] as const,
   )
@@ -64,15 +78,22 @@ function addCtrNode({ id: contract }: Contract, reload: () => unknown) {
     }),
     dueDate: field.date('日期', { required: '请选日期' }),
     amount: field.number('金额', { hint: '关联金额（可选）', min: 0 }),
-    owner: field.text('负责人', { hint: '负责人（可选）', max: 50 }),
+    owner: field.text('负责人', {
+      hint: '负责人（可选）',
+      note: '节点逾期时提醒负责人',
+      max: 50,
+      suggest: activeEmps().map(nameOf),
+    }),
   })
   sheet('添加履约节点', (box) =>
-    node.view('保存', ({ amount = 0, ...values }) =>
-      saved(apiPost('/ctr/node/save', { contract, amount, ...values }), {
+    node.view('保存', ({ amount = 0, owner, ...values }) => {
+      const chosen = activeEmps().find((each) => nameOf(each) === owner)
+      const responsible = { owner: chosen?.name ?? owner, ownerId: chosen?.userId }
+      return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
         failed: '保存失败',
         alert: true,
         next: () => (box.close(), reload()),
-      }),
-    ),
+      })
+    }),
   )
 }

@@ -1,0 +1,208 @@
+/** The chats of the user, newest first, as this device keeps them. */
+import type { CorpMember } from '../../../api/messaging/chats'
+import { nowHM } from '../../kit/dates'
+import { device } from '../../shell/storage/device'
+import { onReload, refill } from '../../shell/storage/lists'
+import { leaving, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { ownerKey, STORE } from './messages'
+
+export interface Chat {
+  id: string
+  name: string
+  /** As the list shows it: a chat of two, a group, or a department's group. */
+  type: '单聊' | '群聊' | '部门'
+  members: number
+  unread: number
+  /** The last message in a line, and when it came. */
+  last: string
+  time: string
+  ts?: number
+  color: string
+  pinned?: boolean
+  muted?: boolean
+  /** Somebody has mentioned the user. */
+  atMe?: boolean
+  /** What the user has begun to write. */
+  draft?: string
+  /** Under which key the back end carries it. */
+  ckey?: string
+  /** Up to which change of the chat the device has its messages. */
+  next?: number
+  /** A message waits for the network. */
+  waiting?: boolean
+  /** The ids of messages that were deleted on this device: the back end still has them. */
+  deleted?: number[]
+  /** Who belongs to one of the demonstration's groups, once the user has changed that. */
+  membership?: Membership
+}
+
+export const CHATS: Chat[] = []
+
+/** The members of the company: with each of them the user can have a chat. */
+export const COLLEAGUES: CorpMember[] = []
+
+export interface Membership {
+  owner: string
+  admin: string[]
+  members: string[]
+}
+
+interface Stored {
+  chats: Chat[]
+  colleagues: CorpMember[]
+}
+
+let loading: Promise<void> | undefined
+onReload(() => {
+  refill(CHATS, [])
+  refill(COLLEAGUES, [])
+  loading = undefined
+})
+
+/** Loads what the device has kept; the first screen of the page that needs it asks. */
+export function chatPersistInit() {
+  return (loading ??= load())
+}
+
+async function load() {
+  const stored = (await STORE.get(ownerKey()).catch(() => undefined)) as Stored | undefined
+  const known = new Set(CHATS.map(({ id }) => id))
+  if (Array.isArray(stored?.chats)) CHATS.push(...stored.chats.filter(({ id }) => !known.has(id)))
+  else {
+    await (await import('./demo-traffic')).beginDemoChats()
+    void saveChats()
+  }
+  if (Array.isArray(stored?.colleagues) && !COLLEAGUES.length) refill(COLLEAGUES, stored.colleagues)
+}
+
+/** The chats are few and small, so they are stored together. */
+export async function saveChats() {
+  const loaded = chatPersistInit()
+  await loaded
+  // The lists have begun anew meanwhile: what is stored isn't overwritten by an empty one.
+  if (loaded !== loading) return false
+  windows.postMessage([ownerKey(), CHATS])
+  return STORE.put([ownerKey(), { chats: CHATS, colleagues: COLLEAGUES } satisfies Stored])
+}
+
+/** The user's windows of one browser hold the same chats: none stores an older draft or pin over a newer one. */
+const windows = new BroadcastChannel('ly_chats')
+windows.addEventListener('message', ({ data: [owner, chats] }: MessageEvent<[string, Chat[]]>) => {
+  if (owner !== ownerKey()) return
+  const taken = chats.map((given) => {
+    const own = CHATS.find(({ id }) => id === given.id)
+    if (!own) return given
+    const { next, waiting, draft } = own
+    // Each window has its own messages, and who is writing here goes on.
+    Object.assign(own, given, { next, waiting })
+    if (state.v === 'chat' && state.chat === own.id && document.hasFocus()) own.draft = draft
+    return own
+  })
+  refill(CHATS, taken)
+  chatsChanged()
+})
+
+const COLOURS = ['#2563eb', '#0891b2', '#7c3aed', '#c2410c', '#15803d', '#be185d', '#4f46e5', '#a16207']
+
+/** The same colour for the same name, on every device. */
+export function colourOf(name: string) {
+  const sum = [...name].reduce((sum, letter) => sum * 31 + letter.codePointAt(0)!, 7)
+  return COLOURS[Math.abs(sum) % COLOURS.length]!
+}
+
+/** The key of a chat of two, which both of them form alike. */
+export function directKey(peer: number) {
+  const me = myId()
+  return `dm:${Math.min(me, peer)}-${Math.max(me, peer)}`
+}
+
+/** The user id of the other one in a chat of two. */
+export function peerOf({ ckey = '' }: Pick<Chat, 'ckey'>) {
+  const pair = /^dm:(\d+)-(\d+)$/.exec(ckey)?.slice(1).map(Number)
+  return pair?.find((user) => user !== myId())
+}
+
+/** The chat with a colleague; begun when there is none. The user id tells two of one name apart. */
+export function directChat(name: string, peer?: number): Chat {
+  const ckey = peer === undefined || peer === myId() ? undefined : directKey(peer)
+  const byName = CHATS.find((chat) => chat.type === '单聊' && chat.name === name)
+  const known = ckey ? CHATS.find((chat) => chat.ckey === ckey) : byName
+  if (known) return known
+  if (byName && !byName.ckey) return Object.assign(byName, { ckey })
+  const chat: Chat = {
+    id: byName ? ckey! : `dm_${name}`,
+    name,
+    type: '单聊',
+    members: 2,
+    unread: 0,
+    last: '',
+    time: nowHM(),
+    color: colourOf(name),
+    ckey,
+  }
+  CHATS.unshift(chat)
+  return chat
+}
+
+/** The chat of the whole company. */
+export function companyChat(): Chat {
+  const known = CHATS.find(({ id }) => id === 'all')
+  if (known) return known
+  const name = '全员群'
+  const members = COLLEAGUES.length
+  const chat: Chat = {
+    id: 'all',
+    ckey: 'all',
+    name,
+    type: '群聊',
+    members,
+    unread: 0,
+    last: '',
+    time: '',
+    color: colourOf(name),
+  }
+  CHATS.unshift(chat)
+  return chat
+}
+
+export async function openChat(id: string) {
+  if (id === 'approval') return show('vApprovalChat')
+  await chatPersistInit()
+  const chat = CHATS.find((each) => each.id === id)
+  if (!chat) return
+  markRead(chat)
+  state.chat = id
+  state.v = 'chat'
+  return show('renderChat')
+}
+
+export function markRead(chat: Chat) {
+  chat.unread = 0
+  chat.atMe = false
+  void saveChats()
+}
+
+/** A message came or went: the chat shows it in its line, and stands first. */
+export function touchChat(chat: Chat, last: string, ts = Date.now()) {
+  Object.assign(chat, { last, ts, time: nowHM(new Date(ts)) })
+  const at = CHATS.indexOf(chat)
+  if (at > 0) CHATS.unshift(...CHATS.splice(at, 1))
+}
+
+/** The signed-in user's id on the back end, also without a network. */
+export function myId() {
+  return device.read<{ id?: number }>('ly_user', {}).id ?? 0
+}
+
+const watchers = new Set<() => void>()
+
+/** Draws again whenever chats or messages change, until the screen is left. */
+export function followChats(draw: () => void) {
+  watchers.add(draw)
+  leaving(() => watchers.delete(draw))
+}
+
+export function chatsChanged() {
+  for (const draw of watchers) draw()
+}

@@ -1,0 +1,92 @@
+/** The demonstration's chats: their people write by themselves. What colleagues carry on is left alone. */
+import { nowHM } from '../../kit/dates'
+import { showsDemo } from '../../shell/storage/lists'
+import { updateBadge } from '../notices/badges'
+import {
+  type Chat,
+  CHATS,
+  chatPersistInit,
+  chatsChanged,
+  colourOf,
+  type Membership,
+  touchChat,
+} from './chats'
+import { idbSave, type Message, openMessages } from './messages'
+import { toastMsg } from './new-message'
+import { _indT } from '../../shell/industry-words'
+
+const GROUPS: Record<string, Membership & { name: string }> = {
+  all: {
+    name: '全员群',
+    owner: '岚峪',
+    admin: ['陈国梁'],
+    members: ['岚峪', '陈国梁', '赵永福', '孙立新', '周建军', '李小满', '吴晓燕', '郑文静', '王立民'],
+  },
+  print: { name: '印刷车间群', owner: '周建军', admin: [], members: ['周建军', '岚峪', '陈国梁', '王立民'] },
+}
+
+/** Who belongs to a group that lives on this device alone. */
+export function membershipOf({ id, membership }: Chat): Membership {
+  return membership ?? GROUPS[id] ?? { owner: '—', admin: [], members: [] }
+}
+
+const CUSTOMER_DESK = '吴晓燕'
+
+const LINES = [
+  ['all', '陈国梁', '@所有人 8:30 生产早会，请各车间负责人准时参加'],
+  ['all', '赵永福', '覆膜已完成，半成品转装订，请后道接收'],
+  ['print', '周建军', '3 号机快没纸了，请尽快送 157g 铜版纸'],
+  [`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '@岚峪 客户询 5 万册画册的价格，方便看一下吗？'],
+] as const
+
+/** What the demonstration begins with. */
+export async function beginDemoChats() {
+  if (!showsDemo()) return
+  const ago = (minutes: number) => Date.now() - minutes * 60_000
+  for (const [id, { name, members }] of Object.entries(GROUPS)) {
+    begin(id, _indT(name), id === 'all' ? '群聊' : '部门', members.length)
+  }
+  begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
+  await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
+  await say('print', ago(47), '王立民', '收到，纸已经送到机台旁')
+  await say(`dm_${CUSTOMER_DESK}`, ago(18), CUSTOMER_DESK, '青岛那边的客户下午来看样，样书放会议室了')
+}
+
+function begin(id: string, name: string, type: Chat['type'], members: number) {
+  if (!CHATS.some((chat) => chat.id === id))
+    CHATS.push({ id, name, type, members, unread: 0, last: '', time: '', color: colourOf(name) })
+}
+
+async function say(id: string, ts: number, n: string, line: string) {
+  const t = _indT(line)
+  const chat = CHATS.find((each) => each.id === id)!
+  const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
+  ;(await openMessages(id)).push(message)
+  void idbSave(id, message)
+  touchChat(chat, chat.type === '单聊' ? t : `${n}：${t}`, ts)
+}
+
+let running = false
+
+/** From the first sign-in on, as long as the page lives. */
+export function startSim() {
+  if (running || !showsDemo()) return
+  running = true
+  setInterval(simulateMsg, 45_000)
+}
+
+/** Somebody of the demonstration writes. */
+async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!) {
+  await chatPersistInit()
+  const [id, name, words] = line
+  const text = _indT(words)
+  const chat: Chat | undefined = CHATS.find((each) => each.id === id)
+  if (!chat || chat.ckey) return
+  chat.unread++
+  touchChat(chat, `${name}：${text}`)
+  if (text.includes('@岚峪')) chat.atMe = true
+  ;(await openMessages(id)).push({ n: name, t: text, time: nowHM(), ts: Date.now() })
+  updateBadge()
+  toastMsg(name, text, id)
+  chatsChanged()
+}

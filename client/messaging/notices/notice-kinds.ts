@@ -1,0 +1,99 @@
+/** What a notice of each kind looks like, and what it opens. */
+import type { NoticeKind } from '../../../api/messaging/notice-kinds'
+import type { Module } from '../../../api/modules'
+import type { Colour } from '../../kit/colours'
+import { may } from '../../shell/may'
+import { show } from '../../shell/routing'
+import { openChatOf } from '../chats/exchange'
+
+interface About {
+  /** Stands before a title that begins without a sign of its own; otherwise 🔔. */
+  sign?: string
+  /** The edge of an unread broadcast; otherwise gray. */
+  colour?: Colour
+  /** Whoever may not see this module would only be refused there: to them, the notice is just a text. */
+  needs?: Module
+  /** Opens the record with this key, or its list where the notice names no record. */
+  open?: (record?: string) => unknown
+}
+
+const openDocument = (no?: string) => (no ? show('vDocTrace', no) : show('vApprovalCenter'))
+/** Here the readers confirm that they have read the document. */
+const openReading = (no?: string) => (no ? show('vDocView', no) : show('vApprovalChat'))
+
+export const KINDS = {
+  info: {},
+
+  审批: { open: openDocument },
+  submit: { colour: 'blue', open: openDocument },
+  pass: { colour: 'green', open: openDocument },
+  reject: { colour: 'red', open: openDocument },
+  传阅: { open: openReading },
+  催阅: { open: openReading },
+  合同: { open: (id) => (id ? show('vCtrReviewDetail', Number(id)) : show('vCtrReviewList')) },
+
+  外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
+  工资: { open: (month) => show('vMyPayslip', month) },
+  assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
+  // Administrators decide about accounts; everyone else is told of their own.
+  账号: { open: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine') },
+  手机号: { open: () => show('vMine') },
+  实名认证: { open: () => show('vRealname') },
+  企业认证: { open: () => show('vCompanyVerify') },
+  平台审核: { sign: '✅', open: () => show('vPlatReview') },
+  服务商: { open: () => show('vAgent') },
+
+  公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
+  消息: { needs: 'chat', open: (ckey) => (ckey ? openChatOf(ckey) : show('vChatList')) },
+  放行: { open: () => show('vReleases') },
+  社区: { needs: 'chat', open: () => show('vCommunity') },
+  日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
+  会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
+  会议室: { open: () => show('vMeet', 'mine') },
+
+  生产: { needs: 'mes', open: (no) => (no ? show('vWoOps', no) : show('vWorkOrders')) },
+  派工: { needs: 'mes', open: (line) => (line ? show('vLineDispatchDetail', line) : show('vLineDispatch')) },
+  报工: { needs: 'mes', open: () => show('vReport') },
+  现场: { needs: 'mes', open: () => show('vFieldOps') },
+  领料: { needs: 'wms', open: () => show('vPickAdmin') },
+
+  仓储: { needs: 'wms', open: () => show('vWInOut') },
+  盘点: { needs: 'wms', open: () => show('vWhCheck') },
+  调拨: { needs: 'wms', open: () => show('vWMove') },
+  批次: { needs: 'wms', open: () => show('vLotExpiry') },
+  补货: { needs: 'wms', open: () => show('vReplenish') },
+  采购: { needs: 'wms', open: () => show('vPurchases') },
+  报价: { open: () => show('vQuotation') },
+  财务: { needs: 'erp', open: () => show('vInvoices') },
+  质检: { needs: 'qc', open: () => show('vQCInsp') },
+  网店: { sign: '🏪', needs: 'shop', open: () => show('vShop', 'orders') },
+  询价: { sign: '🌐', needs: 'crm', open: () => show('vPortal') },
+
+  设备: { open: (id) => (id && may('device.view') ? show('vEquipDetail', id) : show('vDevices')) },
+  报修: { needs: 'device', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
+  // Whoever repairs a device reports there that it works again.
+  维修: { open: () => show('vDevices') },
+  // Managers see to what a patrol has found; its owner sees the patrol.
+  巡检: {
+    open: (id) =>
+      may({ role: 'manager' }) ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
+  },
+  dev: { open: () => show('vHome') },
+  fire: { sign: '🔥', needs: 'park', open: () => show('vParkFire') },
+  visitor: { sign: '🚪', open: () => (may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove')) },
+  接待: { sign: '🚪', open: () => show('vVisitorApprove') },
+} satisfies Record<NoticeKind, About>
+
+/** An old notice may be of a kind that no longer exists. It shows, and opens nothing. */
+function about(kind: string): About {
+  return Object.hasOwn(KINDS, kind) ? KINDS[kind as NoticeKind] : {}
+}
+
+export const signOf = (kind: string) => about(kind).sign ?? '🔔'
+export const edgeOf = (kind: string) => about(kind).colour ?? 'gray'
+
+/** Opens what the notice speaks of; `undefined` where there is nothing to open for this user. */
+export function subjectOf(kind: string, record?: string | null): (() => unknown) | undefined {
+  const { needs, open } = about(kind)
+  return open && (!needs || may(`${needs}.view`)) ? () => open(record ?? undefined) : undefined
+}

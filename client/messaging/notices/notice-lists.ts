@@ -1,0 +1,162 @@
+/** The lists of notices: those that the back end holds for the user, and those that this device's operations wrote. */
+import { html, nothing } from 'lit-html'
+import type { ServerNotice } from '../../../api/messaging/notices'
+import { button, link } from '../../kit/buttons'
+import { nowHM } from '../../kit/dates'
+import { tag } from '../../kit/figures'
+import { card, empty, page, type View } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { doNav, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { noticeBadgeSync, updateBadge } from './badges'
+import { edgeOf, signOf, subjectOf } from './notice-kinds'
+import {
+  loadSysNotices,
+  type Notice,
+  NOTICES,
+  readAllNotice,
+  readNotice,
+  SYS_NOTICES,
+  SYS_UNREAD,
+  unreadNoticeCount,
+} from './notices'
+import './notice-lists.css'
+
+type Open = () => unknown
+
+const back = ['返回消息', () => doNav('msg')] as const
+
+/** The newest notices, for the message tab; nothing while there are none. */
+export function sysNoticeHTML(): View {
+  if (!SYS_NOTICES.length) return nothing
+  const open = () => show('vSysNotices')
+  return card(
+    html`🔔 系统通知${SYS_UNREAD ? tag(SYS_UNREAD, 'red') : nothing}`,
+    rows(
+      SYS_NOTICES.slice(0, 3).map((notice) =>
+        row({
+          title: _nTitle(notice),
+          text: notice.content.replace(/\n/g, ' ').slice(0, 48),
+          end: _nTime(notice.created_at),
+          edge: notice.is_read ? undefined : 'red',
+          open,
+        }),
+      ),
+    ),
+    link('查看全部 ›', open),
+  )
+}
+
+export function vSysNotices() {
+  state.v = 'sysnotices'
+  return service({
+    frame: (content) => {
+      const sub = `${SYS_NOTICES.length} 条 ｜ 未读 ${SYS_UNREAD}`
+      return page({ back, title: '🔔 系统通知', sub }, content)
+    },
+    load: loadSysNotices,
+    content({ list, unread }, { reload }) {
+      updateBadge()
+      return [
+        unread ? button('全部标为已读', () => sysReadAll(reload)) : nothing,
+        rows(
+          list.map((notice) => sysNoticeRow(notice, reload)),
+          empty('暂无系统通知', undefined, '🔔'),
+        ),
+      ]
+    },
+  })
+}
+
+function sysNoticeRow(notice: ServerNotice, reload: Open) {
+  const { id, kind, content, created_at, is_read } = notice
+  const subject = subjectOf(kind, notice.record)
+  return html`<div class="notice ${is_read ? 'read' : ''}">
+    ${row({
+      title: _nTitle(notice),
+      text: [
+        html`<span class="lines">${content}</span>`,
+        html`${_nTime(created_at)} ｜ ${is_read ? '已读' : html`<span class="bad">未读</span>`}`,
+      ],
+      edge: is_read ? undefined : 'red',
+      open: is_read && !subject ? undefined : () => sysRead(id, subject, reload),
+    })}
+  </div>`
+}
+
+/** Marks a notice read, and opens what it speaks of. */
+async function sysRead(id: number, subject: Open | undefined, reload: Open) {
+  const read = settled(apiPost('/notice/read', { id }))
+  if (!subject) return read.then(reload)
+  void read.then(noticeBadgeSync)
+  return subject()
+}
+
+function sysReadAll(reload: Open) {
+  return saved(apiPost('/notice/read', { all: 1 }), { done: '已全部标为已读', next: reload })
+}
+
+/** The title begins with the sign of its kind, unless it brings one of its own. */
+export function _nTitle({ kind, title }: Pick<ServerNotice, 'kind' | 'title'>) {
+  return /^\p{Extended_Pictographic}/u.test(title) ? title : `${signOf(kind)} ${title}`
+}
+
+/** 3-05 08:05 */
+export function _nTime(text: string) {
+  const at = new Date(text.replace(' ', 'T'))
+  if (isNaN(Number(at))) return text.slice(5, 16)
+  return `${at.getMonth() + 1}-${String(at.getDate()).padStart(2, '0')} ${nowHM(at)}`
+}
+
+/** What this page's operations have told, then the back end's notices of approvals. */
+export function vNoticeAll() {
+  state.v = 'notices'
+  let unread = unreadNoticeCount()
+  let count = NOTICES.length
+  return service({
+    frame: (content) =>
+      page({ back, title: '🔔 审批播报', sub: `${count} 条通知 ｜ 未读 ${unread}` }, content),
+    load: () => apiGet('/notice/list?of=approvals'),
+    content({ list, unread: waiting }, { reload }) {
+      unread = unreadNoticeCount() + waiting
+      count = NOTICES.length + list.length
+      return [
+        unread ? button('全部标为已读', () => allRead(waiting)) : nothing,
+        rows(
+          [...NOTICES.map(noticeRow), ...list.map((notice) => sysNoticeRow(notice, reload))],
+          empty('暂无播报', undefined, '🔔'),
+        ),
+      ]
+    },
+  })
+}
+
+/** Without a word from the back end, nothing is claimed to be read. */
+function allRead(waiting: number) {
+  if (!waiting) return readAllNotice()
+  return saved(apiPost('/notice/read', { all: 1, of: 'approvals' }), {
+    done: '已全部标为已读',
+    next: () => (void noticeBadgeSync(), readAllNotice()),
+  })
+}
+
+function noticeRow({ at, text, type, record, to, read }: Notice, position: number) {
+  const subject = subjectOf(type, record)
+  return html`<div class="notice ${read ? 'read' : ''}">
+    ${row({
+      title: html`${read ? nothing : html`<i class="new" aria-label="未读"></i>`}${text}`,
+      text: html`${at}${to ? ` ｜ 接收：${to}` : ''} ｜
+        <span class=${read ? 'good' : 'bad'}>${read ? '已读' : '未读'}</span>`,
+      edge: read ? undefined : edgeOf(type),
+      open: read && !subject ? undefined : () => open(position, subject),
+    })}
+  </div>`
+}
+
+async function open(position: number, subject: Open | undefined) {
+  await readNotice(position)
+  await subject?.()
+}
