@@ -91,7 +91,13 @@ export const statistics: Endpoints<StatisticsApi> = {
 export async function attendanceNow(reading: Acting) {
   const { people } = await presenceOf(reading, dayText(-1))
   const { came, expected } = presence('', people)
-  return { came, total: expected, late: lateAmong(people) }
+  return {
+    came,
+    total: expected,
+    late: lateAmong(people),
+    due: people.filter(({ isExpected, shift, group }) => isExpected && shift.sinceStart > group.flex).length,
+    away: people.filter(({ day }) => day?.on_leave).length,
+  }
 }
 
 const presence = (name: string, some: Present[]) => ({

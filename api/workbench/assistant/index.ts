@@ -44,7 +44,15 @@ export interface DayFigures {
   scope: 'mine' | 'dept' | 'company'
   dept?: string
   /** `firstIn` (HH:MM) and `lateMin` tell of the caller's own punch. */
-  att?: { came: number; total: number; late: number; lateMin?: number; firstIn?: string }
+  att?: {
+    came: number
+    total: number
+    late: number
+    /** Whose shift has begun. On a day off, that is nobody. */
+    due?: number
+    lateMin?: number
+    firstIn?: string
+  }
   prod?: {
     cnt: number
     /** For the company, the products that were finished. Otherwise the pieces of every operation. */
@@ -60,7 +68,8 @@ export interface DayFigures {
     monthBad: number
     monthRate?: number
   }
-  leave?: { pending: number }
+  /** The requests that wait, and the people who are on leave today. */
+  leave?: { pending: number; away: number }
   ops?: Record<'pick' | 'in' | 'out', { cnt: number }> & { pending: number }
   stock: { cnt: number; low: number }
   /** The documents that wait for the caller. */
@@ -80,6 +89,9 @@ export interface Goods extends Pick<Stamps, 'demo'> {
   sku: string
   name: string
   spec: string
+  /** In all warehouses. */
+  qty: number
+  unit: string
 }
 
 export interface LearningApi {
@@ -87,7 +99,7 @@ export interface LearningApi {
   'POST /ai/alias/save': { body: Phrase; data: null }
   'POST /ai/learn': { body: Static<typeof Asked>; data: null }
   'GET /ai/learn/list': { data: Learning }
-  /** The sentences that the caller uses most. */
+  /** The sentences that the caller uses most, each of which has been understood three times. */
   'GET /ai/profile': { data: { hot: string[] } }
 }
 

@@ -4,7 +4,7 @@ import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, ways } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -30,10 +30,10 @@ export function vCostSheet() {
     frame: (content) =>
       page(
         { back: backTo('返回费控中心', 'vCost'), title: '🧮 成本核算', sub: 'BOM 展开 · 材料+人工+制造费用' },
-        html`<div class="two">
-          ${button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo'))}
-          ${button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', () => show('vCostCfg'))}
-        </div>`,
+        ways(
+          button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo')),
+          button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', () => show('vCostCfg')),
+        ),
         content,
       ),
     load: () => together(loadSheets(), loadBills()),

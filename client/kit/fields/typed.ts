@@ -14,7 +14,8 @@ interface Typed<Value> extends Options<Value> {
 interface Text extends Typed<string> {
   /** More than one makes a text area. */
   lines?: number
-  as?: 'text' | 'tel' | 'password' | 'email' | 'url'
+  /** Code keeps the blanks with which its first line begins. */
+  as?: 'text' | 'tel' | 'password' | 'email' | 'url' | 'code'
   /** A phone shows its keypad of digits. */
   keys?: 'numeric'
   /** Most characters. */
@@ -39,7 +40,11 @@ export function text(label: string, options: Text = {}): Field<string> {
             @input=${(event: Event) => hold(valueOf(event))}
           ></textarea>`
         : input(as, held, hold, id, { hint, keys, max, suggest }),
-    read: (held) => (as === 'password' ? held : as === 'tel' ? plainPhone(held) : held.trim()),
+    read(held) {
+      if (as === 'password') return held
+      if (as === 'code') return held.replace(/^\s*\n/, '').trimEnd()
+      return as === 'tel' ? plainPhone(held) : held.trim()
+    },
   })
 }
 

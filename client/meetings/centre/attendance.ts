@@ -24,7 +24,9 @@ import { roleName } from '../../shell/state'
 export function replyBlock(session: Session, me: number, redraw: () => void, reopen: () => unknown) {
   let replies: Replies | undefined
   const meetReplyLoad = async () => {
-    replies = (await here(apiGet(`/meet/session/replies?session_id=${session.id}`))).data ?? replies
+    const reply = await here(apiGet(`/meet/session/replies?session_id=${session.id}`))
+    if (reply.ok) replies = reply.data
+    else toast(reply.msg || '回执加载失败', false)
     redraw()
   }
   void meetReplyLoad()

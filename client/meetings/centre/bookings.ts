@@ -4,8 +4,8 @@ import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
 import { BOOKING, clockText, coversHour, meetNowStr, usableSeats } from '../../../api/meetings/rules'
-import { button } from '../../kit/buttons'
-import { ask, sheet } from '../../kit/dialogs'
+import { actionBar, button } from '../../kit/buttons'
+import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, note } from '../../kit/page'
@@ -89,20 +89,22 @@ function meetBook(centre: Centre, room: Room) {
     ),
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
+  const send = (box: Layer) =>
+    booking.submit(({ end = '', attendees, ...values }) =>
+      saved(apiPost('/meet/book', { ...values, room_id: room.id, end, attendees: attendees || 1 }), {
+        done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
+        failed: '预约失败',
+        next: () => (box.close(), changed(centre)),
+      }),
+    )
   sheet(
     `预约 ${room.name}`,
-    (box) => [
-      html`<div class="coloured" .style=${`--room: ${room.color}`}>
-        ${booking.view('确认预约', ({ end = '', attendees, ...values }) =>
-          saved(apiPost('/meet/book', { ...values, room_id: room.id, end, attendees: attendees || 1 }), {
-            done: ({ need_approve }) => (need_approve ? '已提交，等待管理员审批' : '预约成功'),
-            failed: '预约失败',
-            next: () => (box.close(), changed(centre)),
-          }),
-        )}
+    (box) =>
+      html`<div class="form coloured" .style=${`--room: ${room.color}`}>
+        ${booking.fields()}
+        ${note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`)}
+        ${actionBar(button('确认预约', () => send(box), 'main'))}
       </div>`,
-      note(html`预约成功后，开始前 10 分钟至结束期间<br />你会获得该会议室设备的临时开关权限`),
-    ],
     { id: 'meetBook' },
   )
 }

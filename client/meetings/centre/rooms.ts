@@ -82,7 +82,8 @@ const roomFields = (room?: Room) => ({
 
 async function meetRoomEdit(centre: Centre, room?: Room) {
   const [office, members] = await Promise.all([here(apiGet('/home/devices')), here(apiGet('/meet/users'))])
-  if ([office, members].some((reply) => !reply.ok && reply.offline)) return toast('设备加载失败', false)
+  const refusal = [office, members].find((reply) => !reply.ok)
+  if (refusal) return toast((!refusal.offline && refusal.msg) || '设备加载失败', false)
   const devices = (office.data ?? []).filter(({ owner_id }) => !owner_id)
   const people = members.data?.users ?? []
 

@@ -30,7 +30,8 @@ async function filesOf({ id, ckey, deleted }: Chat): Promise<Listed[]> {
   const own = (MSGS[id] ?? []).flatMap(({ id, ts, file, voice }) =>
     file && !voice ? [{ id, ts, file }] : [],
   )
-  if (reply?.ok === false) toast('网络错误，只列出本机已有的文件', false)
+  if (reply?.ok === false)
+    toast(`${reply.offline ? '网络错误' : reply.msg || '加载失败'}，只列出本机已有的文件`, false)
   if (!reply?.ok) return own
   const carried = reply.data
     .filter((message) => !deleted?.includes(message.id))

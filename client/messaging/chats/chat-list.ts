@@ -5,10 +5,11 @@ import { button, link } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { type Layer, layer, menu } from '../../kit/dialogs'
 import { most99, tag } from '../../kit/figures'
-import { callout, card, empty, page, type View } from '../../kit/page'
+import { callout, card, empty, locked, page, type View } from '../../kit/page'
 import { row, tapped, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { loadVisApprove, visApproveHTML } from '../../park/access/host'
+import { may, whyNot } from '../../shell/may'
 import { device } from '../../shell/storage/device'
 import { buildNav } from '../../shell/frame/frame'
 import { c, here, newest, screenNow, show } from '../../shell/routing'
@@ -16,7 +17,7 @@ import { state } from '../../shell/state'
 import { avatar } from '../avatar'
 import { dayText } from './bubbles'
 import { type Chat, CHATS, chatPersistInit, followChats, markRead, openChat, saveChats } from './chats'
-import { ask, clearChat, findEverywhere, isOffline, takeMessages } from './exchange'
+import { ask, clearChat, fault, findEverywhere, takeMessages } from './exchange'
 import { idbLoadAll } from './messages'
 import { sysNoticeHTML } from '../notices/notice-lists'
 import { loadSysNotices } from '../notices/notices'
@@ -46,7 +47,7 @@ function draw() {
   c(
     page(
       { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
-      isOffline ? callout(html`网络错误，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber') : nothing,
+      fault ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber') : nothing,
       search(query, '搜索消息 / 文件', doSearch),
       query.trim()
         ? found(query.trim())
@@ -56,7 +57,7 @@ function draw() {
             sysNoticeHTML(),
             ccDocHTML(draw),
             approvalChatItem(),
-            html`<div class="chats">${chatListHTML()}</div>`,
+            may('chat.view') ? html`<div class="chats">${chatListHTML()}</div>` : locked(whyNot('chat.view')),
           ],
     ),
   )

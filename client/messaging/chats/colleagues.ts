@@ -1,14 +1,18 @@
 /** "同事聊天": the colleagues, and the chats with them that go on. */
 import { html } from 'lit-html'
-import { card, page } from '../../kit/page'
+import { card, locked, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
+import { may, whyNot } from '../../shell/may'
 import { c, here, show } from '../../shell/routing'
 import { avatar } from '../avatar'
 import { CHATS, companyChat, chatPersistInit, COLLEAGUES, directChat, followChats, myId } from './chats'
 import { takeChats } from './exchange'
 import './chat-list.css'
 
+const HEAD = { back: ['返回', () => show('vChatList')] as const, title: '同事聊天' }
+
 export async function vCorpChats() {
+  if (!may('chat.view')) return c(page(HEAD, locked(whyNot('chat.view'))))
   followChats(draw)
   await here(chatPersistInit())
   draw()
@@ -20,7 +24,7 @@ function draw() {
   const others = COLLEAGUES.filter(({ id }) => id !== myId())
   c(
     page(
-      { back: ['返回', () => show('vChatList')], title: '同事聊天' },
+      HEAD,
       card(
         '进行中的会话',
         rows(

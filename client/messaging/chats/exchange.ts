@@ -53,13 +53,13 @@ export async function followMessages() {
   await ask()
 }
 
-/** The last request got no answer: what is shown is what the device has kept. */
-export let isOffline = false
+/** Why the last request for the chats brought nothing: what is shown is what the device has kept. */
+export let fault = ''
 
 function heard<T extends Reply>(reply: T): T {
-  const before = isOffline
-  isOffline = !reply.ok && reply.offline === true
-  if (before !== isOffline) chatsChanged()
+  const before = fault
+  fault = reply.ok ? '' : reply.offline ? '网络错误' : reply.msg || '加载失败'
+  if (before !== fault) chatsChanged()
   return reply
 }
 

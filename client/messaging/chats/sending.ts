@@ -123,13 +123,12 @@ function insertAt(chat: Chat, name: string) {
 /** Asks for the code in a field that keeps its line breaks. */
 export function sendCode(chat: Chat) {
   const code = form({
-    text: field.text('粘贴代码内容', { lines: 8, required: true }),
+    text: field.text('粘贴代码内容', { lines: 8, as: 'code', required: true }),
     lang: field.text('语言标记（可留空）', { value: 'js', max: 50 }),
   })
   sheet('代码', (box) =>
-    code.view('发送', ({ lang }) => {
-      // As it was typed: the first line may be indented.
-      send(chat, { code: { lang: lang || 'code', text: code.draft.text } })
+    code.view('发送', ({ lang, text }) => {
+      send(chat, { code: { lang: lang || 'code', text } })
       box.close()
     }),
   )

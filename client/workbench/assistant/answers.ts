@@ -8,8 +8,9 @@ import { inIndustryWords, loadLists } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
+import { goodsAsked } from './commands'
 import { tell } from './conversation'
-import { dayText, rankingText, stockText } from './figure-texts'
+import { dayText, leftText, rankingText, stockText } from './figure-texts'
 import type { Lookup, Topic } from './replies'
 
 export async function aiDashAns(topic: Topic) {
@@ -27,7 +28,11 @@ export const aiAggAns = (type: Ranking) =>
     '网络错误',
   )
 
-export async function aiStockAns() {
+/** Tells what is left of the goods that the sentence names. Without any, it tells of the whole stock. */
+export async function aiStockAns(text: string) {
+  const goods = await settled(apiGet('/ai/goods'))
+  const asked = goods.ok ? goodsAsked(text, goods.data.map(inIndustryWords)) : []
+  if (asked.length) return tell(leftText(asked.slice(0, 8)))
   const reply = await settled(apiGet('/stock/summary'))
   if (reply.ok) tell(stockText(reply.data))
   else tell(reply.offline ? '网络错误，查不到库存' : `库存查询失败：${reply.msg || '未知错误'}`)

@@ -32,15 +32,15 @@ export async function aiAsk(said: string) {
   if (say) tell(_indT(say))
   const q = Array.from(text).slice(0, 120).join('')
   void settled(apiPost('/ai/learn', { q, intent: fn?.[0] ?? '', ok: isUnderstood(reply) }))
-  if (fn) afterReading(450, () => run(fn))
+  if (fn) afterReading(450, () => run(fn, text))
   if (guide) aiGuide(guide)
   if (device) await aboutDevices(device, text)
   if (lookup) await LOOKUPS[lookup]()
 }
 
-function run(fn: Opening | Answer) {
+function run(fn: Opening | Answer, text: string) {
   if (fn[0] === 'aiDashAns') return aiDashAns(fn[1])
   if (fn[0] === 'aiAggAns') return aiAggAns(fn[1])
-  if (fn[0] === 'aiStockAns') return aiStockAns()
+  if (fn[0] === 'aiStockAns') return aiStockAns(text)
   return leaveFor(fn)
 }

@@ -27,7 +27,8 @@ const KINDS = [
   ['report', /报工|做了|完成|生产了|干了/],
 ] as const
 
-const UNIT = /^\s*(卷|张|令|桶|箱|包|件|米|公斤|kg|升|瓶|套|版|台)/
+const UNIT =
+  /^\s*(公斤|千克|kg|平方米|平米|毫升|[卷张令桶箱包件米升瓶套版台吨斤袋盒根块片条支个只本册副把双捆筒罐颗])/i
 /** What follows a number that tells a weight per area or a size. */
 const MEASURE = /^\s*(g|克|mm|cm|[x×*]\d)/i
 
@@ -63,8 +64,10 @@ export function reportIn(text: string): ReportCommand | undefined {
   return { wo: `WO-${found[1]}`, qty: (numbersIn(after)[0] ?? numbersIn(before)[0])?.value ?? 0 }
 }
 
+type Named = Pick<Goods, 'sku' | 'name' | 'spec'>
+
 /** Nothing when the stock holds no such goods. The quantity is 0 when every number belongs to the goods themselves. */
-export function goodsIn(text: string, stock: readonly Goods[]): GoodsCommand | undefined {
+export function goodsIn(text: string, stock: readonly Named[]): GoodsCommand | undefined {
   const named = stock.filter(({ name }) => squeezed(name) && squeezed(text).includes(squeezed(name)))
   const [longest] = [...groupBy(named, ({ name }) => name)].sort(([a], [b]) => b.length - a.length)
   const similar = similarGoods(text, stock)
@@ -95,16 +98,29 @@ export function goodsIn(text: string, stock: readonly Goods[]): GoodsCommand | u
 }
 
 /** The names that the sentence may mean: people leave out what specifies goods, and say 铜版纸 for 157g铜版纸. */
-export function similarGoods(text: string, stock: readonly Goods[]) {
+export function similarGoods(text: string, stock: readonly Pick<Goods, 'name'>[]) {
   const names = [...new Set(stock.map(({ name }) => name))]
   const said = names.filter((name) => plainName(name).length > 1 && squeezed(text).includes(plainName(name)))
   const most = Math.max(...said.map((name) => plainName(name).length))
   return said.filter((name) => plainName(name).length === most)
 }
 
-/** Without what stands in brackets, and without numbers and their measures. */
+/** The goods that a question names, by their whole names if it can. */
+export function goodsAsked(text: string, stock: readonly Goods[]) {
+  const names = similarGoods(text, stock)
+  const whole = names.filter((name) => squeezed(text).includes(squeezed(name)))
+  return stock.filter(({ name }) => (whole.length ? whole : names).includes(name))
+}
+
+/** Without what stands in brackets, and without grades and measures: 圆钢 for 45号圆钢, 螺栓 for M8×30螺栓. */
 const plainName = (name: string) =>
-  squeezed(name).replace(/[（(][^）)]*[）)]|\d[\d.,×x*]*(?:g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
+  squeezed(name).replace(/[（(][^）)]*[）)]|[a-zφ]?\d[\d.,×x*]*(?:号|#|g|克|kg|mm|cm|m)?(?![a-z])/gi, '')
+
+/** What people call the goods. */
+export const everydayName = ({ name }: Pick<Goods, 'name'>) => {
+  const plain = plainName(name)
+  return plain.length > 1 ? plain : name
+}
 
 const hasUnit = ({ unit }: { unit: string }) => unit !== ''
 const squeezed = (text: string) => text.replace(/\s/g, '')

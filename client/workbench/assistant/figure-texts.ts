@@ -1,7 +1,7 @@
 /** Puts the back end's figures into sentences. A line that begins with two wide blanks adds to the one above it. */
 import { exact, percent, sum } from '../../../api/money'
 import type { StockSummary } from '../../../api/warehouse/ledger'
-import type { DayFigures, Ranked, Ranking } from '../../../api/workbench/assistant'
+import type { DayFigures, Goods, Ranked, Ranking } from '../../../api/workbench/assistant'
 import { fmt } from '../../kit/figures'
 import { _indT } from '../../shell/industry-words'
 import type { Topic } from './replies'
@@ -25,7 +25,7 @@ export function dayText(topic: Topic, figures: DayFigures) {
 
 function attendance(figures: DayFigures): Lines {
   if (!figures.att) return ['👥 出勤：暂无数据']
-  const { came, total, late, lateMin, firstIn } = figures.att
+  const { came, total, late, due = 0, lateMin, firstIn } = figures.att
   if (figures.scope === 'mine') {
     if (!came) return ['👥 你今天还没有打卡记录']
     return [`👥 你今天${firstIn ? ` ${firstIn} ` : '已'}打卡${late ? `，迟到 ${lateMin} 分钟` : '，正常'}`]
@@ -34,7 +34,7 @@ function attendance(figures: DayFigures): Lines {
   const lateness = late ? `，迟到 ${late} 人` : '，无人迟到'
   return [
     `👥 出勤${where(figures)}：打卡 ${came} 人（在册 ${total} 人，出勤率 ${rate}%）${lateness}`,
-    total > 0 && rate < 80 && '　　⚠ 出勤率偏低，建议问一下缺勤原因',
+    due > 0 && percent(came, due) < 80 && '　　⚠ 出勤率偏低，建议问一下缺勤原因',
   ]
 }
 
@@ -68,6 +68,7 @@ function month(figures: DayFigures): Lines {
 
 const leaves = ({ leave }: DayFigures): Lines => [
   leave ? `🌴 请假：${leave.pending} 单待审批` : '🌴 请假：查不到',
+  leave && leave.away > 0 && `　　今天有 ${leave.away} 人请假`,
 ]
 
 function otherWork(figures: DayFigures): Lines {
@@ -98,6 +99,10 @@ export function rankingText(type: Ranking, rows: Ranked[]) {
     second && type === 'machine' && `　　${first.k} 占前8总产出 ${percent(first.good, all)}%`,
   ])
 }
+
+/** What is left of the goods that a question names. */
+export const leftText = (goods: Goods[]) =>
+  goods.map(({ name, qty, unit }) => `📊 ${name}：还有 ${fmt(qty)} ${unit}`).join('\n')
 
 export function stockText({ cnt, seePrice, value = 0, low, lowList }: StockSummary) {
   const worth = seePrice ? `估值约 ¥${fmt(value)}。` : '（金额按权限隐藏，需要看金额请找管理员开通）'

@@ -21,7 +21,10 @@ const last = () => messages.at(-1)!.t
 const buttons = (name: string) => page.getByRole('button', { name, exact: true }).elements() as HTMLElement[]
 
 test('a confirmation files the command of its own message, once', async () => {
-  const sent = answer({ 'GET /ai/goods': [{ sku: 'P1', name: '铜版纸', spec: '' }], 'POST /ops/save': null })
+  const sent = answer({
+    'GET /ai/goods': [{ sku: 'P1', name: '铜版纸', spec: '', qty: 40, unit: '卷' }],
+    'POST /ops/save': null,
+  })
   aiOpen()
   for (const text of ['领5卷铜版纸', '铜版纸入库7卷', '空调怎么接']) await aiAsk(text)
   const [older, newer] = buttons('确认提交')

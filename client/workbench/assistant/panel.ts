@@ -9,8 +9,10 @@ import { _indT } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
 import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
+import { showsDemo } from '../../shell/storage/lists'
 import { aiAliasLoad, aiAsk } from './ask'
-import { type Message, messages, panel, tell } from './conversation'
+import { everydayName } from './commands'
+import { aiPush, type Message, messages, panel, tell } from './conversation'
 import { aiDevAlerts } from './devices'
 import { Dictation, LANGUAGES, speechLanguage } from './dictation'
 
@@ -26,7 +28,7 @@ endings.add(() => panel.close?.())
 
 export function aiOpen() {
   if (panel.close) return
-  if (!messages.length) greet()
+  if (!messages.length) void greet()
   const dictation = new Dictation(
     () => field,
     () => box.redraw(),
@@ -54,11 +56,16 @@ export function aiOpen() {
   if (!hot) void loadHot()
 }
 
-function greet() {
-  const offer = _indT(
-    '车间吵不用说话，直接打字就行。也可以直接说「领5卷铜版纸」「WO-2201做了8000」，我帮你填单。',
-  )
-  tell(`你好，${state.user || '同事'}（${roleName(state.role)}）。${offer}`)
+/** A real company's example names something that it has in stock. */
+async function greet() {
+  const greeting = (example: string) =>
+    `你好，${state.user || '同事'}（${roleName(state.role)}）。车间吵不用说话，直接打字就行。也可以直接说${example}「WO-2201做了8000」，我帮你填单。`
+  if (showsDemo()) return tell(greeting(_indT('「领5卷铜版纸」')))
+  const message = aiPush('ai', greeting(''))
+  const [goods] = (await settled(apiGet('/ai/goods'))).data ?? []
+  if (!goods) return
+  message.t = greeting(`「领5${goods.unit}${everydayName(goods)}」`)
+  panel.redraw?.()
 }
 
 async function loadHot() {

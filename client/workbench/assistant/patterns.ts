@@ -47,7 +47,7 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
     },
   ],
   [/报工|报产量/, REPORT],
-  [/(机器|设备|机台).{0,2}坏/, { say: '好的，打开设备，点坏了的那台就能报修', fn: ['vDevices'] }],
+  [/(机器?|机台|设备).{0,2}坏/, { say: '好的，打开设备，点坏了的那台就能报修', fn: ['vDevices'] }],
   [/上什么班|上哪个班|什么班次/, { say: '好的，打开排班表', fn: ['vRosterHome'] }],
   [/欠款|应收账款|回款|欠.{0,3}钱/, { say: '回款与应收账款在「财务 → 账龄分析」里，我可以帮你打开。' }],
 ]

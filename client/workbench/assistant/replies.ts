@@ -37,8 +37,9 @@ export interface Guarded extends Reply {
   refusal?: string
 }
 
-export const noRight = (role: Role, title: string) =>
-  `你的岗位是「${roleName(role)}」，没有「${title}」的权限。需要管理层或中层才能查看，可以联系管理员开通。`
+/** `managersToo` says whether managers may see it. */
+export const noRight = (role: Role, title: string, managersToo = true) =>
+  `你的岗位是「${roleName(role)}」，没有「${title}」的权限。需要管理层${managersToo ? '或中层' : ''}才能查看，可以联系管理员开通。`
 
 export const AI_INTENT_ACT: Record<Intent, Guarded> = {
   dash_att: { say: '稍等，我查一下出勤…', fn: ['aiDashAns', 'att'] },

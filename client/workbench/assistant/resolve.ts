@@ -42,7 +42,9 @@ function byKeyword(text: string, role: Role): Reply | undefined {
   )
   const best = hits.sort((a, b) => b.word.length - a.word.length)[0]?.row
   if (!best) return undefined
-  return best.r && !best.r.includes(role) ? { say: noRight(role, best.t) } : { say: best.say, fn: best.f }
+  return best.r && !best.r.includes(role)
+    ? { say: noRight(role, best.t, best.r.includes('manager')) }
+    : { say: best.say, fn: best.f }
 }
 
 /** A refusal counts as not understood too, so that the learning centre shows what people miss. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DayFigures, Vocabulary } from '../../../api/workbench/assistant'
-import { commandKind, goodsIn, reportIn } from './commands'
+import { commandKind, goodsAsked, goodsIn, reportIn } from './commands'
 import { dayText, rankingText } from './figure-texts'
 import { AI_NAV } from './keywords'
 import { aiResolve } from './resolve'
@@ -28,7 +28,7 @@ test.each([
   ['多少人请假', { fn: ['aiDashAns', 'leave'] }],
   ['帮我开发票', { fn: ['vInvoices'] }],
   ['昨天产量', { say: expect.stringContaining('今天和本月') }],
-  ['机器坏了', { fn: ['vDevices'] }],
+  ['三号机坏了', { fn: ['vDevices'] }],
   ['今天上什么班', { fn: ['vRosterHome'] }],
   ['谁还欠我们钱', { say: expect.stringContaining('账龄分析') }],
   ['我今天报工', { fn: ['vReport'] }],
@@ -74,6 +74,8 @@ const STOCK = [
   { sku: 'K0', name: '卡纸', spec: '' },
   { sku: 'S1', name: '螺丝(镀锌)', spec: 'M4' },
   { sku: 'G1', name: '胶水', spec: '25kg/桶' },
+  { sku: 'Y1', name: '45 号圆钢', spec: '' },
+  { sku: 'B1', name: 'M8×30螺栓', spec: '' },
 ]
 
 test.each([
@@ -91,6 +93,8 @@ test.each([
   ['领螺丝(镀锌) M4 200', { qty: 200 }],
   ['领胶水 25kg 2桶', { qty: 2, unit: '桶' }],
   ['领胶水25kg', { qty: 25, unit: 'kg' }],
+  ['领5根圆钢', { mat_name: '45 号圆钢', sku: 'Y1', qty: 5, unit: '根' }],
+  ['领200个螺栓', { sku: 'B1', qty: 200, unit: '个' }],
 ])('the goods in %s', (text, goods) => {
   expect(goodsIn(text, STOCK)).toMatchObject(goods)
 })
@@ -104,12 +108,27 @@ test.each([
   expect([commandKind(text), reportIn(text)]).toEqual(['report', report])
 })
 
+test('a question names goods by their whole name, or by what people call them', () => {
+  const stock = ['157g铜版纸', '250g铜版纸', '卡纸', '白卡纸 300g'].map((name) => ({
+    sku: name,
+    name,
+    spec: '',
+    qty: 1,
+    unit: '张',
+  }))
+  const asked = (text: string) => goodsAsked(text, stock).map(({ name }) => name)
+  expect(asked('白卡纸还剩多少')).toEqual(['白卡纸 300g'])
+  expect(asked('铜版纸还有多少')).toEqual(['157g铜版纸', '250g铜版纸'])
+  expect(asked('157g铜版纸还有多少')).toEqual(['157g铜版纸'])
+  expect(asked('库存还有多少')).toEqual([])
+})
+
 test('the day and the rankings in sentences', () => {
   const today = { cnt: 3, good: 900, bad: 100, rate: 90, people: 2, pending: 1 }
   const figures: DayFigures = {
     scope: 'dept',
     dept: '印刷车间',
-    att: { came: 2, total: 3, late: 1 },
+    att: { came: 2, total: 3, late: 1, due: 3 },
     prod: { ...today, prevGood: 1200, monthGood: 2100, monthBad: 100, monthRate: 95.5 },
     stock: { cnt: 4, low: 0 },
     appr: { pending: 2 },
@@ -124,6 +143,8 @@ test('the day and the rankings in sentences', () => {
     '📊 库存：4 个品类，无缺料',
     '📝 审批：2 单待审批',
   ])
+  // Before the shift and on a day off, nobody is missed.
+  expect(dayText('att', { ...figures, att: { came: 0, total: 3, late: 0, due: 0 } })).not.toContain('偏低')
   expect(dayText('month', figures)).toContain('本月良品率 95.5%')
   const rows = [
     { k: '甲', good: 3000, bad: 0 },

@@ -128,5 +128,7 @@ async function record({ sql, session: { company } }: InCompany, call: Running, e
   // Who has talked needn't be told of it. A missed call waits as an unread message.
   if (!missed)
     await sql`update chat_people set seen = ${id} where company = ${company} and user_id = ${callee}
-      and ckey = ${ckey} and seen = ${id - 1}`
+      and ckey = ${ckey} and not exists (
+        select 1 from chat_messages m where m.company = ${company} and m.ckey = ${ckey} and m.user_id = ${caller}
+          and m.id > chat_people.seen and m.id < ${id} and m.content <> '')`
 }

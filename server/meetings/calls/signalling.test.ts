@@ -125,6 +125,8 @@ test('a call leaves a record with both and a line in their chat, also when a pag
     a.send({ t: 'call', mode, to: b.id, callId })
     expect(await b.next()).toMatchObject({ t: 'call' })
   }
+  const writing = { ckey: `dm:${a.id}-${b.id}`, content: '方便通话吗' }
+  await at.call('POST /corp/msg', { token: String(b.id), body: writing })
   await ring('1', 'video')
   b.send({ t: 'accept', to: a.id, callId: '1' })
   await a.next()

@@ -2,7 +2,7 @@
 import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import { shiftAt } from '../../../api/hr/attendance-rules'
-import { round, sum } from '../../../api/money'
+import { exact, round, sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
 import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
@@ -40,8 +40,9 @@ export const answers: Endpoints<AnswersApi> = {
       }
       if (scope === 'mine') figures.att = await ownAttendance(reading)
       else if (mayUse(session, { module: 'hr' })) {
-        figures.att = await attendanceNow(reading)
-        figures.leave = await waitingLeaves(reading)
+        const { away, ...att } = await attendanceNow(reading)
+        figures.att = att
+        figures.leave = { away, pending: await waitingLeaves(reading) }
       }
       if (mayUse(session, { module: 'mes' })) {
         const counts = await whoCounts(reading, scope)
@@ -76,13 +77,13 @@ export const answers: Endpoints<AnswersApi> = {
     right: 'member',
     async run(reading) {
       const specs = new Map((await MATERIALS.all(reading)).map(({ sku, spec }) => [sku, spec]))
-      const rows = await reading.sql<{ sku: string; name: string; demo: number }>`
-        select sku, name, max(demo) as demo from stock where company = ${reading.session.company}
-        group by sku, name order by min(place)`
-      return rows.map(({ sku, name, demo }): Goods => ({
-        sku,
-        name,
-        spec: specs.get(sku) ?? '',
+      const rows = await reading.sql<Omit<Goods, 'spec' | 'demo'> & { demo: number }>`
+        select sku, name, sum(qty) as qty, max(unit) as unit, max(demo) as demo from stock
+        where company = ${reading.session.company} group by sku, name order by min(place)`
+      return rows.map(({ demo, ...goods }): Goods => ({
+        ...goods,
+        qty: exact(goods.qty),
+        spec: specs.get(goods.sku) ?? '',
         demo: demo ? ['name', 'spec'] : undefined,
       }))
     },
@@ -106,7 +107,7 @@ async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
 async function waitingLeaves(reading: Acting) {
   const people = new Set((await workingInScope(reading)).map(({ no }) => no))
   const leaves = await LEAVES.all(reading)
-  return { pending: leaves.filter(({ st, emp }) => st === '待审批' && people.has(emp)).length }
+  return leaves.filter(({ st, emp }) => st === '待审批' && people.has(emp)).length
 }
 
 /** Tells by a worker's id whether they are in the scope. */

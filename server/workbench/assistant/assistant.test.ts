@@ -21,10 +21,13 @@ test('what was not understood is listed until it is taught or ignored, in one co
     ['哈哈', false],
     ['咋样', false],
     ['查库存', true],
+    ['查库存', true],
+    ['查库存', true],
+    ['关灯', true],
   ] as const)
     await at.call('POST /ai/learn', { token: staff, body: { q, intent: '', ok } })
   const learnt = async (token = admin) => (await at.call('GET /ai/learn/list', { token })).data!
-  expect(await learnt()).toMatchObject({ total: 5, bad: 4, byRole: [{ role: 'staff', n: 5 }] })
+  expect(await learnt()).toMatchObject({ total: 8, bad: 4, byRole: [{ role: 'staff', n: 8 }] })
   expect((await learnt()).unmatched[0]).toEqual({ q: '还剩啥', n: 2 })
 
   const teach = (q: string, intent: string, token = admin) =>

@@ -6,7 +6,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { pruning } from '../../base/jobs'
 import { audit } from '../../messaging/notices'
-import { INDUSTRY_TERMS } from './terms'
+import { EVERYDAY_TERMS, INDUSTRY_TERMS } from './terms'
 
 export const assistantTables = [
   `create table assistant_log (
@@ -30,7 +30,7 @@ export const learning: Endpoints<LearningApi> = {
       const list = await sql<Phrase>`
         select q, intent from assistant_phrases where company = ${company} order by id desc`
       const [own] = await sql<{ industry: string }>`select industry from companies where id = ${company}`
-      return { list, terms: INDUSTRY_TERMS[own?.industry ?? ''] ?? {} }
+      return { list, terms: { ...INDUSTRY_TERMS[own?.industry ?? ''], ...EVERYDAY_TERMS } }
     },
   },
 
@@ -83,7 +83,7 @@ export const learning: Endpoints<LearningApi> = {
       const rows = await sql<{ q: string }>`
         select q from assistant_log where company = ${company} and user_id = ${user} and ok = 1
           and q not in (select q from assistant_phrases where company = ${company} and intent = 'none')
-        group by q order by count(*) desc, max(id) desc limit 3`
+        group by q having count(*) >= 3 order by count(*) desc, max(id) desc limit 3`
       return { hot: rows.map(({ q }) => q) }
     },
   },
