@@ -8,6 +8,7 @@ import { linkRecords } from './org/record-links'
 import { hashPassword, passwordFits } from './base/passwords'
 import { beginLists } from './base/lists'
 import { upgradeCompanies } from './base/upgrades'
+import { rememberDemo } from './demo-days'
 import { demos, upgrades } from './subsystems'
 
 const COMPANIES = [
@@ -31,6 +32,7 @@ export async function ensureDemo(database: Database, password: string, isSet = t
       if (isNew) await fill(change)
     })
   }
+  await database.change(rememberDemo)
   return fits
 }
 

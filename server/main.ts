@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { buildApp } from './app'
 import { openDatabase } from './base/database'
 import { nameOperator } from './commerce/operator'
+import { moveDemoOn } from './demo-days'
 import { demoAccounts, ensureDemo } from './demo'
 import { newToken } from './base/caller'
 import { madeUpPassword } from './base/passwords'
@@ -37,7 +38,7 @@ try {
   process.exit(1)
 }
 
-const stopJobs = startJobs(database, jobs)
+const stopJobs = startJobs(database, { ...jobs, moveDemoOn })
 
 const { port } = app.server.address() as { port: number }
 console.log(`岚峪 · 一体化管理平台

@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Editing, Figure, Filled, Id, OneOf, type Saving, Text } from '../schemas'
 import { BRANCH_STEPS, type BranchStatus } from './rules'
-import { DayOrNone } from './shop'
+import { DayOrNone } from './fields'
 
 export const BranchFields = Type.Object({
   name: Filled('门店名称', 60),

@@ -1,7 +1,7 @@
 /** The choices and the arithmetic that the back office, the back end and the public pages share. */
 import { round, sum } from '../money'
 import { NUMBER, typedNumber } from '../numbers'
-import type { Coupon } from './shop'
+import type { Coupon } from './shop/marketing'
 
 export const THEMES = ['orange', 'blue', 'green'] as const
 export const SYNC_SCOPES = ['cats', 'products', 'coupons', 'settings'] as const

@@ -1,7 +1,7 @@
 /** Toll work: the customer brings the material, and pays a fee for each piece that is made of it. */
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Editing, Figure, Filled, Text } from '../schemas'
-import { DayOrNone } from './shop'
+import { DayOrNone } from './fields'
 
 export const NewTollOrder = Type.Object({
   customer: Filled('客户名称'),

@@ -1,3 +1,5 @@
+import type { Stamps } from '../lists'
+
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
   qc: { name: string; no: string; batch?: string; qty: number; unit: string }
@@ -9,7 +11,7 @@ export interface TodoItems {
   /** What the cameras' patrol has found. */
   camera: { name: string }
   /** Findings of patrols that haven't been put right. */
-  rectify: { no: string; point: string; item: string; owner: string; due: string }
+  rectify: Pick<Stamps, 'demo'> & { no: string; point: string; item: string; owner: string; due: string }
   /** People who apply to join the company. */
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */

@@ -57,7 +57,7 @@ export function figure(label: View, value: View, ...below: View[]) {
 
 export const stateTag = (st: Status | FieldPunch['st']) =>
   tag(st, st === '待确认' || stateOf(st).waits ? 'amber' : stateOf(st).passed ? 'green' : 'red')
-export function cstTag(employee: Employee) {
+export function contractTag(employee: Employee) {
   const state = contractState(employee)
   return state === '未登记' ? tag(state) : tag(state, contractOf(state).colour)
 }

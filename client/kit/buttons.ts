@@ -26,6 +26,11 @@ export function link(text: View, act: () => unknown): TemplateResult {
   </button>`
 }
 
+/** Several links beside each other, in a table's cell or at the right of a card's title. */
+export function links(...each: View[]): TemplateResult {
+  return html`<span class="links">${each}</span>`
+}
+
 /** Runs the work while the element is marked busy, showing `meanwhile` in its place; ignored if it is busy. */
 export async function busy(element: HTMLElement | null, act: () => unknown, meanwhile = '') {
   if (element?.ariaBusy === 'true') return
@@ -75,9 +80,4 @@ export function moveButtons<T>(list: T[], at: number, name: string, moved: () =>
     <button class="icon" aria-label="下移${name}" ?disabled=${at === list.length - 1} @click=${() => move(1)}>
       ↓
     </button>`
-}
-
-/** Lines of a page's buttons. They stand one below the other on a phone, and in one line where there is room. */
-export function toolbar(...lines: View[]): TemplateResult {
-  return html`<div class="toolbar">${lines}</div>`
 }

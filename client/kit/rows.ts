@@ -108,6 +108,22 @@ export function tiles(list: readonly Tile[]): TemplateResult {
   </div>`
 }
 
+export type Entrance = readonly [icon: View, title: View, text: View, open: () => unknown]
+
+/** Ways into other screens with a line about each: two beside each other on a phone, so that the records stay in sight. */
+export function entrances(...all: (Entrance | false)[]): TemplateResult {
+  return html`<div class="entrances">
+    ${all
+      .filter((each) => each !== false)
+      .map(
+        ([icon, title, text, open]) =>
+          html`<button type="button" @click=${tapped(open)}>
+            <span>${icon}</span><b>${title}</b><small>${text}</small>
+          </button>`,
+      )}
+  </div>`
+}
+
 interface Step {
   title: View
   text?: View

@@ -3,7 +3,7 @@ import { pause } from './pause'
 import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
-import { actionBar, actions, button, link, toolbar, ways } from './buttons'
+import { actionBar, actions, button, link, ways } from './buttons'
 import { chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
 import { barRow, columns, kpi, kpis, progress, shares, tag } from './figures'
@@ -14,7 +14,7 @@ import { callout, card, empty, facts, failed, fold, loading, locked, notes, page
 import { choosePicture, photoRow } from './pictures'
 import { printPage, printTable } from './print'
 import { qrCanvas } from './qr'
-import { row, rows, tiles, timeline } from './rows'
+import { entrances, row, rows, tiles, timeline } from './rows'
 import { table } from './table'
 import { toast } from './toast'
 
@@ -274,12 +274,13 @@ function draw() {
         button('类别管理', () => {}),
         button('价格走势', () => {}),
       ),
-      toolbar(
-        actions(
-          button('取消', () => {}),
-          button('保存', () => pause(900), 'main', '保存中…'),
-        ),
-        button('打印', () => {}),
+      actions(
+        button('取消', () => {}),
+        button('保存', () => pause(900), 'main', '保存中…'),
+      ),
+      entrances(
+        ['⏰', '考勤统计', '今日到岗 · 部门出勤', () => {}],
+        ['📝', '请假审批', '待批 2 单', () => {}],
       ),
       actionBar(
         button('✖ 驳回', () => toast('已驳回'), 'danger'),

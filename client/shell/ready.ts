@@ -1,9 +1,10 @@
 import type { Reply } from '../../api/contract'
 import { failed, loading, page } from '../kit/page'
 import { toast } from '../kit/toast'
+import { bringBack } from './content'
 import { loadLists } from './mirrors'
 import { rightsFollowed, settled } from './rest'
-import { c, endWait, goBack, isDrawn, redraw, screenNow, showWaiting } from './routing'
+import { c, goBack, isDrawn, redraw, screenNow, showWaiting } from './routing'
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
 
@@ -31,7 +32,7 @@ export async function ready<const Requests extends readonly Promise<Reply>[]>(
   const refusal = [loaded, ...replies].find((reply) => !reply.ok)
   if (refusal && stillShown()) c(framed(failed(refusal.msg || '加载失败', redraw)))
   if (refusal || !stillShown()) return new Promise(() => {})
-  if (forSheet) endWait()
+  if (forSheet) bringBack()
   if (loaded.data?.stale) toast('网络错误，显示的是此前的数据', false)
   return replies.map((reply) => reply.data) as never
 }

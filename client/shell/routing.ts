@@ -1,9 +1,9 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
-import { keyed } from 'lit-html/directives/keyed.js'
 import { $ } from '../kit/dom'
 import { failed, loading } from '../kit/page'
-import { render as draw } from '../kit/render'
 import type { screens } from '../subsystems'
+import { bringBack, drawContent, drawInstead, isInSight } from './content'
+import { beginOpening, endOpening, givesWay, stay } from './giving-way'
 import { settled } from './rest'
 import { state, type Tab } from './state'
 import { addStep, type Step, trail } from './trail'
@@ -83,11 +83,11 @@ async function open(step: Step): Promise<void> {
   const last = trail.at(-1)
   if (last && last === shown) {
     last.scrolled = scrollY
-    last.passed ||= givesWay !== undefined
+    last.passed ||= givesWay()
   }
   const mine = begin()
   shown = step
-  givesWay = 'opening'
+  beginOpening()
   // A screen that sets no key of its own must not pass for the one before it.
   const plainKey = keyOf(name) ?? name
   if (last && state.v === last.key && name !== last.name) state.v = plainKey
@@ -99,9 +99,9 @@ async function open(step: Step): Promise<void> {
   await screen(...values)
   if (mine !== opening) return
   setBusy(false)
-  if (givesWay === 'opening') givesWay = undefined
-  endWait()
-  if (drawn === mine || !last || last !== trail.at(-1)) return
+  endOpening()
+  bringBack()
+  if (isInSight(mine) || !last || last !== trail.at(-1)) return
   // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
   if (state.v === plainKey) state.v = last.key!
   if ($('dialog[open]')) shown = last
@@ -177,45 +177,21 @@ export function newest<T>(name: string, work: Promise<T>): Promise<T> {
   return new Promise((go) => void here(work).then((answer) => newestOf.get(name) === work && go(answer)))
 }
 
-let drawn = 0
-let inSight: unknown
-/** Brings back the screen that "加载中…" has replaced. */
-let endWaiting: (() => void) | undefined
-
 /** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
-export const isDrawn = () => drawn === opening
-
-/** Brings back the page that stood there before `showWaiting`, unless something was drawn since. */
-export const endWait = () => endWaiting?.()
+export const isDrawn = () => isInSight(opening)
 
 /** Draws "加载中…" for a screen that takes long. If that ends in a sheet or a refusal, the screen from before returns. */
-export function showWaiting(view: unknown) {
-  const before = { drawn, inSight, steps: [...trail], scrollY }
-  const restore =
-    endWaiting ??
-    (() => {
-      ;({ drawn, inSight } = before)
-      trail.splice(0, trail.length, ...before.steps)
-      drawContent(before.steps.at(-1)?.name)
-      scrollTo(0, before.scrollY)
-      endWaiting = undefined
-    })
-  c(view)
-  endWaiting = restore
-}
+export const showWaiting = (view: unknown) => drawInstead(() => c(view))
 
 /**
  * Draws a screen into the content area. Drawing the same screen again updates it in place, with its focus, caret
  * and scroll position; a newly opened one begins afresh at the top.
  */
 export function c(view: unknown) {
-  const isNew = drawn !== opening
-  drawn = opening
-  inSight = view
-  endWaiting = undefined
+  const isNew = !isInSight(opening)
   Object.assign(shown, { key: state.v, tab: state.tab, chat: state.v === 'chat' ? state.chat : undefined })
   if (shown !== trail.at(-1)) addStep(shown)
-  drawContent(shown.name)
+  drawContent(opening, view, shown.name)
   setBusy(false)
   if (isNew) {
     scrollTo(0, 0)
@@ -224,12 +200,6 @@ export function c(view: unknown) {
   document.documentElement.classList.toggle('at-part', shown.name === part)
   table.afterDraw()
   showBottomBar(!FULL_SCREEN.has(state.v))
-}
-
-function drawContent(screen = '') {
-  const content = $('#content')!
-  draw(keyed(drawn, inSight), content)
-  content.dataset.screen = screen
 }
 
 /** The keyboard and screen readers go on at the new screen's title. */
@@ -301,23 +271,6 @@ export function passOver() {
   shown.passed = true
 }
 
-/**
- * Why the shown screen would drop out of the trail if another one opened now: it is still opening and so only leads
- * on, its form has just been saved, or its back link was tapped. Whatever the user does next ends that.
- */
-let givesWay: 'opening' | 'saved' | 'back link' | undefined
-
-for (const type of ['click', 'keydown']) {
-  const note = ({ target }: Event) =>
-    (givesWay = target instanceof Element && target.closest('#content .back') ? 'back link' : undefined)
-  addEventListener(type, note, true)
-}
-
-/** The page's form has been saved: if that leads to another screen, Back doesn't return into the form. */
-export function formSaved() {
-  givesWay = 'saved'
-}
-
 /** How often the user can go back before nothing is left but to leave the application. */
 export function stepsBack() {
   const first = trail[0]?.name
@@ -334,7 +287,7 @@ export async function goBack(): Promise<void> {
   Object.assign(state, { v: key, tab, chat })
   $('#ptitle')!.textContent = ''
   table.buildBars()
-  givesWay = undefined
+  stay()
   await open(step)
   if (shown === step && scrolled && !scrollY) scrollTo(0, scrolled)
 }

@@ -1,6 +1,7 @@
 import type { Reply } from '../../api/contract'
 import { settled } from './rest'
-import { formSaved, screenNow } from './routing'
+import { formSaved } from './giving-way'
+import { screenNow } from './routing'
 import { say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'

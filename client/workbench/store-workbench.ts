@@ -1,6 +1,7 @@
 /** The workbench of a small merchant: the web shop with today's figures, and the store's everyday functions. */
 import { html } from 'lit-html'
-import type { Shop, ShopStats } from '../../api/commerce/shop'
+import type { Shop } from '../../api/commerce/shop/shops'
+import type { ShopStats } from '../../api/commerce/shop/orders'
 import { actions, button } from '../kit/buttons'
 import { today } from '../kit/dates'
 import { tag } from '../kit/figures'

@@ -10,7 +10,7 @@ import { card, empty, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { service } from '../shell/service'
 import { paintCount } from '../shell/frame/frame'
-import { toldInIndustryWords } from '../shell/mirrors'
+import { inIndustryWords, toldInIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
 import { doNav, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -179,7 +179,10 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   rectify: {
     colour: 'amber',
     open: () => show('vRectify'),
-    text: ({ no, point, item, owner, due }) => [`${point} · ${item}`, no, owner, given('期限', due)],
+    text(order) {
+      const { no, point, item, owner, due } = inIndustryWords({ ...order })
+      return [`${point} · ${item}`, no, owner, given('期限', due)]
+    },
   },
   join: {
     colour: 'green',

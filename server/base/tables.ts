@@ -24,5 +24,10 @@ export const baseTables: Record<string, string[]> = {
   lists: listsTables,
   numbers: numbersTables,
   upgrades: upgradesTables,
-  demos: [`create table demos (name text primary key)`],
+  demos: [
+    `create table demos (name text primary key)`,
+    // The rows of the demonstration as they were made or last moved on, and the day until which they have moved.
+    `create table demo_rows (place text primary key, mark text not null);
+    create table demo_day (day text primary key)`,
+  ],
 }

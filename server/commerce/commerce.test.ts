@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { OrderStatus } from '../../api/commerce/rules'
-import type { SheetRow } from '../../api/commerce/shop'
+import type { SheetRow } from '../../api/commerce/shop/catalogue'
 import type { Api, BodyOf, DataOf } from '../../api/contract'
 import { editOf } from '../../api/edits'
 import { round } from '../../api/money'

@@ -98,6 +98,13 @@ export function daysOff({ sql, session }: InCompany, month: string) {
       and on_leave <> '' and came = '' and vouched_in + vouched_out = 0`
 }
 
+/** The numbers of the employees who have clocked out of that day's shift. */
+export async function whoLeftOn({ sql, session }: InCompany, day: string) {
+  const rows = await sql<{ emp: string }>`
+    select emp from attendance where company = ${session.company} and day = ${day} and went <> ''`
+  return new Set(rows.map(({ emp }) => emp))
+}
+
 /** The numbers of the employees who have come to work since that day. */
 export async function whoCameSince({ sql, session }: InCompany, from: string) {
   const rows = await sql<{ emp: string }>`select distinct emp from attendance

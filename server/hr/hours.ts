@@ -4,6 +4,7 @@ import { shiftAt } from '../../api/hr/attendance-rules'
 import type { Shift } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
+import { whoLeftOn } from './days'
 import { ATTGROUPS, groupsOf } from './groups'
 import { ROSTER } from './roster'
 
@@ -23,14 +24,18 @@ export async function dutiesAt(at: InCompany, now = Date.now()) {
   for (const day of [yesterday, today])
     for (const shift of await ROSTER.all(at, { during: day })) planned.set(day + shift.emp, shift)
 
+  const hasNights = [...groups.values()].some((group) => group.out < group.in)
+  const gone = hasNights ? await whoLeftOn(at, yesterday) : new Set<string>()
+
   function dutyOn(day: string, emp: string): Duty {
     const shift = planned.get(day + emp)
     const group = groups.get(shift?.group ?? 0) ?? groupOf(emp)
     return { group, shift: shiftAt(group, now), planned: shift }
   }
   return (emp = ''): Duty => {
-    // Last night's shift may still run, whatever the roster says of today.
-    const last = dutyOn(yesterday, emp)
-    return last.shift.day === yesterday ? last : dutyOn(today, emp)
+    // Last night's shift may still run, whatever the roster says of today. Who has clocked out may begin the next one.
+    const [last, next] = [dutyOn(yesterday, emp), dutyOn(today, emp)]
+    const isNextNearer = next.shift.day === today && next.shift.sinceStart > last.shift.untilEnd
+    return last.shift.day === yesterday && !(gone.has(emp) && isNextNearer) ? last : next
   }
 }

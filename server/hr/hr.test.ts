@@ -111,8 +111,8 @@ test('a field punch counts once somebody else has confirmed it', async () => {
 })
 
 test('the roster’s hours hold for their day, and a passed field punch is followed by clocking out', async () => {
-  const day = dayText(-4)
-  const at = (hm: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${day} ${hm}`) })
+  const [day, nextDay] = [dayText(-4), dayText(-3)]
+  const at = (hm: string, on = day) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${on} ${hm}`) })
   const group = (await boss.must('GET /lists/window?list=attGroups')).rows.find(
     ({ name }: { name: string }) => name === '夜班',
   )!.id
@@ -123,7 +123,12 @@ test('the roster’s hours hold for their day, and a passed field punch is follo
   await boss.must('POST /hr/shift/save', { ...shift, cls: '晚班', group })
   at('20:00')
   expect(await head.must('GET /hr/shift/today')).toMatchObject({ cls: '晚班' })
-  expect((await head.must('POST /att/punch', { out: false, coord: '120,36' })).at(-1)).toBe('✅ 准时打卡')
+  const punch = (out: boolean) => head.must('POST /att/punch', { out, coord: '120,36' })
+  expect((await punch(false)).at(-1)).toBe('✅ 准时打卡')
+  at('05:00', nextDay)
+  await punch(true)
+  at('08:30', nextDay)
+  expect(await punch(false)).toContain('考勤组：行政班（08:30 上班）')
 
   at('08:20')
   const field = {

@@ -9,7 +9,7 @@ import { documents } from './documents'
 import { ledger, lowStock, stockWarnings } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
-import { materials, storeOneWording } from './materials'
+import { forgetMadeUpLines, materials, storeOneWording } from './materials'
 import { stockTables } from './stock'
 import { transfers } from './transfers'
 import { forgetInventedCapacity, warehouses } from './warehouses'
@@ -28,7 +28,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
   ),
   tables: { stock: stockTables, batches: batchTables },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: { forgetInventedCapacity, categoriesInOneWording: storeOneWording },
+  upgrades: { forgetInventedCapacity, categoriesInOneWording: storeOneWording, forgetMadeUpLines },
   waiting: [lowStock],
   figures: [stockWarnings],
 }

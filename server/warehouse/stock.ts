@@ -1,4 +1,5 @@
 /** The one stock and the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
+import { DEMO_COMPANY } from '../../api/demo'
 import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
 import { timeText } from '../../api/times'
@@ -164,6 +165,13 @@ async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: Stoc
     upd: '',
   }
 }
+
+/**
+ * A safety line for goods that come into a warehouse for the first time, in the demonstration alone. A real company's
+ * lines are those of its material master: nobody could change one that was made up.
+ */
+export const madeUpLine = ({ session }: InCompany, min: number) =>
+  session.company === DEMO_COMPANY ? { min } : undefined
 
 /** Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that. */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {

@@ -1,5 +1,6 @@
 /** The energy that a step's equipment uses. */
 import { round, sum } from '../../money'
+import { HOUR, instantOf } from '../../times'
 import { ENERGY_PRICE } from '../../warehouse/material-rules'
 import type { Equipment } from '../structure/routings'
 import type { EnergyRow, ShiftEnergy } from './shifts'
@@ -7,6 +8,26 @@ import type { EnergyRow, ShiftEnergy } from './shifts'
 /** The share of their rated power that motors draw. */
 const LOAD = 0.85
 const FUELS = ['天然气', '蒸汽', '压缩空气']
+
+/** When a shift at a step began and ended, as whole time texts. */
+export interface Span {
+  in: string
+  out: string
+}
+
+/**
+ * The hours of a shift for which no colleague at the step has reported energy yet. The step's equipment runs once,
+ * however many people work at it.
+ */
+export function hoursOfEnergy(shift: Span, reported: readonly Span[]) {
+  let [at, left] = [instantOf(shift.in), 0]
+  const end = Math.max(at, instantOf(shift.out))
+  for (const other of reported.toSorted((a, b) => a.in.localeCompare(b.in))) {
+    left += Math.max(0, Math.min(instantOf(other.in), end) - at)
+    at = Math.max(at, Math.min(instantOf(other.out), end))
+  }
+  return round((left + end - at) / HOUR)
+}
 
 /**
  * The energy that a step's equipment uses in so many hours: electricity, fan air and fuel, as far as it has them.

@@ -3,7 +3,7 @@ import type { StepInput } from '../structure/routings'
 import { hoursBetween, stepMaxW } from './crews'
 import { neededOf } from './needs'
 import { parseStepCode } from './step-codes'
-import { stEnergyAuto } from './energy'
+import { hoursOfEnergy, stEnergyAuto } from './energy'
 
 test.each([
   ['RTS-RT-CL28-4', { rt: 'RT-CL28', id: 4 }],
@@ -52,6 +52,19 @@ test.each([
   const energy = stEnergyAuto(step, hours)
   expect(energy?.rows.map((row) => `${row.item} ${row.spec} ${row.qty}${row.unit} ${row.cost}`)).toEqual(rows)
   expect(energy?.cost).toBe(cost)
+})
+
+test.each([
+  ['nobody else', [], 8],
+  ['one who came first, and one in the middle', ['12:00 13:30', '06:00 10:00'], 4.5],
+  ['one for longer', ['06:00 20:00'], 0],
+  ['two at once, and one on the day before', ['14:00 17:00', '15:00 16:00', '01:00 02:00'], 6],
+])('a shift from 8 to 16 beside %s', (_, others, hours) => {
+  const span = (text: string) => {
+    const [begun, out] = text.split(' ').map((time) => `2026-12-26 ${time}:00`)
+    return { in: begun!, out: out! }
+  }
+  expect(hoursOfEnergy(span('08:00 16:00'), others.map(span))).toBe(hours)
 })
 
 test.each([

@@ -5,6 +5,7 @@ import { Figure, Filled, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-rules'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
+import type { Span } from './energy'
 import type { Issued } from './issued'
 import type { PickLine } from './picks'
 import { AtStep, withInputs, type WorkerChoice } from './steps'
@@ -152,8 +153,11 @@ export interface ShiftsApi {
   'POST /floor/check-out': { body: AtStep; data: { name: string } }
   'POST /floor/end-report': { body: EndReport; data: EndedShift }
   'POST /floor/quick-report': { body: QuickReport; data: QuickReported }
-  /** The shifts that no report has closed, oldest first, and the back end's time. `?code=` names one step. */
-  'GET /floor/shifts/open': { data: { list: Shift[]; now: string } }
+  /**
+   * The shifts that no report has closed, oldest first, and the back end's time. `?code=` names one step, and brings the
+   * shifts there whose energy was reported since the oldest of them.
+   */
+  'GET /floor/shifts/open': { data: { list: Shift[]; now: string; reported: Span[] } }
   /** `?before=` is the id of the last shift that the device has; `?energy=1` asks only for those with energy. */
   'GET /floor/shifts': { data: ShiftPage }
   'GET /floor/ledger': { data: LedgerTotals }

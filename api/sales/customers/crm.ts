@@ -62,7 +62,8 @@ export interface CrmRow extends CrmCustomer {
 export interface CustomerList {
   list: CrmRow[]
   count: number
-  credit: { limit: number; used: number; over: number }
+  /** `free` is what the customers with a limit may still owe, all together. */
+  credit: { limit: number; used: number; free: number; over: number }
 }
 
 export interface CrmDetail {

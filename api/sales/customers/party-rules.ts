@@ -1,4 +1,5 @@
 /** What both sides read from a customer or supplier, and who sees one. */
+import { groupBy } from '../../groups'
 import { round } from '../../money'
 import { toldApart } from '../../namesakes'
 import type { Customer, Party, PartyKind, Team } from './parties'
@@ -46,7 +47,7 @@ export function daysOfTerm(term: string) {
 
 export const termOfDays = (days: number) => (days ? `月结 ${days} 天` : '现款')
 
-/** The figures at the head of an archive list, and the categories that its suppliers have. */
+/** The figures at the head of an archive list. `cats` counts the suppliers of each category. */
 export function archiveTotals(parties: readonly Party[]) {
   const customers = parties.filter(isCustomer)
   const cats = parties.flatMap((party) => (isCustomer(party) ? [] : party.cat || []))
@@ -55,8 +56,7 @@ export function archiveTotals(parties: readonly Party[]) {
     active: customers.filter((each) => customerState(each).active).length,
     paused: customers.filter((each) => customerState(each).paused).length,
     levelA: customers.filter(({ lv }) => lv.includes('A')).length,
-    cats: [...new Set(cats)],
-    paper: cats.filter((cat) => cat === '纸张').length,
+    cats: Object.fromEntries([...groupBy(cats, String)].map(([cat, own]) => [cat, own.length])),
   }
 }
 export type ArchiveTotals = ReturnType<typeof archiveTotals>

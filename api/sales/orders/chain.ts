@@ -87,8 +87,6 @@ export interface ListedOrder extends OrderSummary {
   makeable: boolean
   /** Goods of it can be delivered, or are to be billed. */
   ready: boolean
-  /** A part of it has left, so it can be closed with that. */
-  begun: boolean
   /** How much is still to be made, all lines together. */
   missing: number
 }
@@ -126,7 +124,7 @@ export const NewOrder = Type.Object({
   confirmed: Type.Optional(Type.Boolean()),
 })
 export const ByOrder = Type.Object({ order_id: Id })
-/** `close` gives up what hasn't been made. */
+/** `close` gives up what hasn't been made, which may be all of it. */
 export const Delivery = Type.Object({ order_id: Id, close: Type.Optional(Type.Boolean()) })
 export const ByWorkOrder = Type.Object({ wo_id: Id })
 export const Finish = Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') })

@@ -1,7 +1,8 @@
 /** The back office of a web shop: its tabs, and the first of them, the orders. */
 import { html } from 'lit-html'
 import { ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
-import type { Shop, ShopOrder, ShopStats } from '../../../api/commerce/shop'
+import type { Shop } from '../../../api/commerce/shop/shops'
+import type { ShopOrder, ShopStats } from '../../../api/commerce/shop/orders'
 import { editOf } from '../../../api/edits'
 import { button, link } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'

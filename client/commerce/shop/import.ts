@@ -1,6 +1,6 @@
 /** Fills a shop with the products of a pasted or chosen sheet. */
 import { html, nothing } from 'lit-html'
-import type { Imported } from '../../../api/commerce/shop'
+import type { Imported } from '../../../api/commerce/shop/catalogue'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { chooseFiles } from '../../kit/files'

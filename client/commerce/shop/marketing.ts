@@ -1,7 +1,7 @@
 /** The tabs for marketing (pickup codes, coupons, members) and for reviews. */
 import { html, nothing } from 'lit-html'
 import { couponCondition, couponHeadline } from '../../../api/commerce/rules'
-import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop'
+import type { Coupon, Review, ShopMember } from '../../../api/commerce/shop/marketing'
 import type { DataOf } from '../../../api/contract'
 import { button, link } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'

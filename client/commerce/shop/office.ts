@@ -1,7 +1,7 @@
 /** What the parts of a shop's back office share. It lasts as long as the page. */
 import { html } from 'lit-html'
 import { MOST_PICTURE_BYTES } from '../../../api/commerce/rules'
-import type { Shop } from '../../../api/commerce/shop'
+import type { Shop } from '../../../api/commerce/shop/shops'
 import type { Reply } from '../../../api/contract'
 import { backendAddress } from '../../kit/backend'
 import { button } from '../../kit/buttons'

@@ -1,13 +1,14 @@
 /** The products tab: the product form, the categories, the list, and the export for marketplaces. */
 import { html, nothing } from 'lit-html'
 import { type ExportTarget, UNLIMITED } from '../../../api/commerce/rules'
-import type { Catalogue, Category, Product, Shop } from '../../../api/commerce/shop'
+import type { Catalogue, Category, Product } from '../../../api/commerce/shop/catalogue'
+import type { Shop } from '../../../api/commerce/shop/shops'
 import { actions, button, link } from '../../kit/buttons'
 import { askText, type Layer, sheet } from '../../kit/dialogs'
 import { saveFile } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
-import { card, empty } from '../../kit/page'
+import { card, fold, empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -57,7 +58,8 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
         next: () => (edit(0), reload()),
       }),
     )
-    return card(product ? '编辑商品' : '新增商品', view)
+    // Folded, the form leaves the first view to the products.
+    return fold(product ? '编辑商品' : '新增商品', view, !!product || !products.length)
   }
 
   function productRow(product: Product) {

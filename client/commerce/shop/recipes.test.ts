@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import type { Product } from '../../../api/commerce/shop'
+import type { Product } from '../../../api/commerce/shop/catalogue'
 import { answer, enter, openPage, refusal } from '../../testing/page'
 import { shBom } from './recipes'
 

@@ -1,7 +1,7 @@
 /** A product's recipe: what one sold unit takes from the store's stock. */
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import type { Product, RecipeLine } from '../../../api/commerce/shop'
+import type { Product, RecipeLine } from '../../../api/commerce/shop/catalogue'
 import type { Reply } from '../../../api/contract'
 import { actions, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'

@@ -1,6 +1,6 @@
 /** The shop's own settings, and the ways to its links, domain and payment providers. */
 import { html, nothing } from 'lit-html'
-import type { ListedShop, Shop } from '../../../api/commerce/shop'
+import type { ListedShop, Shop } from '../../../api/commerce/shop/shops'
 import { backendAddress } from '../../kit/backend'
 import { actions, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'

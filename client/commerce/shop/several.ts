@@ -1,6 +1,6 @@
 /** A company's several shops: opening and deleting them, and copying from one to the others. */
 import { html, nothing } from 'lit-html'
-import type { ListedShop, Shop, Synced } from '../../../api/commerce/shop'
+import type { ListedShop, Shop, Synced } from '../../../api/commerce/shop/shops'
 import { actions, button } from '../../kit/buttons'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'

@@ -1,5 +1,5 @@
 /** Reads a product sheet from pasted text: finds its separator, and its columns by their headers or their places. */
-import type { SheetRow } from '../../../api/commerce/shop'
+import type { SheetRow } from '../../../api/commerce/shop/catalogue'
 
 type Column = keyof SheetRow | ''
 

@@ -64,7 +64,7 @@ function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFig
     <div>
       <p>综合 OEE（近 ${days} 天）</p>
       <strong>${isKnown ? `${oee}%` : '—'}</strong>
-      <p>${isKnown ? tag(grade, colour) : '没有运行时长'} · 运行 ${run_h}h / 计划 ${plan_h}h</p>
+      <p>${isKnown ? [tag(grade, colour), ` · 运行 ${run_h}h / 计划 ${plan_h}h`] : '没有运行时长'}</p>
     </div>
     <div>
       <p>产量 ${fmt(output)}</p>
@@ -75,12 +75,11 @@ function summary(days: number, { oee, run_h, plan_h, output, good, bad }: OeeFig
 }
 
 function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures) {
-  const told = (percent: number, isKnown: number) => (isKnown ? `${percent}%` : '—')
   return [
     bars([
-      barRow('时间开动率（运行/计划）', avail, 100, 'blue', told(avail, plan_h)),
-      barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', told(perf, run_h)),
-      barRow('合格率（良品/总产量）', qual, 100, 'green', told(qual, output)),
+      plan_h ? barRow('时间开动率（运行/计划）', avail, 100, 'blue', `${avail}%`) : nothing,
+      run_h ? barRow('性能开动率（实际/理论产能）', perf, 100, 'pur', `${perf}%`) : nothing,
+      output ? barRow('合格率（良品/总产量）', qual, 100, 'green', `${qual}%`) : nothing,
     ]),
     notes(
       'OEE = 时间开动率 × 性能开动率 × 合格率',

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Repair } from '../../../api/equipment/devices/records'
 import { devOk, isDue, isStopped, isUnchecked, ITEM_RESULTS } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
-import { actions, button, link, toolbar } from '../../kit/buttons'
+import { button, link, links, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -23,7 +23,7 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../pieces'
 import { checkItemsOf } from './check-items'
-import { lineNote, links, missing, short, toLedger, wrapped } from './pieces'
+import { lineNote, missing, short, toLedger, wrapped } from './pieces'
 import { devStTag, repairTag, resultTag } from './tags'
 import { DEVFIXS, deviceName, DEVICES, MAINT } from './records'
 
@@ -52,12 +52,10 @@ export async function vDevices() {
         ),
         kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
       ),
-      toolbar(
-        actions(
-          button('📊 OEE 综合效率', () => show('vOEE')),
-          button('📦 备件库存', () => show('vSpares')),
-        ),
+      ways(
         button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
+        button('📊 OEE 综合效率', () => show('vOEE')),
+        button('📦 备件库存', () => show('vSpares')),
       ),
       card('设备台账', DEVICES.length ? deviceTable() : noDevices()),
       card('故障报修单', repairTable()),
@@ -130,8 +128,9 @@ function repairTable() {
       [
         '状态',
         (repair) =>
-          html`${repairTag(repair)}${nextSteps(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
+          html`${repairTag(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
       ],
+      DEVFIXS.some(nextSteps) && ['操作', nextSteps, 'acts'],
     ],
     { none: '暂无报修' },
   )
@@ -139,7 +138,7 @@ function repairTable() {
 
 function nextSteps(repair: Repair) {
   if (!REPAIR_STATES[repair.st].open || !(may('device.edit') || repair.assigneeId === myUser().id))
-    return nothing
+    return undefined
   return links(
     ifMay(
       'device.edit',

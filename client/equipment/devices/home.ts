@@ -10,7 +10,7 @@ import {
   planStatus,
 } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { callout, card, empty, notes, page } from '../../kit/page'
@@ -25,7 +25,7 @@ import { isDemoCo, onReload } from '../../shell/storage/lists'
 import { bars, toPark } from '../pieces'
 import { vEquipExportCSV, vEquipPrint } from './exports'
 import { meanUtilisation, powerOf, valueOf, wan } from './figures'
-import { links, toHome } from './pieces'
+import { toHome } from './pieces'
 import { devStTag, utilisation } from './tags'
 import {
   brandAndModel,

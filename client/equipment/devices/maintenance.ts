@@ -1,5 +1,6 @@
 /** The maintenance plans with their due dates, and the log of what was performed. */
 import { nothing } from 'lit-html'
+import type { MaintenancePlan } from '../../../api/equipment/devices/records'
 import { isDue, planStatus } from '../../../api/equipment/devices/rules'
 import type { Stored } from '../../../api/lists'
 import { dayText } from '../../../api/times'
@@ -9,6 +10,7 @@ import { kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { calledToday } from '../../org/people/employees'
+import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -46,7 +48,10 @@ export async function vMaintPlans() {
             ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
             ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
             ['状态', planTag],
-            may('device.edit') && ['操作', (plan) => link('执行保养', () => vMaintDo(plan))],
+            MAINT.some(mayPerform) && [
+              '操作',
+              (plan) => (mayPerform(plan) ? link('执行保养', () => vMaintDo(plan)) : undefined),
+            ],
           ],
           { none: '暂无保养计划，系统不提供计划录入' },
         ),
@@ -69,6 +74,8 @@ export async function vMaintPlans() {
     ),
   )
 }
+
+const mayPerform = ({ ownerId }: MaintenancePlan) => may('device.edit') || ownerId === myUser().id
 
 async function vMaintDo(plan: Stored<'maintenancePlans'>) {
   const { id, rev, type, items } = plan

@@ -2,7 +2,7 @@
 import './devices.css'
 import { html } from 'lit-html'
 import type { Reported } from '../../../api/equipment/devices'
-import { empty, page, type View } from '../../kit/page'
+import { empty, page } from '../../kit/page'
 import { backTo, c } from '../../shell/routing'
 
 export const toLedger = () => backTo('返回设备', 'vDevices')
@@ -19,6 +19,5 @@ export const lineNote = ({ stoppedLine }: Reported, before: string) =>
 /** MM-DD of a whole date. */
 export const short = (date: string) => date.slice(5)
 
-export const links = (...each: View[]) => html`<p class="dev-links">${each}</p>`
 /** A sentence in a table's cell. */
 export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`

@@ -46,9 +46,6 @@ export async function vInspect() {
         kpi('已完成', count('已完成'), '项', '按时完成'),
         kpi('异常上报', count('异常'), '项', '需处理', count('异常') ? 'wn' : ''),
       ),
-      figures
-        ? card('巡检管理', management(figures as PatrolFigures))
-        : button('🛠 我的整改单', () => show('vRectify')),
       card(
         isWorker ? '我的巡检任务（按授权）：' : '巡检任务',
         rows(
@@ -57,6 +54,9 @@ export async function vInspect() {
           isWorker ? '您当前没有被分配巡检任务' : '今天没有巡检任务，请在「巡检计划」中新增或启用巡检点',
         ),
       ),
+      figures
+        ? card('巡检管理', management(figures as PatrolFigures))
+        : button('🛠 我的整改单', () => show('vRectify')),
       card(
         '巡检说明',
         notes(

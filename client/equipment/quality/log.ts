@@ -3,7 +3,7 @@ import './quality.css'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { qcRate, qcRes, rateOf } from '../../../api/equipment/quality/rules'
-import { button } from '../../kit/buttons'
+import { button, ways } from '../../kit/buttons'
 import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
@@ -37,18 +37,18 @@ export async function vQCHome() {
           sub: '批次 · 合格率 · 返工跟踪',
           tools: onlyHere(),
         },
-        ifMay(
-          'qc.view',
-          html`<div class="actions quality-ways">
-            ${button('📋 检验单（来料/完工）', () => show('vQCInsp'))}
-            ${button(`待检 ${counted?.pending ?? 0}`, () => show('vQCInsp', true))}
-          </div>`,
-        ),
         kpis(
           kpi('质检批次', QC_LOG.length),
           total ? kpi('综合合格率', rateOf(pass, total), '%') : kpi('综合合格率', '—'),
           kpi('返工批次', judged('返工')),
           kpi('待复检', judged('待复检')),
+        ),
+        ifMay(
+          'qc.view',
+          ways(
+            button('📋 检验单（来料/完工）', () => show('vQCInsp')),
+            button(`待检 ${counted?.pending ?? 0}`, () => show('vQCInsp', true)),
+          ),
         ),
         card(
           `质检记录（${QC_LOG.length}）`,

@@ -24,7 +24,7 @@ export async function loadBills(): Promise<Reply<Products>> {
   return reply.ok ? { ...reply, data: byProduct(reply.data.list.map(inIndustryWords)) } : reply
 }
 
-export function csBomOpen(products: () => Products, reload: () => Promise<void>) {
+export function openBill(products: () => Products, reload: () => Promise<void>) {
   const pasted = form({
     text: field.text('一行一条物料：产品编码 | 产品名称 | 物料SKU | 用量 | 损耗%', {
       lines: 5,
@@ -41,7 +41,7 @@ export function csBomOpen(products: () => Products, reload: () => Promise<void>)
   }
 
   /** What was not imported stays in the field, to be mended and sent again. */
-  async function csBomImport(text: string) {
+  async function importBill(text: string) {
     if (!text) return toast('请粘贴 BOM 数据', false)
     const lines = billLinesOf(text)
     const left: string[] = []
@@ -68,13 +68,14 @@ export function csBomOpen(products: () => Products, reload: () => Promise<void>)
     await refresh()
   }
 
-  const csBomDel = (id: number) => saved(apiPost('/cost/bom/del', { id }), { done: '已删除', next: refresh })
+  const deleteBillLine = (id: number) =>
+    saved(apiPost('/cost/bom/del', { id }), { done: '已删除', next: refresh })
 
   const box = sheet(
     'BOM 维护',
     () =>
       stack(
-        pasted.view('导入 BOM', ({ text }) => csBomImport(text)),
+        pasted.view('导入 BOM', ({ text }) => importBill(text)),
         problem ? callout(problem, 'amber') : nothing,
         manyCards(
           products(),
@@ -84,7 +85,7 @@ export function csBomOpen(products: () => Products, reload: () => Promise<void>)
               lines.map(({ id, sku, mat_name, qty, loss_pct }) =>
                 line(
                   `${mat_name || sku} ×${qty} 损耗${loss_pct}%`,
-                  link('删除', () => csBomDel(id)),
+                  link('删除', () => deleteBillLine(id)),
                 ),
               ),
             ),

@@ -97,7 +97,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
   })
 
   const settings = new Editor()
-  const ccSave = () =>
+  const saveConfig = () =>
     figures.submit(
       ({ loss_single = 0, loss_start = 0, loss_process = 0, loss_running = 0, energy_price = 0 }) => {
         const rates = { loss_single, loss_start, loss_process, loss_running }
@@ -110,7 +110,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
       },
     )
 
-  async function ccApply() {
+  async function applyAdvice() {
     const { label } = PRESETS[chosenIndustry()]
     if (!(await ask(`将把「${label}」的推荐配置全部套用，当前自定义项会被覆盖。继续？`))) return
     await saved(apiPost('/cost/config/apply-preset', { industry: chosenIndustry() }), {
@@ -160,7 +160,7 @@ function editor({ config, diff }: Loaded, { redraw, reload }: Screen) {
       ),
     ),
     ifMay('fin.edit', [
-      actions(button('套用行业推荐', ccApply), button('保存配置', ccSave, 'main')),
+      actions(button('套用行业推荐', applyAdvice), button('保存配置', saveConfig, 'main')),
       actions(button('🚀 打开初始化向导（建产线 + 配工序）', () => show('vInitWiz'))),
     ]),
   ]

@@ -4,7 +4,7 @@ import type { DataOf } from '../../../api/contract'
 import type { CostSheet, Trial } from '../../../api/finance/costing/sheets'
 import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, ways } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -17,7 +17,7 @@ import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { csBomOpen, loadBills, type Products } from './bills'
+import { openBill, loadBills, type Products } from './bills'
 import { line, lock, unpricedTag } from './pieces'
 
 export function vCostSheet() {
@@ -30,10 +30,10 @@ export function vCostSheet() {
     frame: (content) =>
       page(
         { back: backTo('返回费控中心', 'vCost'), title: '🧮 成本核算', sub: 'BOM 展开 · 材料+人工+制造费用' },
-        html`<div class="two">
-          ${button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo'))}
-          ${button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', () => show('vCostCfg'))}
-        </div>`,
+        ways(
+          button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo')),
+          button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', () => show('vCostCfg')),
+        ),
         content,
       ),
     load: () => together(loadSheets(), loadBills()),
@@ -41,13 +41,13 @@ export function vCostSheet() {
       products = bills
       const edit = ifMay(
         'fin.edit',
-        button('BOM 维护', () => csBomOpen(() => products, reload)),
+        button('BOM 维护', () => openBill(() => products, reload)),
       )
       if (!month) return [lock(), actions(edit)]
       return [
         figures(month.sum, period),
         actions(
-          button('试算产品成本', () => csCalcOpen(products, period, reload), 'main'),
+          button('试算产品成本', () => openTrial(products, period, reload), 'main'),
           edit,
         ),
         rows(month.list, sheetRow, empty('本期还没有成本单', note('先维护 BOM，再试算产品成本'))),
@@ -74,7 +74,7 @@ const sheetRow = (cost: CostSheet) =>
     end: html`<b class="cost-unit">${yuan(cost.unit_cost)}</b>单位成本`,
   })
 
-function csCalcOpen(products: Products, period: string, reload: () => Promise<void>) {
+function openTrial(products: Products, period: string, reload: () => Promise<void>) {
   if (!products.length) return toast('还没有 BOM，请先维护', false)
   const offered = products.map(
     ([code, lines]) => [code, `${lines.at(-1)!.product_name || code}（${code}）`] as const,
@@ -86,7 +86,7 @@ function csCalcOpen(products: Products, period: string, reload: () => Promise<vo
   })
   let result: View = nothing
 
-  const csSaveCalc = ({ items, ops, ...figures }: Trial) =>
+  const saveTrial = ({ items, ops, ...figures }: Trial) =>
     saved(apiPost('/cost/save', { period, ...figures, detail: { items, ops } }), {
       done: '成本单已保存',
       failed: '保存失败',
@@ -104,7 +104,7 @@ function csCalcOpen(products: Products, period: string, reload: () => Promise<vo
                 trialBoxes(reply.data),
                 ifMay(
                   { module: 'fin', edit: true, prices: true },
-                  button('保存成本单', () => csSaveCalc(reply.data), 'main'),
+                  button('保存成本单', () => saveTrial(reply.data), 'main'),
                 ),
               ]
             : callout(reply.msg || '试算失败', 'red')

@@ -12,11 +12,11 @@ import { callout, card, empty, note, page } from '../../kit/page'
 import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
-import { backTo, show } from '../../shell/routing'
+import { backTo, goBack, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { consumeOnlyTag, line, stepRating } from './pieces'
-import { ofReport } from './segment-report'
+import { reportSegment } from './segment-report'
 
 const isWaiting = ({ qc_status }: Segment) => Boolean(qc_status && INSPECTION_STATES[qc_status].waiting)
 
@@ -31,7 +31,7 @@ export function vOpFlow(wo_no: string) {
     frame: (content) =>
       page(
         {
-          back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回工序', () => show('vWoOps', wo_no)],
+          back: may(COSTS) ? backTo('返回工单成本', 'vCostWo') : ['返回', goBack],
           title: '⚙ 工序段流转',
           sub,
         },
@@ -46,7 +46,7 @@ export function vOpFlow(wo_no: string) {
         segmentCard(
           segment,
           costs?.segs.find(({ seg_no }) => seg_no === segment.seg_no),
-          () => ofReport(wo, segment, costs?.cfg.energy_price, reload),
+          () => reportSegment(wo, segment, costs?.cfg.energy_price, reload),
         ),
       )
       return [
@@ -56,7 +56,7 @@ export function vOpFlow(wo_no: string) {
           kpi('工步数', step_count),
           kpi('报工点', checkpoint_count),
         ),
-        costs ? ofCostBar(costs) : nothing,
+        costs ? costFigures(costs) : nothing,
         callout(
           '一条线连续走料 → 段末才出半成品 → 质检合格 → 转下一条线。段内工步不单独报工，成本按段摊销。',
         ),
@@ -74,7 +74,7 @@ export function vOpFlow(wo_no: string) {
   })
 }
 
-function ofCostBar(costs: FlowCosts) {
+function costFigures(costs: FlowCosts) {
   const { cost_method, alloc_base, meter_unit } = costs.cfg
   const part = (label: string, amount: number, percent: number) =>
     kpi(label, yuan(round(amount, 0)), '', `${percent}%`)

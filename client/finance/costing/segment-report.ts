@@ -12,7 +12,7 @@ import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { line } from './pieces'
 
-export function ofReport(
+export function reportSegment(
   wo: Flow['wo'],
   segment: Segment,
   kwhPrice: number | undefined,
@@ -48,12 +48,12 @@ export function ofReport(
     },
     ({ run_hours, meters }): void => {
       if (!isWeb) return
-      if (run_hours !== seen.run_hours) ofSyncM(run_hours)
-      else if (meters !== seen.meters) ofSyncH(meters)
+      if (run_hours !== seen.run_hours) followHours(run_hours)
+      else if (meters !== seen.meters) followMeters(meters)
     },
   )
 
-  function ofSyncM(run_hours?: number) {
+  function followHours(run_hours?: number) {
     const meters = metersIn(rating, run_hours ?? 0)
     seen = { run_hours, meters }
     calculation = reckoned(meters)
@@ -61,7 +61,7 @@ export function ofReport(
     box.redraw()
   }
 
-  function ofSyncH(typed?: number) {
+  function followMeters(typed?: number) {
     const meters = typed ?? 0
     const run_hours = hoursFor(rating, meters)
     seen = { run_hours, meters: typed }
@@ -70,7 +70,7 @@ export function ofReport(
     box.redraw()
   }
 
-  function ofSubmit({
+  function sendReport({
     good_qty = 0,
     bad_qty = 0,
     run_hours = 0,
@@ -108,7 +108,7 @@ export function ofReport(
               '人工 = 人数 × 时薪 × 开机时长',
               '单位成本 = (能耗+人工) ÷ 产出件数（整段摊销）',
             ),
-        button('提交报工', () => report.submit(ofSubmit), 'main'),
+        button('提交报工', () => report.submit(sendReport), 'main'),
       ),
     { id: 'ofReport' },
   )

@@ -65,27 +65,27 @@ export async function vInitWiz(force = false) {
     }),
   })
 
-  function iwPickInd(key: CostIndustry) {
+  function chooseIndustry(key: CostIndustry) {
     const { cost_method, alloc_base, meter_unit } = PRESETS[key]
     industry = key
     ops = IW_TPL[key]
-    iwPick({ cost_method, alloc_base, meter_unit })
+    choose({ cost_method, alloc_base, meter_unit })
   }
 
-  function iwPick(choice: Partial<typeof cfg>) {
+  function choose(choice: Partial<typeof cfg>) {
     cfg = { ...cfg, ...choice }
-    iwRender()
+    draw()
   }
 
-  function iwDel(op: TemplateStep) {
+  function removeStep(op: TemplateStep) {
     ops = ops.filter((other) => other !== op)
-    iwRender()
+    draw()
   }
 
   function move(by: 1 | -1) {
     step += by
     lineForm.set(firstLine)
-    iwRender()
+    draw()
   }
 
   const takeLine = () =>
@@ -96,7 +96,7 @@ export async function vInitWiz(force = false) {
     })
 
   /** Each of the three requests may be repeated, so a failure at any of them leaves the user here for another try. */
-  async function iwSubmit() {
+  async function finish() {
     if (rev && !(await ask('已有一条产线，完成后它和它的工序会被这里的替换。\n继续吗？'))) return
     toast('正在创建…')
     const settings = { industry, ...adviceOf(industry), ...cfg, wip_method: 'none' } as const
@@ -117,19 +117,19 @@ export async function vInitWiz(force = false) {
   const steps: (() => View[])[] = [
     () => [
       note('选行业后系统会预填一套推荐参数，后面每一步都可以改。'),
-      choices('行业', INDUSTRIES, industry, iwPickInd),
+      choices('行业', INDUSTRIES, industry, chooseIndustry),
     ],
     () => [
       note('钱按什么对象归集？'),
-      choices('核算方法', METHODS, cfg.cost_method, (cost_method) => iwPick({ cost_method })),
+      choices('核算方法', METHODS, cfg.cost_method, (cost_method) => choose({ cost_method })),
     ],
     () => [
       note('车间水电、折旧、辅料怎么摊到产品上？'),
-      choices('费用分摊', ALLOCS, cfg.alloc_base, (alloc_base) => iwPick({ alloc_base })),
+      choices('费用分摊', ALLOCS, cfg.alloc_base, (alloc_base) => choose({ alloc_base })),
     ],
     () => [
       note('产量主要按什么数？'),
-      choices('计量方式', UNITS, cfg.meter_unit, (meter_unit) => iwPick({ meter_unit }), { tiled: true }),
+      choices('计量方式', UNITS, cfg.meter_unit, (meter_unit) => choose({ meter_unit }), { tiled: true }),
     ],
     () => [
       rev
@@ -137,12 +137,12 @@ export async function vInitWiz(force = false) {
         : note('建一条主生产线，成本核算按它计算。以后再运行向导会替换它。'),
       card('', stack(lineForm.fields())),
     ],
-    () => segmentBoxes(ops, iwDel),
+    () => segmentBoxes(ops, removeStep),
   ]
 
-  function iwRender() {
+  function draw() {
     const leave = force
-      ? button('稍后再说', iwLater, 'small')
+      ? button('稍后再说', putOff, 'small')
       : button('退出', () => show('vCostCfg'), 'small')
     c(
       page(
@@ -154,13 +154,13 @@ export async function vInitWiz(force = false) {
         actionBar(
           step > 1 ? button('上一步', () => move(-1)) : nothing,
           step === TITLES.length
-            ? button('完成并创建', iwSubmit, 'main')
+            ? button('完成并创建', finish, 'main')
             : button('下一步', () => (step === LINE_STEP ? takeLine() : move(1)), 'main'),
         ),
       ),
     )
   }
-  iwRender()
+  draw()
 }
 
 function segmentBoxes(ops: readonly TemplateStep[], remove: (op: TemplateStep) => void) {
@@ -177,7 +177,7 @@ function segmentBoxes(ops: readonly TemplateStep[], remove: (op: TemplateStep) =
   ]
 }
 
-function iwLater() {
+function putOff() {
   device.set('ly_wiz_later', '1')
   toast('已跳过，可在 成本核算 → 成本核算配置 中重新打开')
   return nav('wk')

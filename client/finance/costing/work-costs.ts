@@ -42,8 +42,8 @@ export function vCostWo() {
       ifMay(
         'fin.edit',
         actions(
-          button('🔄 全部重算', () => cwCalcAll(reload), 'main'),
-          button('📄 汇总到成本单', cwToSheet),
+          button('🔄 全部重算', () => recalculateAll(reload), 'main'),
+          button('📄 汇总到成本单', sumUpInSheets),
         ),
       ),
       rows(
@@ -59,7 +59,7 @@ export function vCostWo() {
   })
 }
 
-function cwCalcAll(reload: () => Promise<void>) {
+function recalculateAll(reload: () => Promise<void>) {
   toast('正在核算…')
   return saved(apiPost('/cost/wo/calc'), {
     done: ({ count }) => `已核算 ${count} 个工单`,
@@ -68,7 +68,7 @@ function cwCalcAll(reload: () => Promise<void>) {
   })
 }
 
-const cwToSheet = () =>
+const sumUpInSheets = () =>
   saved(apiPost('/cost/wo/to-sheet'), {
     done: ({ created }) => `已汇总 ${created} 条成本单`,
     failed: '汇总失败',
@@ -91,11 +91,11 @@ function costRow(cost: WorkCost) {
       parts.map(([name, percent, colour]) => tinted(`${name} ${percent}% `, colour)),
     ],
     end: html`<b class="cost-unit">${yuan(cost.total_cost)}</b>工序`,
-    open: () => cwDetail(cost.wo_no),
+    open: () => openDetail(cost.wo_no),
   })
 }
 
-async function cwDetail(wo_no: string) {
+async function openDetail(wo_no: string) {
   const reply = await here(apiGet(`/cost/wo/detail?${new URLSearchParams({ wo_no })}`))
   if (!reply.ok) return toast(reply.msg || '无数据', false)
   const cost = inIndustryWords(reply.data.cost)

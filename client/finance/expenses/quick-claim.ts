@@ -58,7 +58,7 @@ export async function quickReimb(item = '', dept = '') {
     () => box.redraw(),
   )
 
-  const qrSubmit = () =>
+  const fileClaim = () =>
     entry.submit((values) => {
       const { reason = '', memo } = without.draft
       const claim: QuickClaim = {
@@ -85,7 +85,7 @@ export async function quickReimb(item = '', dept = '') {
           ${entry.fields('attach')}
           ${notes('建议上传付款截图、购买商品照片，便于财务核对', '最多 9 张，不影响提交')}
         </div>
-        ${actionBar(button('取消', close), button('提交报销单', qrSubmit, 'main', '提交中…'))}`,
+        ${actionBar(button('取消', close), button('提交报销单', fileClaim, 'main', '提交中…'))}`,
     { id: 'quickReimb' },
   )
 }

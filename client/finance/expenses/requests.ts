@@ -74,8 +74,8 @@ function requestRow(request: BudgetRequest, reload: Reload) {
   const { id, oldV, newV, by, at, memo, st } = request
   const decision = may({ ...BUDGETING, role: 'admin' })
     ? [
-        button('驳回', () => brAct(request, 'reject', reload), 'small danger'),
-        button('通过并生效', () => brAct(request, 'pass', reload), 'small main'),
+        button('驳回', () => decideRequest(request, 'reject', reload), 'small danger'),
+        button('通过并生效', () => decideRequest(request, 'pass', reload), 'small main'),
       ]
     : html`<span class="note">等待管理层审批</span>`
   return row({
@@ -91,7 +91,7 @@ function requestRow(request: BudgetRequest, reload: Reload) {
   })
 }
 
-async function brAct({ id, item }: BudgetRequest, act: 'pass' | 'reject', reload: Reload) {
+async function decideRequest({ id, item }: BudgetRequest, act: 'pass' | 'reject', reload: Reload) {
   await saved(apiPost('/expense/request/decide', { id, act }), {
     next({ excess }) {
       if (!excess) return toast(act === 'pass' ? '已通过，预算已生效' : '已驳回')

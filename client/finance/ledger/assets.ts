@@ -32,7 +32,7 @@ export function vFinAssets() {
     frame: (content) => page({ back: backToHub(), title: '🏢 固定资产', sub: '台账 · 折旧 · 盘点' }, content),
     load: () => together(apiGet('/fin/asset/list'), apiGet('/fin/asset/cats')),
     content([{ list, sum }, choices], { reload }) {
-      const edit = (asset?: Asset) => faEdit(asset, choices, reload)
+      const edit = (asset?: Asset) => editAsset(asset, choices, reload)
       return [
         kpis(
           kpi('资产总数', sum.count, '', '台 / 项'),
@@ -44,12 +44,12 @@ export function vFinAssets() {
           'fin.edit',
           actions(
             button('+ 新增资产', edit, 'main'),
-            button('计提折旧', () => faDep(reload)),
-            button('导入设备', () => faImport(reload)),
+            button('计提折旧', () => depreciate(reload)),
+            button('导入设备', () => importMachines(reload)),
           ),
         ),
         list.length
-          ? rows(list, (asset) => assetRow(asset, () => faDetail(asset, edit)))
+          ? rows(list, (asset) => assetRow(asset, () => openAsset(asset, edit)))
           : empty('还没有资产', headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来'), '🏢'),
       ]
     },
@@ -71,7 +71,7 @@ function assetRow(asset: Asset, open: () => unknown) {
   })
 }
 
-function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
+function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
   const { origin_value, dep_years, salvage_rate, subject_code, acc_dep, opening_dep } = asset
   sheet(
     asset.name,
@@ -97,14 +97,14 @@ function faDetail(asset: Asset, edit: (asset: Asset) => unknown) {
           'fin.edit',
           button('编辑', () => (box.close(), edit(asset)), 'main'),
         ),
-        button('折旧明细', () => faDepOne(asset)),
+        button('折旧明细', () => tellDepreciation(asset)),
       ),
     ],
     { id: 'faDetail' },
   )
 }
 
-function faEdit(
+function editAsset(
   asset: Asset | undefined,
   { cats, depts, people }: DataOf<'GET /fin/asset/cats'>,
   reload: Reload,
@@ -175,14 +175,15 @@ function faEdit(
     asset ? `编辑资产 ${asset.code}` : '新增资产',
     ({ close }) =>
       editor.view('保存', save, {
-        live: (draft) => callout(faCalcPrev(draft.origin_value, draft.dep_years, draft.salvage_rate)),
+        live: (draft) =>
+          callout(previewDepreciation(draft.origin_value, draft.dep_years, draft.salvage_rate)),
         beside: [asset ? button('删除资产', () => remove(asset), 'danger') : nothing, button('取消', close)],
       }),
     { id: 'faEdit' },
   )
 }
 
-function faCalcPrev(cost = 0, years = 0, salvage = 0) {
+function previewDepreciation(cost = 0, years = 0, salvage = 0) {
   if (!cost || !years) return '填原值后自动算月折旧'
   const { residual, base, monthly, months } = straightLine(cost, years, salvage)
   return [
@@ -192,7 +193,7 @@ function faCalcPrev(cost = 0, years = 0, salvage = 0) {
   ].join('\n')
 }
 
-async function faDep(reload: Reload) {
+async function depreciate(reload: Reload) {
   const period = finPeriod()
   if (!(await ask(`按 ${period} 计提固定资产折旧？\n将自动生成折旧凭证。`))) return
   await saved(refusedIfIdle(apiPost('/fin/asset/depreciate', { period })), {
@@ -202,7 +203,7 @@ async function faDep(reload: Reload) {
   })
 }
 
-async function faDepOne({ id }: Asset) {
+async function tellDepreciation({ id }: Asset) {
   const reply = await here(apiGet(`/fin/asset/dep?period=${finPeriod()}`))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const entry = reply.data.list.find(({ asset_id }) => asset_id === id)
@@ -210,7 +211,7 @@ async function faDepOne({ id }: Asset) {
   toast(`本期折旧 ¥${entry.amount.toFixed(2)}，累计 ¥${entry.acc_after.toFixed(2)}`)
 }
 
-async function faImport(reload: Reload) {
+async function importMachines(reload: Reload) {
   if (!(await ask('从产线台账导入设备？\n导入后需补充原值与购置日期。'))) return
   await saved(apiPost('/fin/asset/import-equip'), {
     done: ({ imported }) => `导入 ${imported} 台设备`,

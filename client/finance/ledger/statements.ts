@@ -107,7 +107,7 @@ function lineTable(lines: StatementLine[], period: string, reload: Reload) {
       <td>${line.row}</td>
       <td>${line.name}</td>
       <td class="n">
-        ${may('fin.edit') ? link(signedAmt(line.value), () => finTapAmt(line, period, reload)) : signedAmt(line.value)}
+        ${may('fin.edit') ? link(signedAmt(line.value), () => enterAmount(line, period, reload)) : signedAmt(line.value)}
       </td>
       <td>${explainer(line)}</td>
     </tr>`
@@ -128,12 +128,14 @@ function lineTable(lines: StatementLine[], period: string, reload: Reload) {
 
 function explainer(line: StatementLine) {
   const label = `${captionOf(line)}的填表说明`
-  return html`<button type="button" class="link" aria-label=${label} @click=${() => finDesc(line)}>ⓘ</button>`
+  return html`<button type="button" class="link" aria-label=${label} @click=${() => explainLine(line)}>
+    ⓘ
+  </button>`
 }
 
 const captionOf = ({ name }: StatementLine) => name.replace(/^[一二三四、＋减\s]+/, '')
 
-function finDesc(line: StatementLine) {
+function explainLine(line: StatementLine) {
   const { row, value, desc, formula } = line
   const content = () => [
     headLine(`行次 ${row}`),
@@ -144,7 +146,7 @@ function finDesc(line: StatementLine) {
   sheet(captionOf(line), content, { id: 'finDesc' })
 }
 
-async function finTapAmt(line: StatementLine, period: string, reload: Reload) {
+async function enterAmount(line: StatementLine, period: string, reload: Reload) {
   if (line.calc) return toast('该行由公式自动计算，不需手工填写', false)
   const answer = await askText(`录入「${captionOf(line)}」本期金额（元）`, String(line.value))
   if (answer === null) return

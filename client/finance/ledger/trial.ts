@@ -19,7 +19,7 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
         list,
         [
           ['科目', ({ code }) => code],
-          ['名称', ({ code, name }) => link(name, () => finLedger(code, period)), 'name'],
+          ['名称', ({ code, name }) => link(name, () => openLedger(code, period)), 'name'],
           ['期初', ({ open }) => fmtAmt(open), 'n'],
           ['借方', ({ debit }) => fmtAmt(debit), 'n'],
           ['贷方', ({ credit }) => fmtAmt(credit), 'n'],
@@ -36,7 +36,7 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
   ]
 }
 
-async function finLedger(code: string, period: string) {
+async function openLedger(code: string, period: string) {
   const reply = await newest(`ledger ${code}`, apiGet(`/fin/ledger?period=${period}&code=${code}`))
   if (!reply.ok) return toast('加载失败', false)
   const { name, open, list, end } = reply.data

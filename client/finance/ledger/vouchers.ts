@@ -21,7 +21,7 @@ type Line = { code?: string; debit?: number; credit?: number }
 const SUBJECT_CHOICES = [...SUBJECTS.values()].map(({ code, name }) => [code, `${code} ${name}`] as const)
 
 export function voucherList(list: Voucher[], period: string, reload: () => unknown) {
-  const edit = (voucher?: Voucher) => finVoucherEdit(voucher, period, reload)
+  const edit = (voucher?: Voucher) => editVoucher(voucher, period, reload)
   return [
     card(
       `共 ${list.length} 张凭证`,
@@ -56,7 +56,7 @@ function voucherRow(
   })
 }
 
-function finVoucherEdit(voucher: Voucher | undefined, period: string, reload: () => unknown) {
+function editVoucher(voucher: Voucher | undefined, period: string, reload: () => unknown) {
   const blank = { code: undefined, debit: undefined, credit: undefined }
   const lines = voucher?.items.map(({ subject_code, debit, credit }) => ({
     code: subject_code,
@@ -107,14 +107,14 @@ function finVoucherEdit(voucher: Voucher | undefined, period: string, reload: ()
     voucher ? `修改凭证 ${voucher.vno}` : '新建凭证',
     () =>
       editor.view('保存凭证', save, {
-        live: (draft) => finVoucherSum(draft.lines),
+        live: (draft) => voucherSum(draft.lines),
         beside: voucher ? button('删除该凭证', () => remove(voucher), 'danger') : nothing,
       }),
     { id: 'finVoucher' },
   )
 }
 
-function finVoucherSum(lines: Line[]) {
+function voucherSum(lines: Line[]) {
   const debit = sum(lines, (line) => round(line.debit ?? 0))
   const credit = sum(lines, (line) => round(line.credit ?? 0))
   const verdict =

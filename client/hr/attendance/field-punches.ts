@@ -41,7 +41,7 @@ export async function vFieldPunch() {
     () => draw(),
   )
 
-  async function fpGetLoc() {
+  async function fillInPlace() {
     const position = await here(locate(5000))
     const loc = position?.coord ?? plant().coord
     if (!loc) return say('定位不可用，请开启定位权限，或手动填写位置')
@@ -53,12 +53,12 @@ export async function vFieldPunch() {
     entry.set({ loc })
   }
 
-  async function fpManualLoc() {
+  async function typePlace() {
     const typed = await askText('输入位置\n可填地址，或「经度,纬度」')
     if (typed !== null) entry.set({ loc: typed.trim() })
   }
 
-  async function fpPickPhoto() {
+  async function takePhoto() {
     const [file] = await chooseFiles({ accept: 'image/*', camera: true })
     if (!file) return
     const picture = await here(scalePicture(file))
@@ -106,14 +106,14 @@ export async function vFieldPunch() {
           '位置信息',
           html`<div class="form">
             ${entry.fields('loc')}
-            ${buttons(button('📍 定位', fpGetLoc, 'small', '定位中…'), button('✎ 手动', fpManualLoc, 'small'))}
+            ${buttons(button('📍 定位', fillInPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small'))}
             ${note(tip(entry.draft.loc))}
           </div>`,
         ),
         card(
           '现场照片',
           stack(
-            buttons(button('📷 拍照上传', fpPickPhoto, 'small')),
+            buttons(button('📷 拍照上传', takePhoto, 'small')),
             photo ? [photoRow([photo.picture]), toned(`已上传：${photo.photo}`, 'green')] : note('未上传'),
           ),
         ),

@@ -23,7 +23,7 @@ export const monthChips = (months: string[], month: string, choose: (month: stri
     choose,
   )
 
-export const payStTag = (st: Payslip['st']) =>
+export const payStateTag = (st: Payslip['st']) =>
   tag(st, st === '已确认' ? 'green' : st === '已发放' ? 'blue' : 'amber')
 export const minus = (amount: number) => `-${money(amount)}`
 

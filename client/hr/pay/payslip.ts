@@ -18,7 +18,7 @@ import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
-import { minus, monthChips, payStTag } from './month'
+import { minus, monthChips, payStateTag } from './month'
 
 export async function vMyPayslip(wanted = '') {
   state.v = 'salary'
@@ -32,7 +32,7 @@ export async function vMyPayslip(wanted = '') {
     page(
       {
         title: '我的工资条',
-        sub: html`发放月份 ${payMonthCN(month)}${st ? html` · ${payStTag(st)}` : nothing}`,
+        sub: html`发放月份 ${payMonthCN(month)}${st ? html` · ${payStateTag(st)}` : nothing}`,
       },
       months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
       slip ? paidSlip(slip) : none,

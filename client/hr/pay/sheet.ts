@@ -27,7 +27,7 @@ import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, over, scopeNotice } from '../pieces'
-import { chooseMonth, loadSheet, minus, monthChips, payStTag } from './month'
+import { chooseMonth, loadSheet, minus, monthChips, payStateTag } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
 type Slip = PaySheet['slips'][number]
@@ -79,7 +79,7 @@ export async function vSalary() {
           ['应发', (slip) => money(payCalc(slip).gross), 'n'],
           ['扣缴', (slip) => html`<span class="bad">${minus(payCalc(slip).cut)}</span>`, 'n'],
           ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'sum'],
-          ['状态', ({ st }) => payStTag(st)],
+          ['状态', ({ st }) => payStateTag(st)],
           ['操作', (slip) => slipActions(sheet, slip), 'acts'],
         ]),
       ),

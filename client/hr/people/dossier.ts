@@ -31,7 +31,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { ASSESS, validRecords } from '../assessment/records'
-import { buttons, cstTag, myScope, over, signed } from '../pieces'
+import { buttons, contractTag, myScope, over, signed } from '../pieces'
 import { DEMO_REWARDS, DEMO_TRAINING, demoDetails, numberOf } from './demo-dossier'
 import { saveEmployees } from './import'
 
@@ -71,7 +71,7 @@ function basicCard(employee: Employee) {
       ),
     ),
     actions(
-      button('💬 发消息', () => dmFromEmp(employee), 'main'),
+      button('💬 发消息', () => chatWith(employee), 'main'),
       number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
     ),
     isOwn ? selfService(no) : nothing,
@@ -135,7 +135,11 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
     card(
       '',
       stack(
-        head(employee, cstTag(employee), html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`),
+        head(
+          employee,
+          contractTag(employee),
+          html`<p>${tags.length ? tags.map(tagChip) : note('暂无标签')}</p>`,
+        ),
         buttons(
           edits ? button('📷 更换头像', () => setAvatar(employee), 'small') : nothing,
           edits && isAdmin ? button('🏷 设置标签/主管', () => show('vEmpTags', no), 'small') : nothing,
@@ -174,7 +178,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
             ['合同编号', employee.cno],
             ['签订日期', employee.cs],
             ['到期日期', employee.ce],
-            ['合同状态', cstTag(employee)],
+            ['合同状态', contractTag(employee)],
             ...(demo?.contract ?? []),
           ),
         ),
@@ -259,9 +263,9 @@ function head(employee: Employee, mark: View, below?: View) {
 
 const headMark = ({ isHead }: Employee) => (isHead ? tag('部门主管', 'pur') : nothing)
 const dial = (number: string, text: string) => html`<a class="link" href="tel:${number}">${text}</a>`
-const messageButton = (employee: Employee) => button('💬 发消息', () => dmFromEmp(employee), 'small')
+const messageButton = (employee: Employee) => button('💬 发消息', () => chatWith(employee), 'small')
 
-async function dmFromEmp({ name, userId }: Employee) {
+async function chatWith({ name, userId }: Employee) {
   if (!userId && !isDemoCo()) return say(`${name} 还没有开通账号，暂时不能发消息`)
   const { directChat, openChat } = await import('../../messaging/chats/chats')
   return openChat(directChat(name, userId).id)

@@ -10,7 +10,7 @@ import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, page, stack } from '../../kit/page'
-import { row, rows, tapped } from '../../kit/rows'
+import { entrances, row, rows, tapped } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { type Employee, openEmployee } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
@@ -18,7 +18,7 @@ import { apiGet } from '../../shell/rest'
 import { c, here, type PlainScreen, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import { backToHr, buttons, cstTag, freshEmployees, hrEmps, myScope, over, scopeNotice } from '../pieces'
+import { backToHr, buttons, contractTag, freshEmployees, hrEmps, myScope, over, scopeNotice } from '../pieces'
 import { empExport } from './import'
 
 let chosenDept = '全部'
@@ -51,27 +51,27 @@ export async function vHr() {
         ),
         card('风险预警', entries(riskCards(risks))),
         card(
-          '管理入口',
-          entries([
-            ['⏰ 考勤统计', '今日到岗 · 部门出勤', 'vAttStat'],
-            ['📝 请假审批', `待批 ${counts.leaves} 单`, 'vLeaveApprove'],
-            ['🔄 调岗申请', `待批 ${counts.transfers} 单`, 'vTransfer'],
-            ['⏱ 考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, 'vAttGroup'],
-            ['📊 员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, 'vAssess'],
-            ['📁 档案调出', `调出中 ${counts.archives} 份`, 'vArchive'],
-            ['🏢 组织架构', '公司 · 部门 · 岗位', 'vOrg'],
-            ['🏗 架构管理', '增删部门 / 岗位', 'vOrgMgr'],
-            ['🔑 人员账户', '账号 · 角色 · 状态', 'vAccount'],
-            ['🌙 加班审批', `待批 ${counts.overtime} 单`, 'vOvertime'],
-            ['💰 工资管理', '本月待发放', 'vSalary'],
-          ]),
-        ),
-        card(
           '合同到期提醒',
           rows(
             people.filter((each) => isWorking(each) && !['生效', '未登记'].includes(contractState(each))),
             reminder,
             '暂无需要续签的合同',
+          ),
+        ),
+        card(
+          '管理入口',
+          entrances(
+            ['⏰', '考勤统计', '今日到岗 · 部门出勤', () => show('vAttStat')],
+            ['📝', '请假审批', `待批 ${counts.leaves} 单`, () => show('vLeaveApprove')],
+            ['🔄', '调岗申请', `待批 ${counts.transfers} 单`, () => show('vTransfer')],
+            ['⏱', '考勤组设置', `${counts.groups} 个考勤组 · 时间/地点/标准`, () => show('vAttGroup')],
+            ['📊', '员工考核', `本月 ${counts.assess} 单 · 奖惩自动生成`, () => show('vAssess')],
+            ['📁', '档案调出', `调出中 ${counts.archives} 份`, () => show('vArchive')],
+            ['🏢', '组织架构', '公司 · 部门 · 岗位', () => show('vOrg')],
+            ['🏗', '架构管理', '增删部门 / 岗位', () => show('vOrgMgr')],
+            ['🔑', '人员账户', '账号 · 角色 · 状态', () => show('vAccount')],
+            ['🌙', '加班审批', `待批 ${counts.overtime} 单`, () => show('vOvertime')],
+            ['💰', '工资管理', '本月待发放', () => show('vSalary')],
           ),
         ),
         card(
@@ -161,7 +161,7 @@ function reminder(employee: Employee) {
   const { ended } = contractOf(contractState(employee))
   return row({
     title: `${name}（${placeOf({ dept, pos })}）`,
-    mark: cstTag(employee),
+    mark: contractTag(employee),
     text: `合同 ${cno || '—'} ｜ 到期日 ${ce || '—'} ｜ ${ended ? '已过期，须尽快续签' : '请于到期前完成续签'}`,
     edge: ended ? 'red' : 'amber',
     open: () => openEmployee(no),
@@ -187,7 +187,7 @@ function employeeTable(people: Employee[]) {
       ['姓名 / 部门', (each) => over(dimmed(each, each.name), shownName(each.dept)), 'name'],
       ['岗位', (each) => dimmed(each, shownName(each.pos))],
       ['状态', (each) => (isWorking(each) ? tag('在职', 'green') : tag('离职'))],
-      ['合同', cstTag],
+      ['合同', contractTag],
     ],
     { open: ({ no }) => openEmployee(no), none: '暂无员工' },
   )

@@ -59,7 +59,7 @@ export async function vEmpImport() {
       page(
         { back: backToHr(), title: '批量导入员工', sub: '粘贴表格 或 上传 CSV' },
         buttons(
-          button('⬇ 下载模板', empTpl, 'small'),
+          button('⬇ 下载模板', saveTemplate, 'small'),
           button('📂 上传 CSV', empReadFile, 'small'),
           button('⬆ 导出全部', empExport, 'small'),
         ),
@@ -108,7 +108,7 @@ function preview(parsed: ImportRow[]) {
   ]
 }
 
-function empTpl() {
+function saveTemplate() {
   saveTable('员工导入模板.csv', [HEADINGS, ...examples(), []])
   return say(`模板已下载\n请按「${HEADINGS}」填写`)
 }

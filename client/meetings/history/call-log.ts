@@ -13,6 +13,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
+import { onlyHere } from '../../shell/storage/only-here'
 import { vcStart } from '../calls/call'
 import { startCall } from '../chat-calls/start'
 import { fmtDur } from '../duration'
@@ -61,7 +62,12 @@ function draw() {
   )
   c(
     page(
-      { back: BACK_TO_MESSAGES, title: '通话记录', sub: `${count} 条 ｜ 通话时长 ${total}` },
+      {
+        back: BACK_TO_MESSAGES,
+        title: '通话记录',
+        sub: `${count} 条 ｜ 通话时长 ${total}`,
+        tools: onlyHere(),
+      },
       kpisInLine(
         kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
         kpi('视频通话', video, '次', `语音 ${count - video}`),

@@ -8,6 +8,7 @@ import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { c, show } from '../../shell/routing'
 import { followWindows } from '../../shell/storage/lists'
+import { onlyHere } from '../../shell/storage/only-here'
 import { fmtDur } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove } from '../on-device/records'
@@ -25,7 +26,12 @@ function draw() {
   const total = fmtDur(sum(streams, ({ dur }) => dur))
   c(
     page(
-      { back: BACK_TO_MESSAGES, title: '直播记录', sub: `${streams.length} 场 ｜ 累计 ${total}` },
+      {
+        back: BACK_TO_MESSAGES,
+        title: '直播记录',
+        sub: `${streams.length} 场 ｜ 累计 ${total}`,
+        tools: onlyHere(),
+      },
       kpisInLine(
         kpi('直播场次', streams.length, '场', '已结束'),
         kpi('累计时长', total),

@@ -12,6 +12,7 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { c, show } from '../../shell/routing'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
+import { onlyHere } from '../../shell/storage/only-here'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove, store } from '../on-device/records'
 import { copyMeetCode, type Meeting, MEETINGS, startMeetReminder } from './meetings'
@@ -41,7 +42,12 @@ function draw() {
   }
   c(
     page(
-      { back: BACK_TO_MESSAGES, title: '视频会议', sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}` },
+      {
+        back: BACK_TO_MESSAGES,
+        title: '视频会议',
+        sub: `${MEETINGS.length} 场会议 ｜ 进行中 ${live}`,
+        tools: onlyHere(),
+      },
       kpisInLine(
         kpi('今日会议', MEETINGS.filter(({ date }) => date === ymd()).length, '场'),
         kpi('进行中', live, '场'),

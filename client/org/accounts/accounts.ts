@@ -2,7 +2,7 @@
 import { ROLE_NAMES } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
-import { actions, button, link } from '../../kit/buttons'
+import { actions, button, link, links } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, menu, say, sheet } from '../../kit/dialogs'
@@ -118,7 +118,7 @@ function rowActions(account: AccountRow) {
           link('重置密码', () => resetPwd(account)),
           link('删除', () => delAcc(account)),
         ]
-  return html`<span class="account-links">${choices}</span>`
+  return links(choices)
 }
 
 export async function toggleAcc(account: AccountRow) {

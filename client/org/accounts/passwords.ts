@@ -35,9 +35,9 @@ export function secPwdCheck(password: string): string[] {
   return problems.flatMap(([wrong, text]) => (wrong ? [text] : []))
 }
 
-/** 至少 8 位，需含数字 */
+/** 至少 8 位，需含字母和数字 */
 export function pwdRule() {
-  return `至少 ${leastLength()} 位${SEC.pwdNum ? '，需含数字' : ''}`
+  return `至少 ${leastLength()} 位，需含字母${SEC.pwdNum ? '和数字' : ''}`
 }
 
 /** Asks for the old password and the new one until they are accepted; false when the user gives up. */

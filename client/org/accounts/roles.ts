@@ -4,13 +4,13 @@ import { live } from 'lit-html/directives/live.js'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { Permission } from '../../../api/modules'
 import type { CompanyRole, OrgLogModule, RoleMember } from '../../../api/org/roles'
-import { actionBar, actions, button, link } from '../../kit/buttons'
+import { actionBar, actions, button, link, links } from '../../kit/buttons'
 import { chips, search, tabs } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty, failed, loading, notes, page, type View } from '../../kit/page'
+import { card, empty, failed, loading, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
@@ -126,8 +126,6 @@ function rolesTab() {
     may('owner') ? button('+ 新建角色', () => permEdit(0)) : nothing,
   ]
 }
-
-const links = (...each: View[]) => html`<span class="account-links">${each}</span>`
 
 function membersTab() {
   const { list = [], roles = [] } = PERM_MEMBERS ?? {}

@@ -13,6 +13,7 @@ import { toast } from '../../kit/toast'
 import { myUser } from '../../shell/company'
 import { secDecBuf, secEncBuf } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
+import { onlyHere } from '../../shell/storage/only-here'
 import { c, here, leaving, nav } from '../../shell/routing'
 import { SEC, secCryptoOK } from '../../shell/security'
 import { state } from '../../shell/state'
@@ -61,7 +62,12 @@ function draw() {
   const shown = Array.isArray(_myFiles) ? matching(_myFiles) : []
   c(
     page(
-      { back: ['返回', () => nav('mine')], title: '📁 我的文件', sub: '个人文件存储 · 本地保存' },
+      {
+        back: ['返回', () => nav('mine')],
+        title: '📁 我的文件',
+        sub: '个人文件存储 · 本地保存',
+        tools: onlyHere(),
+      },
       button('＋ 上传文件', myFileUpload, 'main', '正在保存…'),
       ...filters(_mfKw, _mfCat, (query, kind) => {
         ;[_mfKw, _mfCat] = [query, kind]

@@ -1,10 +1,9 @@
 import type { Camera } from '../../../api/park/cameras'
-import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { notes } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { flag } from '../parts'
+import { dialog, flag } from '../parts'
 
 const BRANDS = [
   ['hikvision', '海康威视'],
@@ -59,19 +58,16 @@ export function camAdd(camera: Camera | undefined, reload: () => unknown) {
     notes(
       '支持海康 ISAPI 抓图、大华/宇视 snapshot、通用 RTSP 抽帧；开启智能分析后系统每分钟巡检并在有移动时告警。',
     )
-  sheet(
-    camera ? '✎ 编辑设备' : '＋ 添加摄像头',
-    (box) =>
-      edit.view(
-        '保存',
-        () =>
-          saved(apiPost('/park/cam/save', body()), {
-            done: '已保存',
-            failed: '保存失败',
-            next: () => (box.close(), reload()),
-          }),
-        { live: hint },
-      ),
-    { as: 'box', firm: true },
+  dialog(camera ? '✎ 编辑设备' : '＋ 添加摄像头', (box) =>
+    edit.view(
+      '保存',
+      () =>
+        saved(apiPost('/park/cam/save', body()), {
+          done: '已保存',
+          failed: '保存失败',
+          next: () => (box.close(), reload()),
+        }),
+      { live: hint },
+    ),
   )
 }

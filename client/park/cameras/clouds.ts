@@ -3,7 +3,6 @@ import { html, nothing } from 'lit-html'
 import type { CloudCamera } from '../../../api/park/cameras'
 import { type Cloud, CLOUDS } from '../../../api/park/cameras/catalogue'
 import { actions, button } from '../../kit/buttons'
-import { sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, failed, loading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -12,6 +11,7 @@ import { toast } from '../../kit/toast'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
+import { dialog } from '../parts'
 
 const TIPS = {
   ezviz:
@@ -79,7 +79,7 @@ export async function camCloud(reload: () => unknown) {
       end: button('导入', () => camCloudAdd(camera, provider, () => (box.close(), reload())), 'small'),
     })
 
-  const box = sheet(
+  const box = dialog(
     '☁ 云平台接入',
     () =>
       html`<div class="form cam-cloud">
@@ -88,7 +88,6 @@ export async function camCloud(reload: () => unknown) {
         ${actions(button('保存配置', camCloudSave, 'main'), button('☁ 从云端导入设备', camCloudImport))}
         ${found}
       </div>`,
-    { as: 'box', firm: true },
   )
 }
 

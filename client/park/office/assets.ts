@@ -4,7 +4,6 @@ import { yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
-import { sheet } from '../../kit/dialogs'
 import { barRow, kpi, kpisInLine, progress, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, type View } from '../../kit/page'
@@ -12,6 +11,7 @@ import { table } from '../../kit/table'
 import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
+import { dialog } from '../parts'
 
 const WARRANTY_COLOURS = { 保修中: 'green', 即将到期: 'amber', 已过保: 'red', 未登记: 'gray' } as const
 
@@ -80,7 +80,7 @@ function homeAssetEdit(asset: Asset, reload: () => unknown) {
         next: () => (box.close(), reload()),
       }),
     )
-  const box = sheet(
+  const box = dialog(
     `📋 台账登记 · ${asset.name}`,
     () =>
       html`<div class="form">
@@ -89,7 +89,6 @@ function homeAssetEdit(asset: Asset, reload: () => unknown) {
         <p class="note">保修到期日按「购买日期 + 保修月数」自动计算，到期前 30 天在台账里标黄提醒。</p>
         ${actions(button('保存', homeAssetSave, 'main'))}
       </div>`,
-    { as: 'box', firm: true },
   )
 }
 

@@ -3,11 +3,12 @@ import { html, nothing } from 'lit-html'
 import type { OfficeDevice } from '../../../api/park/office'
 import { type Protocol, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
 import { actions, button } from '../../kit/buttons'
-import { ask, sheet } from '../../kit/dialogs'
+import { ask } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
+import { dialog } from '../parts'
 
 const ADDRESS_HINTS: Record<Protocol, string> = {
   tuya: '涂鸦 device_id（可在涂鸦 IoT 平台或同步后查看）',
@@ -67,7 +68,7 @@ export function homeAdd(device: OfficeDevice | undefined, reload: () => unknown,
       ),
     )
 
-  const box = sheet(
+  const box = dialog(
     device ? '✎ 编辑设备' : '＋ 添加设备',
     () =>
       html`<div class="form">
@@ -77,7 +78,6 @@ export function homeAdd(device: OfficeDevice | undefined, reload: () => unknown,
         ${mine ? callout('该设备将绑定为你的个人设备，仅你和管理员可见') : nothing}
         ${actions(button('保存', homeSave, 'main'))}
       </div>`,
-    { as: 'box', firm: true },
   )
 }
 

@@ -2,8 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Integrations, ProtocolTest } from '../../../api/park/office'
 import { PROTOCOLS } from '../../../api/park/office/catalogue'
-import { button } from '../../kit/buttons'
-import { sheet } from '../../kit/dialogs'
+import { actions, button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { callout, facts, type View } from '../../kit/page'
 import { toast } from '../../kit/toast'
@@ -11,6 +10,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { homeProtoTest, homeTuyaSync, outcomeView, tuyaAuthCode, tuyaSecretHint } from './connecting'
+import { dialog } from '../parts'
 
 export async function homeCfgSet(reload: () => unknown) {
   const reply = await here(apiGet('/home/config'))
@@ -46,7 +46,7 @@ export async function homeCfgSet(reload: () => unknown) {
     if (outcome.ok) await reload()
   }
 
-  const box = sheet(
+  const box = dialog(
     '⚙ 智能办公设备 · 接入设置',
     () =>
       html`<div class="form office-settings">
@@ -63,14 +63,12 @@ export async function homeCfgSet(reload: () => unknown) {
         <h3>HTTP 网关（485 / Zigbee 网关 / ESP32）</h3>
         ${settings.fields('http_base', 'http_token')}
         <div class="buttons">
-          ${button('保存', homeCfgSave, 'main')} ${button('测涂鸦', () => test('tuya'))}
-          ${button('测 HA', () => test('hass'))} ${button('测 MQTT', () => test('mqtt'))}
-          ${button('同步涂鸦', sync)}
+          ${button('测涂鸦', () => test('tuya'))} ${button('测 HA', () => test('hass'))}
+          ${button('测 MQTT', () => test('mqtt'))} ${button('同步涂鸦', sync)}
           ${button('授权二维码', () => tuyaAuthCode((view) => tell('code', view)))}
         </div>
-        ${below.code} ${below.result}
+        ${below.code} ${below.result} ${actions(button('保存', homeCfgSave, 'main'))}
       </div>`,
-    { firm: true },
   )
 }
 

@@ -1,9 +1,10 @@
 import { html } from 'lit-html'
 import type { DeviceLog } from '../../../api/park/office'
+import { type Action, type Mode, MODES } from '../../../api/park/office/catalogue'
 import { sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { row, rows } from '../../kit/rows'
-import { shortTime } from '../../kit/texts'
+import { dotted, shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -19,8 +20,28 @@ export async function homeLogs() {
   )
 }
 
-function logRow({ device_name, action, value, src, result, created_at }: DeviceLog) {
-  const what = `${action}${value && ` ${value}`} · ${homeProtoName(src)}`
+const ACTION_WORDS: Record<string, string> = {
+  on: '开启',
+  off: '关闭',
+  bright: '亮度',
+  ct: '色温',
+  key: '按键',
+  speed: '风速',
+  pos: '开合',
+  stop: '停止',
+  temp: '温度',
+  mode: '模式',
+} satisfies Record<Exclude<Action, 'lock'>, string>
+
+function actionText({ action, value }: DeviceLog) {
+  if (action === 'lock') return value === 'true' ? '上锁' : '开锁'
+  const shown = action === 'mode' ? (MODES[value as Mode] ?? value) : value
+  return dotted(ACTION_WORDS[action] ?? action, shown)
+}
+
+function logRow(entry: DeviceLog) {
+  const { device_name, src, result, created_at } = entry
+  const what = dotted(actionText(entry), homeProtoName(src))
   return row({
     title: device_name,
     text: result === 'ok' ? what : [what, result],

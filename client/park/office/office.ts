@@ -119,14 +119,6 @@ function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
         ${button('📋 日志', homeLogs, 'small')}
       </div>
     </div>
-    ${rows([
-      row({
-        icon: '📖',
-        title: '配置向导与知识库',
-        text: '不知道怎么接？选设备看步骤，常见问题一次说清',
-        open: () => void open('/factory/home-guide.html', '_blank', 'noopener'),
-      }),
-    ])}
     ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
     ${
       devices.length
@@ -140,7 +132,15 @@ function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
               )}
             </div>`
         : card('', noDevices(reload))
-    }`
+    }
+    ${rows([
+      row({
+        icon: '📖',
+        title: '配置向导与知识库',
+        text: '不知道怎么接？选设备看步骤，常见问题一次说清',
+        open: () => void open('/factory/home-guide.html', '_blank', 'noopener'),
+      }),
+    ])}`
 }
 
 function noDevices(reload: () => unknown) {

@@ -4,7 +4,7 @@ import type { OfficeDevice, Ticket, TicketMove } from '../../../api/park/office'
 import { TICKET_STATES, type TicketStatus } from '../../../api/park/office/catalogue'
 import { button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
-import { askText, sheet } from '../../kit/dialogs'
+import { askText } from '../../kit/dialogs'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty } from '../../kit/page'
@@ -14,6 +14,7 @@ import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
+import { dialog } from '../parts'
 
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
 const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }
@@ -100,17 +101,14 @@ function homeTicketNew(devices: OfficeDevice[], reload: () => unknown) {
     content: field.text('详细说明（可选）', { lines: 3, hint: '什么现象、什么时候开始、试过什么' }),
     level: field.select('紧急程度', levels, { required: true, value: '中' }),
   })
-  sheet(
-    '🔧 设备报修',
-    (box) =>
-      report.view('提交报修', (values) =>
-        saved(apiPost('/home/ticket/create', values), {
-          done: '已提交，等待处理',
-          failed: '提交失败',
-          next: () => (box.close(), reload()),
-        }),
-      ),
-    { as: 'box', firm: true },
+  dialog('🔧 设备报修', (box) =>
+    report.view('提交报修', (values) =>
+      saved(apiPost('/home/ticket/create', values), {
+        done: '已提交，等待处理',
+        failed: '提交失败',
+        next: () => (box.close(), reload()),
+      }),
+    ),
   )
 }
 

@@ -7,7 +7,7 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { ASSEMBLY_STATES } from '../../../api/production/states'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import { isLow } from '../../../api/warehouse/rules'
-import { actions, button, toolbar } from '../../kit/buttons'
+import { actions, button, ways } from '../../kit/buttons'
 import { myConfirm } from '../../kit/dialogs'
 import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -28,7 +28,7 @@ import { WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
 import { quantityField, titleLine } from '../orders/pieces'
 import { loadWorkOrders } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
-import { loose, nameCell, plus, stacked, toLineWork, tools } from './pieces'
+import { loose, nameCell, plus, stacked, toLineWork } from './pieces'
 
 export function semiChoices() {
   return semiOfLine(WSTOCK).map((row) => [row.sku, `${row.name}（现有 ${amount(row)}）`] as const)
@@ -64,17 +64,13 @@ export async function vLineWork() {
         kpi('今日产出', fmt(today)),
         kpi('已组装入库', fmt(assembled)),
       ),
-      toolbar(
-        actions(
-          enter(),
-          ifMay(
-            'mes.edit',
-            button('🔧 成品组装线', () => show('vAsmLine')),
-          ),
+      ways(
+        enter(),
+        ifMay(
+          'mes.edit',
+          button('🔧 成品组装线', () => show('vAsmLine')),
         ),
         button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
-      ),
-      tools(
         button('📋 组装报工', () => show('vAsmReport')),
         button('⚙️ 组装工艺', () => show('vAsmSetup')),
         button('💰 成品成本卡', () => show('vFgCost')),

@@ -9,6 +9,7 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
+import { ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -56,7 +57,7 @@ export async function vMatAudit() {
       ),
       card('核对明细', details(checks)),
       over.length ? callout(overUse, 'red') : nothing,
-      card('新增核对', newCheck(weights)),
+      ifMay('mes.edit', card('新增核对', newCheck(weights))),
     ),
   )
 }

@@ -8,7 +8,7 @@ import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Line } from '../../../api/production/structure/lines'
 import { isLow } from '../../../api/warehouse/rules'
-import { button } from '../../kit/buttons'
+import { button, ways } from '../../kit/buttons'
 import { nowHM, todayHM } from '../../kit/dates'
 import { barRow, fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { callout, card, page, type View } from '../../kit/page'
@@ -93,10 +93,12 @@ export async function vBoard() {
       ),
       card('工单进度', rows(workOrders, progressBar, '暂无工单')),
       boardReach.more('查看更早的工单', workOrders.length < counts.total),
-      html`<div class="wo-entries narrow">
-        ${button('生产工单', () => show('vWorkOrders'))} ${button('产线管理', () => show('vLines'))}
-        ${button('📺 大屏模式', () => show('vBoardTV'))} ${button('⚡ 能耗管理', () => show('vEnergy'))}
-      </div>`,
+      ways(
+        button('生产工单', () => show('vWorkOrders')),
+        button('产线管理', () => show('vLines')),
+        button('📺 大屏模式', () => show('vBoardTV')),
+        button('⚡ 能耗管理', () => show('vEnergy')),
+      ),
     ),
   )
 }

@@ -40,6 +40,9 @@ export async function vMes() {
     c(
       page(
         { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
+        isDemoCo()
+          ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
+          : ownFigures(counts, running),
         entries([
           ['🏭', '工厂 / 车间 / 产线', '四级架构 · 工序投入产出 · 成本核算', 'vFactories'],
           ['🏭', '生产工单管理', `派工 · 领料 · 报工 · 成品入库 · ${counts.total} 单`, 'vWorkOrders'],
@@ -56,32 +59,26 @@ export async function vMes() {
         ]),
         linePanel(draw),
         tools(),
-        isDemoCo()
-          ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
-          : ownFigures(counts, running),
       ),
     )
   draw()
 }
 
 function tools() {
-  return entries(
-    [
-      ['⚙️', '工艺路线', '工序 · 投入产出 · 计件计时', 'vRouting'],
-      ['🏭', '生产线派工', '哪条线 · 做什么 · 谁在做', 'vLineDispatch'],
-      may({ role: 'admin' }) && ['⚙️', '车间产线配置', '车间 · 产线 · 工序速度', 'vLineSetup'],
-      ['🔍', '全链路追溯', '工单 → 领料 → 工序 → 发货', 'vTrace'],
-      ['⚠️', '缺料预警', '断料时间 · 补料建议', 'vMatAlert'],
-      ['📋', '报工汇总', '按工序 · 按人 · 工资', 'vProcLogs'],
-      ['💰', '原料消耗核算', '单耗 · 消耗速度 · 成本', 'vMatCost'],
-      ['🧴', '耗材领用', '原料仓 → 线边仓', 'vMatPick'],
-      ['⏱', '开机时长与用料', '按小时 · 按重量核算', 'vMatTime'],
-      ['⚖️', '用料核对', '标准 vs 实称 · 超耗', 'vMatAudit'],
-      ['⛔', '停机记录', '原因 · 时长 · 影响', 'vDowntime'],
-      ['🔌', '能耗与人工', '功率 · 风量 · 人工', 'vLineTotal'],
-    ],
-    true,
-  )
+  return entries([
+    ['⚙️', '工艺路线', '工序 · 投入产出 · 计件计时', 'vRouting'],
+    ['🏭', '生产线派工', '哪条线 · 做什么 · 谁在做', 'vLineDispatch'],
+    may({ role: 'admin' }) && ['⚙️', '车间产线配置', '车间 · 产线 · 工序速度', 'vLineSetup'],
+    ['🔍', '全链路追溯', '工单 → 领料 → 工序 → 发货', 'vTrace'],
+    ['⚠️', '缺料预警', '断料时间 · 补料建议', 'vMatAlert'],
+    ['📋', '报工汇总', '按工序 · 按人 · 工资', 'vProcLogs'],
+    ['💰', '原料消耗核算', '单耗 · 消耗速度 · 成本', 'vMatCost'],
+    ['🧴', '耗材领用', '原料仓 → 线边仓', 'vMatPick'],
+    ['⏱', '开机时长与用料', '按小时 · 按重量核算', 'vMatTime'],
+    ['⚖️', '用料核对', '标准 vs 实称 · 超耗', 'vMatAudit'],
+    ['⛔', '停机记录', '原因 · 时长 · 影响', 'vDowntime'],
+    ['🔌', '能耗与人工', '功率 · 风量 · 人工', 'vLineTotal'],
+  ])
 }
 
 function linePanel(draw: () => void) {
@@ -114,9 +111,9 @@ function strip(line: Line) {
       </button>`
   })
   return html`<div class="scroll wo-strip">${boxes}</div>
-    <p class="wo-links note">
-      ${toned(`● 运行 ${count('运行')}`, 'green')}${toned(`● 异常 ${count('异常')}`, 'red')}
-      <span>产能 ${fmt(lineCap(line, 8))}/8h</span>
+    <p class="note">
+      ${toned(`● 运行 ${count('运行')}`, 'green')} ${toned(`● 异常 ${count('异常')}`, 'red')} 产能
+      ${fmt(lineCap(line, 8))}/8h
     </p>`
 }
 

@@ -1,13 +1,12 @@
 /** What several screens of the work orders draw alike. */
-import { html } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { asOptions } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
-import { locked, type View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { locked } from '../../kit/page'
+import { entrances } from '../../kit/rows'
 import { DEPTS } from '../../org/people/departments'
 import { _indT } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
@@ -28,18 +27,15 @@ export const wholeYuan = (amount: number) => yuan(round(amount, 0))
 export const costsLocked = (...lines: string[]) =>
   locked('成本数据仅管理层可见', ...lines, '需要查看请联系管理员开通「金额权限」。')
 
-export const links = (...list: View[]) => html`<p class="wo-links">${list}</p>`
-
 export type Entry = readonly [icon: string, title: string, text: string, screen: PlainScreen]
 
-/** Ways into other screens, side by side where there is room. */
-export function entries(list: readonly (Entry | false)[], narrow = false) {
-  const cards = list
-    .filter((entry) => entry !== false)
-    .map(([icon, title, text, screen]) =>
-      rows([row({ icon, title: _indT(title), text: _indT(text), open: () => show(screen as 'vMes') })]),
-    )
-  return html`<div class="wo-entries ${narrow ? 'narrow' : ''}">${cards}</div>`
+/** Ways into other screens, in the industry's words. */
+export function entries(list: readonly (Entry | false)[]) {
+  return entrances(
+    ...list.map(
+      (each) => each && ([each[0], _indT(each[1]), _indT(each[2]), () => show(each[3] as 'vMes')] as const),
+    ),
+  )
 }
 
 /** A choice that begins with its first entry. */

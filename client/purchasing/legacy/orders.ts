@@ -7,7 +7,7 @@ import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
-import { button, link, ways } from '../../kit/buttons'
+import { button, link, links, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -102,9 +102,10 @@ function nextStep(line: Purchase) {
     )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may(APPROVING)) return tinted('等待审批', 'gray')
-  return html`<span class="pur-links">
-    ${link('审批', () => poApprove(line))} ${link('驳回', () => poReject(line))}
-  </span>`
+  return links(
+    link('审批', () => poApprove(line)),
+    link('驳回', () => poReject(line)),
+  )
 }
 
 function returnTable() {
@@ -193,7 +194,7 @@ export async function vPoNew() {
           waits
             ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(PO_LIMIT)} 限额，需总经理审批后下单`
             : `采购单已生成：${no}\n${told}\n交期：${monthDay(due)}\n\n金额在限额内，已直接下单`,
-        next: () => show('vPurchases'),
+        next: () => show(may('prices') ? 'vPurchases' : 'vMaterials'),
       })
     },
     { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },

@@ -1,7 +1,7 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
-import { button, link } from '../../kit/buttons'
+import { button, link, links } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -11,7 +11,8 @@ import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
-import { backTo, c, formSaved, here, redraw, show } from '../../shell/routing'
+import { formSaved } from '../../shell/giving-way'
+import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { onlyHere } from '../../shell/storage/only-here'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
@@ -133,10 +134,10 @@ function quoteTable(rfq: Rfq) {
       !at,
     )
   const actions = (quote: Quote) =>
-    html`<span class="pur-links">
-      ${rfq.win ? nothing : link('选定', () => rfqWin(rfq, quote))}
-      ${link('删除', () => rfqDelQuote(rfq, quote))}
-    </span>`
+    links(
+      rfq.win ? nothing : link('选定', () => rfqWin(rfq, quote)),
+      link('删除', () => rfqDelQuote(rfq, quote)),
+    )
   return table(
     rfq.quotes.toSorted((a, b) => a.price - b.price),
     [

@@ -5,13 +5,14 @@ import { inWan } from '../../../api/money'
 import { shareOf } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
+import { entrances } from '../../kit/rows'
 import { drawNewestFirst, restComing } from '../../shell/behind'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { ORDERS } from './orders'
-import { entries, orderTable } from './pieces'
+import { orderTable } from './pieces'
 
 export async function vErp() {
   state.v = 'erp'
@@ -22,7 +23,7 @@ export async function vErp() {
         isDemoCo() ? demoFigures() : figures(totals),
         card(
           '功能入口',
-          entries(
+          entrances(
             ['🧮', '智能报价', '拼版算料 · 实时出价', () => show('vQuote')],
             ['👥', '客户档案', '档案 · 信用 · 回款', () => show('openCustomers')],
             ['📑', '合同台账', '销售 · 供应 · 到期', () => show('vContracts')],

@@ -9,7 +9,6 @@ import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import type { View } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { here, newest, show } from '../../shell/routing'
@@ -35,14 +34,6 @@ export const orderTag = ({ st }: Pick<SalesOrder, 'st'>) => tag(st, ORDER_STATES
 
 export const toHub = (text = '返回成品销售') => [text, () => show('vSales')] as const
 export const toCustomers = (text = '返回客户档案') => [text, () => show('openCustomers')] as const
-
-/** Ways into other screens, each with a line about it. */
-export const entries = (
-  ...all: (readonly [icon: string, title: string, text: string, open: () => unknown])[]
-) =>
-  html`<div class="sales-entries">
-    ${rows(all, ([icon, title, text, open]) => row({ icon, title, text, open }))}
-  </div>`
 
 const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
 

@@ -6,7 +6,7 @@ import { ORDERING } from '../../../api/purchasing/duties'
 import { shortName } from '../../../api/purchasing/vendors'
 import type { Material } from '../../../api/warehouse/materials'
 import { isLow } from '../../../api/warehouse/rules'
-import { actions, button, link, ways } from '../../kit/buttons'
+import { actions, button, link, links, ways } from '../../kit/buttons'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, empty, facts, page } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -73,13 +73,13 @@ function materialTable(materials: Material[], low: Set<string>) {
     [
       '操作',
       ({ sku }) =>
-        html`<p class="wms-links">
-          ${link('详情', () => show('vMatDetail', sku))}
-          ${ifMay(
+        links(
+          link('详情', () => show('vMatDetail', sku)),
+          ifMay(
             'wms.edit',
             link('编辑', () => show('vMatEdit', sku)),
-          )}
-        </p>`,
+          ),
+        ),
     ],
   ])
 }

@@ -1,12 +1,12 @@
 /** Stock counts: what was found on the shelves, and a supervisor's decision. */
-import { html, nothing } from 'lit-html'
+import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import type { NewCount, StockCount } from '../../../api/warehouse/counts'
 import { signed } from '../../../api/warehouse/rules'
 import { COUNT_STATES, type CountState } from '../../../api/warehouse/states'
 import type { StockRow } from '../../../api/warehouse/stock'
-import { button, link } from '../../kit/buttons'
+import { button, link, links } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { typed } from '../../kit/drawing'
@@ -115,18 +115,20 @@ const COLOURS: Record<CountState, Colour> = { 待审批: 'amber', 已完成: 'gr
 function history(decided: () => unknown) {
   const decisions = (count: StockCount) =>
     COUNT_STATES[count.st].undecided && may({ role: 'manager', module: 'wms', edit: true })
-      ? html`<p class="wms-links">
-          ${link('通过', () => pdApprove(count, decided))} ${link('驳回', () => pdReject(count, decided))}
-        </p>`
-      : nothing
+      ? links(
+          link('通过', () => pdApprove(count, decided)),
+          link('驳回', () => pdReject(count, decided)),
+        )
+      : undefined
   return table(WHCHECKS.toReversed(), [
-    ['单号', (count) => html`${count.no}${decisions(count)}`],
+    ['单号', ({ no }) => no],
     ['仓库', ({ wh }) => whOf(wh).name],
     ['盘点人', ({ by }) => by],
     ['日期', ({ at }) => at.slice(5)],
     ['项数', ({ items }) => items, 'n'],
     ['差异', ({ diff }) => toned(diff, diff.startsWith('+') ? 'green' : 'red'), 'n'],
     ['状态', ({ st }) => tag(st, COLOURS[st])],
+    WHCHECKS.some(decisions) && ['操作', decisions, 'acts'],
   ])
 }
 

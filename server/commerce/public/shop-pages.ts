@@ -6,7 +6,9 @@ import {
   type OrderStatus,
   UNLIMITED,
 } from '../../../api/commerce/rules'
-import type { Category, Coupon, Product, Review, Shop } from '../../../api/commerce/shop'
+import type { Category, Product } from '../../../api/commerce/shop/catalogue'
+import type { Coupon, Review } from '../../../api/commerce/shop/marketing'
+import type { Shop } from '../../../api/commerce/shop/shops'
 import { round } from '../../../api/money'
 import { markup } from '../../base/markup'
 import { DELIVERY, PICKUP, type Quote } from '../shop/checkout'

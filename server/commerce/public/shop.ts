@@ -1,6 +1,6 @@
 /** The addresses of a shop: its products, the checkout, and an order with its review. */
 import type { FastifyInstance, FastifyReply } from 'fastify'
-import type { Product } from '../../../api/commerce/shop'
+import type { Product } from '../../../api/commerce/shop/catalogue'
 import { dayText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { newToken } from '../../base/caller'

@@ -12,7 +12,7 @@ import {
   Recipe,
   type RecipeLine,
   type SheetRow,
-} from '../../../api/commerce/shop'
+} from '../../../api/commerce/shop/catalogue'
 import { csvText } from '../../../api/csv'
 import { isEdit } from '../../../api/edits'
 import { round } from '../../../api/money'

@@ -1,7 +1,7 @@
 /** Takes a customer's order. The customer only names products and quantities; every amount is worked out here. */
 import { randomInt } from 'node:crypto'
 import { billOf, UNLIMITED } from '../../../api/commerce/rules'
-import type { Product } from '../../../api/commerce/shop'
+import type { Product } from '../../../api/commerce/shop/catalogue'
 import { barePhone, isPhone } from '../../../api/phones'
 import { dayText, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'

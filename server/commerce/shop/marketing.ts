@@ -6,7 +6,7 @@ import {
   type Review,
   ReviewReply,
   type ShopMember,
-} from '../../../api/commerce/shop'
+} from '../../../api/commerce/shop/marketing'
 import { round } from '../../../api/money'
 import { ById } from '../../../api/schemas'
 import { dayText } from '../../../api/times'

@@ -1,12 +1,7 @@
 /** A shop's orders as the merchant moves them on. `checkout.ts` takes them in. */
 import { isOpen, type OrderStatus } from '../../../api/commerce/rules'
-import {
-  OrderStep,
-  PickupCode,
-  type Product,
-  type ShopOrder,
-  type ShopOrdersApi,
-} from '../../../api/commerce/shop'
+import { OrderStep, PickupCode, type ShopOrder, type ShopOrdersApi } from '../../../api/commerce/shop/orders'
+import type { Product } from '../../../api/commerce/shop/catalogue'
 import { round } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
 import { dayText } from '../../../api/times'

@@ -1,6 +1,6 @@
 /** How a shop is stored and found. */
 import { randomInt } from 'node:crypto'
-import type { Shop, ShopFields } from '../../../api/commerce/shop'
+import type { Shop, ShopFields } from '../../../api/commerce/shop/shops'
 import type { Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'

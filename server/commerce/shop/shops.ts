@@ -9,7 +9,7 @@ import {
   type ShopsApi,
   Sync,
   type Synced,
-} from '../../../api/commerce/shop'
+} from '../../../api/commerce/shop/shops'
 import { isEdit } from '../../../api/edits'
 import { round } from '../../../api/money'
 import { ById, Id, Saving } from '../../../api/schemas'

@@ -144,6 +144,13 @@ test('maintenance that two people tick off is logged once, under its owner', asy
   expect(await newestNotice(at.staff)).toMatchObject({ title: '🗓 保养完成' })
 })
 
+test('a worker performs the maintenance that they are named for, and no other', async () => {
+  const plans = await rowsOf('maintenancePlans')
+  const done = ({ id, rev }: any) => post('/device/maintenance/done', { id, rev }, at.staff)
+  expect((await done(plans.find(({ ownerId }) => ownerId === 3))).ok).toBe(true)
+  expect((await done(plans.find(({ ownerId }) => ownerId !== 3))).status).toBe(403)
+})
+
 test('a known fault gets a number that was never used, and an edit keeps what it leaves empty', async () => {
   const entry = { cat: ' ', fault: '不启动', cause: '', solution: '', level: '高' }
   expect((await post('/device/knowledge/save', entry)).data.id).toBe('FK-7')

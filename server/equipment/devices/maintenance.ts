@@ -1,19 +1,22 @@
 /** Performing a maintenance plan moves its due date on. */
 import { type MaintenanceApi, Performed } from '../../../api/equipment/devices'
+import type { MaintenancePlan } from '../../../api/equipment/devices/records'
 import { isDue } from '../../../api/equipment/devices/rules'
 import { dayText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
+import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Teller } from '../../base/subsystem'
 import { audit, notify } from '../../messaging/notices'
-import { DEVICES, edit, MAINT, MAINT_LOG } from './records'
+import { DEVICES, edit, MAINT, MAINT_LOG, read } from './records'
 
 export const maintenance: Endpoints<MaintenanceApi> = {
   'POST /device/maintenance/done': {
-    right: edit,
+    right: read,
     body: Performed,
     async run(change) {
       const plan = (await MAINT.get(change, change.body.id)) ?? refuse('保养计划不存在')
+      if (!mayPerform(plan, change.session)) refuse('只有设备管理人员或本计划负责人可以登记保养', 403)
       if (plan.rev !== change.body.rev) refuse('这项保养刚被其他人登记完成')
       const { id, dev, type, owner, items, demo } = plan
       const next = dayText(plan.cycle)
@@ -42,10 +45,14 @@ export const maintenance: Endpoints<MaintenanceApi> = {
   },
 }
 
+/** Whoever is named for a plan performs it, like those who keep the devices. */
+const mayPerform = ({ ownerId }: MaintenancePlan, caller: Caller) =>
+  ownerId === caller.user || mayUse(caller, edit)
+
 export const maintenanceDue: Teller<Reminder> = {
-  right: edit,
+  right: read,
   async tell(sql, session) {
-    const due = (await MAINT.all({ sql, session })).filter(isDue)
+    const due = (await MAINT.all({ sql, session })).filter((plan) => isDue(plan) && mayPerform(plan, session))
     return due.length
       ? { icon: '🗓', title: `${due.length} 项设备保养逾期或临期`, lines: [], view: 'maint' }
       : undefined

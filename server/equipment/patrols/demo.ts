@@ -3,6 +3,7 @@ import { DEMO_PEOPLE } from '../../../api/demo'
 import type { PatrolForm, PatrolLine, PatrolPoint, Rectification } from '../../../api/equipment/patrols'
 import { plannedTasks } from '../../../api/equipment/patrols/rules'
 import type { Stamps } from '../../../api/lists'
+import type { Owner } from '../../base/lists'
 import { dayText } from '../../../api/times'
 import { monthly } from '../../base/numbers'
 
@@ -14,9 +15,15 @@ const FORMS = {
   消防巡检: ['灭火器压力正常', '消火栓完好', '疏散指示清晰', '报警系统在线'],
 }
 
-/** A device shows their items in its industry's words. */
-export function firstForms(): (PatrolForm & Pick<Stamps, 'demo'>)[] {
-  return Object.entries(FORMS).map(([name, items], at) => ({ id: at + 1, name, items, demo: ['items'] }))
+/** Only printers keep ink: a bakery's patrol asks whether its materials are stored as they should be. */
+export function firstForms({ industry }: Pick<Owner, 'industry'>): (PatrolForm & Pick<Stamps, 'demo'>)[] {
+  const worded = (item: string) => (industry === 'print' ? item : item.replace('油墨', '物料'))
+  return Object.entries(FORMS).map(([name, items], at) => ({
+    id: at + 1,
+    name,
+    items: items.map(worded),
+    demo: ['items'],
+  }))
 }
 
 const [manager, worker] = [DEMO_PEOPLE[1]!, DEMO_PEOPLE[2]!]

@@ -102,7 +102,7 @@ export const waitingRectifications: Waiting<'rectify'> = {
     const open = await RECTIFY.all({ sql, session }, { of: '未完成' })
     const items = open
       .slice(0, most)
-      .map(({ no, point, item, owner, due }) => ({ no, point, item, owner, due }))
+      .map(({ no, point, item, owner, due, demo }) => ({ no, point, item, owner, due, demo }))
     return { count: open.length, items }
   },
 }

@@ -5,6 +5,7 @@ import { whatItTakes } from '../../../api/rights'
 import { type Caller, mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
+import { renewRows, type Upgrade } from '../../base/upgrades'
 import { demoLog, demoPoints, demoRectifications, demoTasks, firstForms } from './demo'
 
 export const MANAGING = { role: 'manager' } as const
@@ -34,6 +35,19 @@ export const INSPECT = list('inspect', {
 
 export const IPLAN = list('patrolPoints', { key: 'id', read: MANAGING, demo: demoPoints })
 export const ITEMPLATES = list('patrolForms', { key: 'id', read: MANAGING, initial: firstForms })
+
+/** Companies outside printing that began with a printer's patrols. */
+export const plainPatrolForms: Upgrade = async (change) => {
+  const [company] = await change.sql<{ industry: string }>`
+    select industry from companies where id = ${change.session.company}`
+  const first = firstForms({ industry: company!.industry })
+  const printers = firstForms({ industry: 'print' })
+  await renewRows(change, ITEMPLATES, (form) => {
+    const at = printers.findIndex(({ items }) => String(items) === String(form.items))
+    return at < 0 || company!.industry === 'print' ? undefined : { ...form, items: first[at]!.items }
+  })
+}
+
 export const ILOG = list('patrolLog', { key: 'id', at: ({ time }) => time, read: MANAGING, demo: demoLog })
 
 /** `{ of: '未完成' }` finds the orders that aren't closed. */

@@ -106,7 +106,7 @@ export const claims: Endpoints<ClaimsApi> = {
         where company = ${session.company} and id = ${row.id}`
       if (!passes) return {}
       await charge(change, row)
-      return { vno: await finAutoExpense(change, row, day) }
+      return { vno: await bookClaim(change, row, day) }
     },
   },
 }
@@ -139,7 +139,7 @@ async function charge(change: InCompany, { dept_id: deptId, item_id: itemId, cen
   })
 }
 
-async function finAutoExpense(change: InCompany, row: Row, date: string) {
+async function bookClaim(change: InCompany, row: Row, date: string) {
   const { no, cents, by_name, memo } = row
   const { dept, item } = (await expensesNamed(change))(row)
   const subject = (await ITEMS.get(change, row.item_id))?.subject ?? expenseSubject(item)

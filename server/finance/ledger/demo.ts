@@ -4,6 +4,7 @@ import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { toCents } from '../../../api/money'
 import { dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Change } from '../../base/database'
+import type { InCompany } from '../../base/lists'
 import { addAsset, depreciate } from './assets'
 import { putInvoice, unverified } from './invoices'
 import { putOpening } from './openings'
@@ -50,6 +51,27 @@ const INVOICES = [
   ['26332000000012840002', '运输费用', 8600, 774, '顺达物流有限公司'],
 ] as const
 
+/** The amounts are `percent` of what `MONTH` tells. */
+async function bookMonth(change: InCompany, period: string, percent: number) {
+  for (const [place, [source, summary, debit, credit, yuan]] of MONTH.entries()) {
+    const cents = yuan * percent
+    const day = dayText(2 * place, instantOf(`${period}-01`))
+    const lines = [
+      { code: debit, debit: cents },
+      { code: credit, credit: cents },
+    ]
+    const date = day < dayText() ? day : dayText()
+    await postVoucher(change, { source, summary, date, attach: 1, lines })
+  }
+}
+
+/** What the demonstration books when a month begins. */
+export async function bookDemoMonth({ sql }: Pick<Change, 'sql'>) {
+  const change = { sql, session: { company: DEMO_COMPANY } }
+  await depreciate(change, monthBefore(thisMonth()))
+  await bookMonth(change, thisMonth(), 100)
+}
+
 export async function demoBooks({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY } }
   for (const [code, yuan] of Object.entries(OPENINGS))
@@ -62,21 +84,7 @@ export async function demoBooks({ sql }: Change) {
   }
 
   for (const [at, period] of periods.entries()) {
-    for (const [place, [source, summary, debit, credit, yuan]] of MONTH.entries()) {
-      const cents = yuan * (92 + 4 * at)
-      const day = dayText(2 * place, instantOf(`${period}-01`))
-      const lines = [
-        { code: debit, debit: cents },
-        { code: credit, credit: cents },
-      ]
-      await postVoucher(change, {
-        source,
-        summary,
-        date: day < dayText() ? day : dayText(),
-        attach: 1,
-        lines,
-      })
-    }
+    await bookMonth(change, period, 92 + 4 * at)
     if (period < thisMonth()) await depreciate(change, period)
   }
 

@@ -77,9 +77,10 @@ test('a piece worker gets what the reports promised, and is named where there ar
     const log = { worker: 'u3', date: workdays[3]!, qty: 10 }
     await PROC_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
     await PROC_LOGS.put(within, { ...log, no: 'PR-2', rate: 0, wage: 0 } as never)
+    await PROC_LOGS.put(within, { ...log, no: 'PR-3', rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
   })
   expect((await auto()).idle).toEqual([])
-  expect(await slipOf('E003')).toMatchObject({ base: 16.2, ot: 0, perf: 0 })
+  expect(await slipOf('E003')).toMatchObject({ base: 28.2, ot: 0, perf: 0 })
 })
 
 test('only what was approved is paid, and nobody but the owner touches their own slip', async () => {

@@ -3,6 +3,7 @@ import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { WORKORDERS } from '../../production/orders/records'
@@ -20,8 +21,10 @@ export async function pieceWork(at: InCompany, month: string, employees: Employe
   const byId = new Map(employees.map((each) => [`e${each.no}`, each]))
   for (const each of employees) if (each.userId) byId.set(workerId(each.userId), each)
   // A report keeps the wage that it promised its worker.
-  for (const { worker = '', qty, rate, wage } of await PROC_LOGS.all(at, { during: month }))
-    add(byId.get(worker), qty, rate ? wage : qty * PIECE_RATE)
+  for (const { worker = '', qty, unit, rate, wage } of await PROC_LOGS.all(at, { during: month })) {
+    const pieces = qty * piecesIn(unit)
+    add(byId.get(worker), pieces, rate ? wage : pieces * PIECE_RATE)
+  }
 
   // Reports on work orders aren't in that log. Their good pieces count once a supervisor has confirmed them.
   const confirmed = await at.sql<{ user_id: number; wo_no: string; op_name: string; qty: number }>`
@@ -29,20 +32,30 @@ export async function pieceWork(at: InCompany, month: string, employees: Employe
     where company = ${at.session.company} and wd >= ${`${month}-01`} and wd <= ${lastDayOf(month)} and status = '已确认'
     group by user_id, wo_no, op_name`
   const byUser = new Map(employees.map((each) => [each.userId, each]))
-  const rateOf = await pieceRates(at)
-  for (const { user_id, wo_no, op_name, qty } of confirmed)
-    add(byUser.get(user_id), qty, qty * (await rateOf(op_name, wo_no)))
+  const wageOf = await pieceWages(at)
+  for (const { user_id, wo_no, op_name, qty } of confirmed) {
+    const unit = (await WORKORDERS.get(at, wo_no))?.unit
+    add(byUser.get(user_id), qty * piecesIn(unit), qty * wageOf(op_name, unit))
+  }
   return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
 }
 
-/** A work order's operations name no wage. The company's library of operations may, for a piece of the order's unit. */
-async function pieceRates(at: InCompany) {
+/** An order may be counted in 万件. */
+const piecesIn = (unit = '') => inUnit(1, unit, '件') ?? 1
+
+/**
+ * Answers what one unit of an order earns at an operation. A work order's operations name no wage, but the company's
+ * library of operations may.
+ */
+async function pieceWages(at: InCompany) {
   const priced = await at.sql<{ name: string; wage: number; unit: string }>`
     select name, wage, unit from standard_operations
     where company = ${at.session.company} and wage_type = 'piece' and wage > 0`
-  return async (operation: string, order: string) => {
-    const found = priced.filter(({ name }) => name === operation)
-    const unit = found.length ? (await WORKORDERS.get(at, order))?.unit : undefined
-    return found.find((each) => each.unit === unit)?.wage ?? PIECE_RATE
+  return (operation: string, unit = '') => {
+    for (const { wage, unit: each } of priced.filter(({ name }) => name === operation)) {
+      const paid = inUnit(1, unit, each)
+      if (paid) return wage * paid
+    }
+    return PIECE_RATE * piecesIn(unit)
   }
 }

@@ -25,7 +25,7 @@ export const mqtt: Driver = {
       // A broker may let us publish and not listen.
       await client.subscribeAsync(topic).catch(() => {})
       // A retained message is older than the command.
-      const confirmed = heard(client, (message, retained) => !retained && message[field] === value)
+      const confirmed = heard(client, (message, retained) => !retained && isSame(message[field], value))
       await client.publishAsync(`${topic}/set`, JSON.stringify({ [field]: value }), { qos: 1 })
       return (await confirmed) ? undefined : 'unconfirmed'
     }),
@@ -77,6 +77,9 @@ function fieldOf(command: Command): [field: string, value: unknown] {
   }
   return [fields[fn], value]
 }
+
+/** A fan may tell its speed as "3", and a switch that it is "on". */
+const isSame = (told: unknown, value: unknown) => String(told).toUpperCase() === String(value).toUpperCase()
 
 /** The first message that fits, or nothing when none comes in time. */
 function heard(client: MqttClient, fits: (message: Message, retained: boolean) => boolean) {

@@ -56,6 +56,13 @@ test('MQTT: a command reaches the subscriber, and counts as obeyed only when the
     .poll(async () => (await lamp.send('off')).data, { timeout: 20_000 })
     .toEqual({ state: { on: false }, online: true })
 
+  const fan = await add('mqtt', 'fan', 'fan')
+  client.on('message', (topic) => topic === 'plant/fan/set' && client.publish('plant/fan', '{"speed":"3"}'))
+  expect((await fan.send('speed', 3)).data).toEqual({
+    state: expect.objectContaining({ speed: 3 }),
+    online: true,
+  })
+
   const sensor = await add('mqtt', 'air', 'sensor')
   await client.publishAsync('plant/air', '{"temperature":0,"humidity":"wet","battery":70}', {
     retain: true,

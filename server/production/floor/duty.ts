@@ -2,7 +2,7 @@
 import { leftAfter } from '../../../api/production/floor/issued'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { neededOf } from '../../../api/production/floor/needs'
-import { stEnergyAuto } from '../../../api/production/floor/energy'
+import { hoursOfEnergy, stEnergyAuto } from '../../../api/production/floor/energy'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
@@ -19,7 +19,7 @@ import { pickedFor, useAtLine } from './picked'
 import { pickWithReport } from './picks'
 import { countOnLineDispatch, countOnStepDispatches } from './progress'
 import { dutyKey, ONDUTY } from './records'
-import { keepShift, openShifts, type shifts } from './shifts'
+import { energyReported, keepShift, openShifts, type shifts } from './shifts'
 import { copiedFrom, findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
 export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
@@ -104,13 +104,15 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
 
       const out = shift?.out ?? timeText()
       const hours = shift ? hoursBetween(shift.in, out) : 0
+      const reported = shift ? await energyReported(change, code, shift.in) : []
+      const energyHours = shift ? hoursOfEnergy({ in: shift.in, out }, reported) : 0
       const report = {
         out,
         hours,
         outQty: hasOutput ? body.outQty : undefined,
         bad: hasOutput ? body.bad : 0,
         consume: inputs.map(({ name, qty, unit, kind }) => ({ name, qty, unit, kind })),
-        energy: stEnergyAuto(step, hours, body.energy),
+        energy: stEnergyAuto(step, energyHours, body.energy),
       }
       if (shift) await keepShift(change, { ...shift, ...report, st: '已下工' })
       if (await ONDUTY.get(change, dutyKey(code, worker.id))) await ondutyOut(change, code, worker)

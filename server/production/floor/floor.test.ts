@@ -160,15 +160,20 @@ test('duty ends at a step that its routing loses', async () => {
 
 test('the hours and the electricity of a shift end with its check-out, whenever the report comes', async () => {
   const step = await newStep({ motor: { kw: 10, n: 1 } })
-  await checkIn(step.code, WORKER)
-  await post('/floor/check-out', step)
-  await inside(async (change) => {
-    const [shift] = await openShifts(change, step.code)
-    const [begun, out] = [80, 72].map((hours) => timeText(Date.now() - hours * 3_600_000))
-    await keepShift(change, { ...shift!, in: begun!, out })
-  })
-  const { data } = await post('/floor/end-report', { ...step, outQty: 1, bad: 0, energy: [] })
-  expect(data).toMatchObject({ hours: 8, energy: { rows: [{ qty: 68 }] } })
+  const now = Date.now()
+  async function reportLate(worker: string, ...hoursAgo: [number, number]) {
+    await checkIn(step.code, worker)
+    await post('/floor/check-out', { ...step, worker })
+    await inside(async (change) => {
+      const [shift] = await openShifts(change, step.code)
+      const [begun, out] = hoursAgo.map((hours) => timeText(now - hours * 3_600_000))
+      await keepShift(change, { ...shift!, in: begun!, out })
+    })
+    return (await post('/floor/end-report', { ...step, worker, outQty: 1, bad: 0, energy: [] })).data
+  }
+  expect(await reportLate(WORKER, 80, 72)).toMatchObject({ hours: 8, energy: { rows: [{ qty: 68 }] } })
+  // The machine ran once while both stood at it.
+  expect(await reportLate(MANAGER, 76, 70)).toMatchObject({ hours: 6, energy: { rows: [{ qty: 17 }] } })
 })
 
 describe('material', () => {

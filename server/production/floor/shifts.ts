@@ -1,8 +1,9 @@
 /** The shift records, and what the ledger and the energy board add up from them. */
 import { round } from '../../../api/money'
+import type { Span } from '../../../api/production/floor/energy'
 import type { EnergySum, LedgerTotals, Shift, ShiftsApi } from '../../../api/production/floor/shifts'
 import { SHIFT_STATES } from '../../../api/production/states'
-import { dayText, timeText } from '../../../api/times'
+import { dayText, instantOf, timeText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 
@@ -42,6 +43,14 @@ export async function openShifts({ sql, session }: InCompany, code = '') {
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 
+/** When a step ran whose energy was reported, as far as that can overlap with a shift that began `since`. */
+export async function energyReported({ sql, session }: InCompany, code: string, since: string) {
+  const rows = await sql<{ data: string }>`
+    select data from shifts where company = ${session.company} and day >= ${dayText(-2, instantOf(since))}
+      and is_open = 0 and has_energy = 1 and code = ${code}`
+  return rows.map(shiftOf).flatMap(({ in: begun, out }): Span[] => (out ? [{ in: begun, out }] : []))
+}
+
 const shiftOf = ({ data }: { data: string }): Shift => JSON.parse(data)
 
 const PAGE = 50
@@ -51,7 +60,12 @@ export const shifts: Endpoints<
 > = {
   'GET /floor/shifts/open': {
     right: { module: 'mes' },
-    run: async (reading) => ({ list: await openShifts(reading, reading.query.code), now: timeText() }),
+    async run(reading) {
+      const { code = '' } = reading.query
+      const list = await openShifts(reading, code)
+      const reported = code && list.length ? await energyReported(reading, code, list[0]!.in) : []
+      return { list, now: timeText(), reported }
+    },
   },
 
   'GET /floor/shifts': {

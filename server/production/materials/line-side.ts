@@ -25,7 +25,7 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { bookStock, inStockUnit, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
+import { bookStock, inStockUnit, madeUpLine, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { workOrderOf } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
@@ -127,7 +127,14 @@ export const lineSide: Endpoints<LineSideApi> = {
       const unit = (there ?? stock.find((row) => row.sku === sku))?.unit || '件'
       const booked = await bookStock(change, [
         ...needs.map(({ row, need, unit }) => ({ sku: row!.sku, wh: row!.wh, qty: -need, unit })),
-        { sku, wh, qty, unit, loc: there?.loc ?? 'C-01', fresh: { name, cat: '成品', unit, min: 100, demo } },
+        {
+          sku,
+          wh,
+          qty,
+          unit,
+          loc: there?.loc ?? 'C-01',
+          fresh: { name, cat: '成品', unit, demo, ...madeUpLine(change, 100) },
+        },
       ])
       const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
       const assembly = await logAssembly(change, {

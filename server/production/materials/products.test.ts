@@ -3,7 +3,7 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { MATERIAL } from '../../testing/materials'
-import { MATERIALS } from '../../warehouse/materials'
+import { forgetMadeUpLines, MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 
 const at = await shareTestApp()
@@ -56,6 +56,15 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   expect(await get('/bom/recipes')).toMatchObject([{ prod: '货架', items: [{ qty: 4, loss: 5 }, {}] }])
   expect(await get('/mat/cost-cards')).toMatchObject([{ fg: 'G1', total: 122 }])
   expect((await post('/asm/line', { fg: 'G1', qty: 10, wh: '' })).stock).toBe(10)
+
+  // Only the material master has safety lines. Products once came in with one that nobody could change.
+  const lineOf = (sku: string, wh: string) => inside(async (change) => (await stockAt(change, sku, wh))?.min)
+  expect(await lineOf('G1', 'WH-02')).toBe(0)
+  const old = { sku: 'G2', wh: 'WH-02', qty: 1, fresh: { name: '柜', min: 100 } }
+  await inside((change) => bookStock(change, [old]))
+  await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
+  await at.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
+  expect([await lineOf('G2', 'WH-02'), await lineOf('M-2', 'WH-01')]).toEqual([0, 50])
 })
 
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {

@@ -21,7 +21,7 @@ import { departmentNamed } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
-import { bookStock, documentNumber, stockAt, wStockOf } from '../../warehouse/stock'
+import { bookStock, documentNumber, madeUpLine, stockAt, wStockOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
 import { LINES } from '../structure/records'
@@ -149,7 +149,8 @@ export const steps: Endpoints<StepsApi> = {
       const [sku, mat] = [await goodsCode(change, workOrder), goodsName(workOrder)]
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
-      const fresh = { name: mat, unit, cat: '成品', min: Math.ceil(exact(qty * 0.2)), demo: workOrder.demo }
+      const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
+      const fresh = { name: mat, unit, cat: '成品', ...line, demo: workOrder.demo }
       await bookStock(change, [{ sku, wh, qty, unit, loc, fresh }], {
         ...receipt,
         kind: '入库',

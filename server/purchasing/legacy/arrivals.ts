@@ -19,7 +19,7 @@ import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
-import { bookStock, codesNamed, stockAt } from '../../warehouse/stock'
+import { bookStock, codesNamed, madeUpLine, stockAt } from '../../warehouse/stock'
 import { demoInspections } from './demo'
 import { PURCHASES } from './orders'
 
@@ -50,7 +50,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
 
       if (good > 0) {
         const loc = change.body.loc.trim() || (await placeFor(change, sku, wh))
-        await bookStock(change, [{ sku, wh, qty: good, unit, loc, fresh: freshRow(line) }], {
+        await bookStock(change, [{ sku, wh, qty: good, unit, loc, fresh: freshRow(change, line) }], {
           kind: '入库',
           mat,
           sku,
@@ -101,7 +101,7 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
         const { sku, mat, qty, unit } = sentBack
         const loc = await placeFor(change, sku, RAW_STORE)
         const booked = { sku, wh: RAW_STORE, qty, unit, loc }
-        await bookStock(change, [{ ...booked, fresh: freshRow(sentBack) }], {
+        await bookStock(change, [{ ...booked, fresh: freshRow(change, sentBack) }], {
           ...booked,
           kind: '入库',
           mat,
@@ -166,4 +166,8 @@ async function sendBack(
 }
 
 /** For a warehouse that doesn't hold the material yet. */
-const freshRow = ({ mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({ name: mat, unit, min: 20 })
+const freshRow = (at: InCompany, { mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
+  name: mat,
+  unit,
+  ...madeUpLine(at, 20),
+})

@@ -80,6 +80,7 @@ export const crm: Endpoints<CrmApi> = {
         credit: {
           limit: sum(found, ({ credit }) => credit),
           used: sum(found, cusDue),
+          free: sum(found, (customer) => (customer.credit ? round(customer.credit - cusDue(customer)) : 0)),
           over: found.filter(isOver).length,
         },
       }

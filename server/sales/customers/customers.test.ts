@@ -211,7 +211,7 @@ test('the credit totals count every customer, also where only the newest are sen
   expect([list.map(({ id }) => id), count, credit]).toEqual([
     [5, 4],
     5,
-    { limit: 1_230_000, used: 646_700, over: 1 },
+    { limit: 1_230_000, used: 646_700, free: 583_300, over: 1 },
   ])
 })
 

@@ -144,7 +144,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         await storeOrder(change, order)
         return { amount: 0, again }
       }
-      if (!isReady(order) && !(close && hasBegun(order))) refuse(`该订单状态为「${state}」，还没有可发的货`)
+      if (!isReady(order) && !close) refuse(`该订单状态为「${state}」，还没有可发的货`)
       const customer = await CUSTOMERS.get(change, party)
       const cus = customer?.n ?? order.customer_name
       await sendGoods(change, order, cus)
@@ -168,7 +168,8 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         await addToTotals(change, party, { amt: round(worth - order.amount) })
         after.amount = worth
       }
-      await storeOrder(change, { ...after, status: isWhole || close ? SO.sent : order.status })
+      const status = isWhole || (close && worth) ? SO.sent : close ? SO.closed : order.status
+      await storeOrder(change, { ...after, status })
       const told = `${order_no} ${cus} ${roundedYuan(amount)}`
       await audit(change, '订单发货', `${told}${isWhole ? '' : close ? '（结单）' : '（部分）'}`)
       return { amount, again: close ? undefined : again }
@@ -188,11 +189,14 @@ async function overCredit(at: InCompany, customer: Customer, amount: number) {
 async function asInStock(at: InCompany, order: ChainOrder): Promise<ChainOrder> {
   const stock = await stockByCode(at)
   const items: OrderLine[] = []
+  // What the lines so far leave of each code.
+  const left = new Map<string, number>()
   for (const [item, line] of order.items.entries()) {
     const { sku, unit } = goodsOf(order, item)
     const rows = stock.get(sku)
-    const [wanted, held] = [undeliveredOf(line), heldIn(rows)]
+    const [wanted, held] = [undeliveredOf(line), left.get(sku) ?? heldIn(rows)]
     const needed = await inStockUnit(at, { qty: wanted, unit }, rows?.[0] ?? {})
+    left.set(sku, Math.max(0, round(held - needed, 6)))
     const there = line.delivered_qty + wanted * (held / needed)
     items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
   }
@@ -244,9 +248,6 @@ export async function orderOf(at: InCompany, id: number) {
 /** Goods of the order can be delivered, or have left and are to be billed. */
 const isReady = ({ items, billed = 0 }: ChainOrder) =>
   items.some(undeliveredOf) || sum(items, deliveredWorth) > billed
-
-/** A part of the order has left already. */
-const hasBegun = ({ items }: ChainOrder) => items.some(({ delivered_qty }) => delivered_qty)
 
 /** How much of each line no work order is under way for. */
 function unplanned({ items }: ChainOrder, work: readonly ChainWorkOrder[]) {
@@ -332,7 +333,10 @@ export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder 
   return { ...order, items, status: isMade ? SO.made : order.status }
 }
 
-/** The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. */
+/**
+ * The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. One that
+ * was closed before anything of it left gets no further.
+ */
 const STEPS = ['接单', '排产', '生产', '发货']
 
 /** Stores the order, and keeps its row in `ORDERS` in step. */
@@ -345,6 +349,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
   const now = timeText().slice(0, 16)
   const taken = now.startsWith(order.od) ? now : order.od
   const tl: SalesOrder['tl'] = STEPS.map((step, at) => {
+    if (status === SO.closed) return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, '', '']
     if (at > status) return at === status + 1 ? [step, '进行中', 'cur'] : [step, '', '']
     return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, at ? now : taken, 'done']
   })
@@ -378,7 +383,6 @@ function listedOrder(order: ChainOrder, work: readonly ChainWorkOrder[] = []): L
     ...orderSummary(order),
     makeable: Boolean(unmade && !order.dispatched && unplanned(order, work).some(Boolean)),
     ready: Boolean(open) && isReady(order),
-    begun: Boolean(open) && hasBegun(order),
     missing: sum(order.items, unmadeOf),
   }
 }

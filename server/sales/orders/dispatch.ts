@@ -19,7 +19,8 @@ export async function orderDispatched(change: InCompany, row: SalesOrder, unit: 
   const order = await chainOrderOf(change, row)
   if (!order) return void (await ORDERS.put(change, { ...row, st: '生产中' }))
   const { status, dispatched = { unit } } = order
-  if (!SO_STATES[status].open) refuse('该订单已发货，不能再派工')
+  const { name, open } = SO_STATES[status]
+  if (!open) refuse(`该订单${name}，不能再派工`)
   if (status !== SO.taken && !order.dispatched) refuse('该订单已在「业务全链路」转生产，不能再派工')
   if (unit !== dispatched.unit) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
   const apart = order.items.find((line) => !inUnit(1, unit, line.unit))

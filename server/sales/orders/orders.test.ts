@@ -336,6 +336,29 @@ test('an order whose goods were shipped for another one is made again', async ()
   await send('POST /so/deliver', { order_id: other.id })
 })
 
+test('a cancelled order is closed, and asks for no more materials', async () => {
+  const { customer, order_no, missing, listed, deliver } = await smallOrder(0)
+  expect(await missing()).toBe(100)
+  expect([await deliver(true), await missing()]).toEqual([{ amount: 0 }, 0])
+  expect(await listed()).toMatchObject({ status: 4, amount: 0, makeable: false })
+  expect(await customer.account()).toMatchObject({ amt: 0, due: 0 })
+  const { st, tl } = (await ORDERS.get(reading, order_no))!
+  expect([st, tl.map(([, , state]) => state)]).toEqual(['已完成', ['done', '', '', '']])
+  expect((await dispatch(order_no, 1)).msg).toContain('已关闭')
+})
+
+test('two lines of one product share what the stock holds', async () => {
+  const order = orderOf(0, 'TWICE', 50, 10)
+  const items = [...order.items, ...order.items]
+  const { id: order_id } = await send('POST /so/save', { ...order, items })
+  await send('POST /so/to-wo', { order_id })
+  for (const { id: wo_id } of (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos)
+    await send('POST /wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
+  const spoilt = { sku: 'TWICE', wh: 'WH-02', qty: -40 }
+  await at.database.change(({ sql }) => bookStock({ sql, session }, [spoilt]))
+  expect(await send('POST /so/deliver', { order_id })).toEqual({ amount: 600, again: 40 })
+})
+
 test('a scrapped piece holds up neither the delivery nor the bill', async () => {
   const { customer, order_id, missing, listed, deliver } = await smallOrder(110)
   const work = async () => (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos
@@ -355,7 +378,7 @@ test('a scrapped piece holds up neither the delivery nor the bill', async () => 
   await send('POST /wo/finish', { wo_id: again.id, good_qty: 1, bad_qty: 1 })
   expect([await deliver(true), (await listed()).amount]).toEqual([{ amount: 10 }, 990])
   expect(await customer.account()).toMatchObject({ amt: 990, due: 990, ordered: 990 })
-  expect(await listed()).toMatchObject({ status: 3, ready: false, begun: false })
+  expect(await listed()).toMatchObject({ status: 3, ready: false })
 })
 
 test('a purchase goes to each material’s supplier, and waits where a price or a material isn’t known', async () => {

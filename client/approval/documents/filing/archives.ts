@@ -16,6 +16,8 @@ export type ArchiveKind = '客户' | '供应商'
 
 export interface ArchiveRecord {
   name: string
+  /** Tells it from others of the same name. */
+  label?: string
   contact?: string
   tel?: string
   tag?: string
@@ -44,7 +46,7 @@ export function pickEntity(kind: ArchiveKind) {
       [name, contact, tel, tag, addr].join('').toLowerCase().includes(query.toLowerCase())
     const draw = (each: ArchiveRecord) =>
       row({
-        title: each.name,
+        title: each.label ?? each.name,
         mark: each.tag ? tag(each.tag, 'blue') : nothing,
         text: [`👤 ${each.contact || '—'} ｜ 📞 ${each.tel || '—'}`, `📍 ${each.addr || '—'}`],
         open() {

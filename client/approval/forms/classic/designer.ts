@@ -4,7 +4,7 @@ import type { FlowNode, NodeKind, NodeMode } from '../../../../api/approval/mode
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { templateOf } from '../../../../api/approval/templates'
-import { actionBar, button, link, moveButtons } from '../../../kit/buttons'
+import { actionBar, button, link, links, moveButtons } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { ask, say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
@@ -86,10 +86,11 @@ function draw(editor: Editor) {
         '审批节点（按顺序流转）',
         nodes.length ? stack(nodes.map((node, at) => nodeCard(editor, node, at))) : empty('暂无节点，请添加'),
         FLOWS.by('type').has(type)
-          ? html`<span class="links">
-              ${link('流程图', () => show('vFlowChartByType', type))}
-              ${link('统计', () => show('vFlowStats', type))} ${link('复制', () => copyFlowPicker(design))}
-            </span>`
+          ? links(
+              link('流程图', () => show('vFlowChartByType', type)),
+              link('统计', () => show('vFlowStats', type)),
+              link('复制', () => copyFlowPicker(design)),
+            )
           : undefined,
       ),
       newNodeForm(editor),

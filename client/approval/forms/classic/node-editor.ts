@@ -10,7 +10,8 @@ import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { card, note, notes, page } from '../../../kit/page'
 import { loadDepts } from '../../../org/people/departments'
-import { c, formSaved, show } from '../../../shell/routing'
+import { formSaved } from '../../../shell/giving-way'
+import { c, show } from '../../../shell/routing'
 import {
   captioned,
   chipRow,

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
-import { actions, button, link } from '../../../kit/buttons'
+import { actions, button, link, links } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { card, note, notes, page } from '../../../kit/page'
@@ -103,10 +103,11 @@ function listCard(template: Template) {
       note(fields.map(({ l, t, req }) => `${l}(${t}${req ? '*' : ''})`).join(' · ')),
       button('设计字段', () => show('vFTplEdit', id), 'small'),
     ),
-    html`<span class="links">
-      ${fields.length} 个字段 ${link('重命名', () => renameTpl(template, words, drawList))}
-      ${link('删除', remove)}
-    </span>`,
+    links(
+      `${fields.length} 个字段`,
+      link('重命名', () => renameTpl(template, words, drawList)),
+      link('删除', remove),
+    ),
   )
 }
 

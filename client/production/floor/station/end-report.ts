@@ -1,7 +1,7 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
 import { html, nothing } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
-import { stEnergyAuto } from '../../../../api/production/floor/energy'
+import { hoursOfEnergy, type Span, stEnergyAuto } from '../../../../api/production/floor/energy'
 import type { EndedShift, EnergyRow, Shift } from '../../../../api/production/floor/shifts'
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
 import { button } from '../../../kit/buttons'
@@ -13,7 +13,8 @@ import { table } from '../../../kit/table'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, formSaved, show } from '../../../shell/routing'
+import { formSaved } from '../../../shell/giving-way'
+import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
@@ -34,16 +35,22 @@ export async function vStepEndReport(code: string, worker: string) {
   )
   const station = stepAt(code)
   const shift = open.list.findLast((each) => each.worker === worker)
-  return station ? drawReport(station, worker, shift, open.now) : gone('工序')
+  return station ? drawReport(station, worker, shift, open) : gone('工序')
 }
 
-function drawReport(station: Station, worker: string, shift: Shift | undefined, now: string) {
+function drawReport(
+  station: Station,
+  worker: string,
+  shift: Shift | undefined,
+  { now, reported }: { now: string; reported: Span[] },
+) {
   const { routing, step, code } = station
   const name = shift?.by ?? WORKERS.find(({ id }) => id === worker)?.name ?? '—'
   const kind = stepOutKind(step)
   const out = shift?.out ?? now
   const hours = shift ? hoursBetween(shift.in, out) : 0
-  const computed = stEnergyAuto(step, hours)?.rows ?? []
+  const energyHours = shift ? hoursOfEnergy({ in: shift.in, out }, reported) : 0
+  const computed = stEnergyAuto(step, energyHours)?.rows ?? []
   const output = form({
     outQty: field.number(`产出数量 ${stepUnit(routing, step)}`, { hint: '0' }),
     bad: field.number('不良/废品数（可选）', { min: 0 }),
@@ -95,7 +102,7 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
     ])
 
   function draw() {
-    const energy = stEnergyAuto(step, hours, used.values())
+    const energy = stEnergyAuto(step, energyHours, used.values())
     c(
       page(
         { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },
@@ -111,11 +118,14 @@ function drawReport(station: Station, worker: string, shift: Shift | undefined, 
             ],
         energy
           ? card(
-              `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${hours} 小时自动计算）`,
+              `${kind === 'none' ? '②' : '③'} 能耗（按在岗 ${energyHours} 小时自动计算）`,
               stack(
                 energyTable(energy.rows),
                 html`<div>能耗合计 <b>¥${energy.cost}</b></div>`,
                 html`<p class="note">按设备额定功率×负载率×在岗时长自动算，可手工修正实际用量</p>`,
+                energyHours < hours
+                  ? html`<p class="note">同事已上报本工序其余时段的能耗，不重复计算</p>`
+                  : nothing,
               ),
             )
           : nothing,

@@ -45,17 +45,17 @@ function draw() {
   const low = MAT_INV.filter(isLow).length
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: _indT('原料 · 纸张 · 油墨 · 辅料') },
-    entries([
-      ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
-      ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],
-      ['🎯', 'MRP', '算料 · 采购', 'vMRP'],
-    ]),
     kpis(
       kpi('物料种类', MAT_INV.length),
       kpi('库存总值', yuan(sum(MAT_INV, ({ stock, price }) => stock * price))),
       kpi('库存预警', toned(low, low ? 'red' : 'green')),
       kpi('近 20 条流水', MAT_LOG.length),
     ),
+    entries([
+      ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
+      ['🧮', '成本核算', 'BOM · 材料 · 人工', 'vCostSheet'],
+      ['🎯', 'MRP', '算料 · 采购', 'vMRP'],
+    ]),
     card(
       '物料清单',
       rows(MAT_INV, materialCard, '暂无物料'),

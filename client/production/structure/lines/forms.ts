@@ -39,7 +39,7 @@ export async function vLineNew() {
   const vLineSave = line.view('保存产线', ({ leader, machines, ...values }) =>
     saved(apiPost('/line/new', { ...values, leader: leaderOf(leader), machines: machinesOf(machines) }), {
       alert: true,
-      done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} 万印`,
+      done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} ${_indT('万印')}`,
       next: () => show('vLines'),
     }),
   )

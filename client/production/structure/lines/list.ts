@@ -41,13 +41,13 @@ export async function vLines() {
       kpis(
         kpi('产线总数', LINES.length, '条', '含待机与维护'),
         kpi('运行中', LINES.filter(({ st }) => LINE_STATES[st].runs).length, '条', '正在生产'),
-        kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), '万印', '合计理论产能'),
+        kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), _indT('万印'), '合计理论产能'),
         outputFigure(
           round(
             sum(LINES, ({ out }) => out),
             1,
           ).toFixed(1),
-          '万印',
+          _indT('万印'),
           '实际完成量',
         ),
       ),
@@ -87,7 +87,7 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
       isDemoCo()
         ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
         : nothing,
-      `产能 ${cap} ${unit} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${wo}`,
+      `产能 ${cap} ${_indT(unit)} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${wo}`,
     ],
     open: () => show('vLineDetail', id),
   })
@@ -113,7 +113,7 @@ export async function vLineDetail(id: string) {
         isDemoCo()
           ? kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : '')
           : kpi('利用率', '—', '', '系统不采集产线负荷'),
-        kpi('日产能', cap, unit.replace('/日', ''), '理论产能'),
+        kpi('日产能', cap, _indT(unit.replace('/日', '')), '理论产能'),
         outputFigure(out, '万', '实际完成'),
       ),
       card(
@@ -124,7 +124,7 @@ export async function vLineDetail(id: string) {
           ['产线类型', type && `${type}线`],
           ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
           [_indT('配置机台'), machines.join('、')],
-          ['日产能', `${cap} ${unit}`],
+          ['日产能', `${cap} ${_indT(unit)}`],
           ['当前工单', order ? `${wo} · ${order.prod}` : wo],
         ),
       ),

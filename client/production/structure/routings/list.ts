@@ -3,7 +3,7 @@ import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
 import { rtWage, STANDARD_UNITS } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
-import { actions, button, toolbar } from '../../../kit/buttons'
+import { button, ways } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -25,18 +25,14 @@ export async function vRouting() {
         title: '⚙️ 工艺路线',
         sub: '每道工序的投入 · 产出 · 计价方式',
       },
-      toolbar(
-        actions(
-          button('👷 工序派工', () => show('vStepDispatch')),
-          ifMay(
-            PLANNING,
-            button('＋ 新增工艺路线', () => show('vRoutingNew')),
-          ),
+      ways(
+        button('👷 工序派工', () => show('vStepDispatch')),
+        ifMay(
+          PLANNING,
+          button('＋ 新增工艺路线', () => show('vRoutingNew')),
         ),
-        actions(
-          button('📄 批量导出工序二维码', () => show('vQrBatch')),
-          button('🏭 工序在岗看板', () => show('vStepBoard')),
-        ),
+        button('🏭 工序在岗看板', () => show('vStepBoard')),
+        button('📄 批量导出工序二维码', () => show('vQrBatch')),
       ),
       callout('以 1 万为基准配置每道工序：领什么料、产出什么半成品、良率多少，以及计件单价或计时工资率。'),
       rows(ROUTINGS, routingRow, '还没有工艺路线'),

@@ -1,5 +1,6 @@
 /** The archive's list of customers or of suppliers. */
 import { html, nothing } from 'lit-html'
+import { sum } from '../../../../api/money'
 import { plainPhone } from '../../../../api/phones'
 import type { Party, PartyKind } from '../../../../api/sales/customers/parties'
 import {
@@ -96,10 +97,19 @@ function backFrom(from: From) {
   return state.role === 'admin' ? backTo('返回设置', 'vApprSettings') : backTo('返回', 'vApprovalCenter')
 }
 
-function figures(kind: PartyKind, { all, active, paused, levelA, cats, paper }: ArchiveTotals) {
+function figures(kind: PartyKind, { all, active, paused, levelA, cats }: ArchiveTotals) {
+  // Demonstration rows are stored in the words of printing, a company's own in those of its industry.
+  const main = new Set(['纸张', _indT('纸张')])
   return kind === 'customer'
     ? kpis(kpi('总客户', all), kpi('合作中', active), kpi('暂停', paused), kpi('A 级', levelA))
-    : kpisInLine(kpi('总供应商', all), kpi('类别数', cats.length), kpi('纸张类', paper))
+    : kpisInLine(
+        kpi('总供应商', all),
+        kpi('类别数', Object.keys(cats).length),
+        kpi(
+          _indT('纸张类'),
+          sum([...main], (cat) => cats[cat] ?? 0),
+        ),
+      )
 }
 
 function found(records: readonly Party[], query: string) {

@@ -1,6 +1,6 @@
 /** Each customer's credit limit against what is outstanding: the CRM's tab, and the credit files, which edit it too. */
 import { html } from 'lit-html'
-import { percent, round, yuan } from '../../../../api/money'
+import { percent, yuan } from '../../../../api/money'
 import type { CrmRow, CustomerList } from '../../../../api/sales/customers/crm'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
@@ -13,19 +13,21 @@ import { backTo } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { crmSaveOpen } from './customer-sheet'
-import { customerPages, deleteAfter, type Reload } from './pieces'
+import { customerPages, deleteAfter, freeCredit, type Reload } from './pieces'
 
-export function creditTab({ list, count, credit: { limit, used, over } }: CustomerList) {
+export function creditTab({ list, count, credit: { limit, used, free, over } }: CustomerList) {
   const about = ({ level, credit_days, owner }: CrmRow) =>
     dotted(`${level || 'B'} 级`, `账期 ${credit_days} 天`, owner)
   return [
     kpis(
       kpi('授信总额', yuan(limit), '', `${count} 家客户`),
       kpi('已占用', yuan(used), '', `占用率 ${percent(used, limit)}%`, 'wn'),
-      kpi('可用额度', yuan(round(limit - used)), '', '剩余', 'ok'),
+      kpi('可用额度', yuan(free), '', '剩余', 'ok'),
       kpi('超额客户', over, '', '需催收', over ? 'dn' : 'ok'),
     ),
-    callout('额度占用 = 该客户未收完的应收账款（fin_receivables）。超过额度会在下单时拦截。'),
+    callout(
+      '额度占用 = 该客户未收完的应收账款（fin_receivables）。超过额度会在下单时提醒，额度为 0 表示不限。',
+    ),
     rows(list, (customer) => creditRow(customer, about(customer), fmt), '还没有客户'),
   ]
 }
@@ -72,7 +74,7 @@ function creditRow(customer: CrmRow, about: string, money: (amount: number) => s
       spread(
         `额度 ${money(credit_limit)}`,
         html`占用 ${tinted(money(used), 'amber')}`,
-        html`可用 ${tinted(money(available), available > 0 ? 'green' : 'red')}`,
+        freeCredit(credit_limit, available, money),
       ),
       progress(share, 100, over ? 'red' : share > 80 ? 'amber' : 'green'),
     ],

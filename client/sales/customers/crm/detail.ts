@@ -20,7 +20,7 @@ import { here } from '../../../shell/routing'
 import { dialAddress, priceText } from '../pieces'
 import { crmCustEdit } from './customer-sheet'
 import { crmOppOpen } from './opportunities'
-import { levelColour, type Reload, savedIn } from './pieces'
+import { freeCredit, levelColour, type Reload, savedIn } from './pieces'
 
 export async function crmCustDetail(id: number, reload: Reload) {
   const first = await loadDetail(id)
@@ -74,8 +74,8 @@ function head({ customer, sales_total, order_count, ar, opps }: CrmDetail) {
       kpi('订单/商机', `${order_count}/${opps.length}`),
     )}
     <div>
-      ${spread(`信用额度 ${fmt(credit_limit)}`, `占用 ${fmt(ar.balance)}`, html`可用 ${tinted(fmt(free), free > 0 ? 'green' : 'red')}`)}
-      ${progress(percent(ar.balance, credit_limit), 100, free < 0 ? 'red' : 'green')}
+      ${spread(`信用额度 ${fmt(credit_limit)}`, `占用 ${fmt(ar.balance)}`, freeCredit(credit_limit, free, fmt))}
+      ${progress(percent(ar.balance, credit_limit), 100, credit_limit && free < 0 ? 'red' : 'green')}
     </div>`
 }
 

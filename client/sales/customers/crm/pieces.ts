@@ -1,10 +1,11 @@
 /** What the CRM's tabs and sheets share. */
-import { nothing } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../../api/contract'
 import type { CustomerList } from '../../../../api/sales/customers/crm'
 import { button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, type Layer } from '../../../kit/dialogs'
+import { tinted } from '../../../kit/figures'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
@@ -14,6 +15,10 @@ export type Reload = () => unknown
 
 const LEVEL_COLOURS: Record<string, Colour> = { A: 'green', B: 'blue', C: 'amber' }
 export const levelColour = (level: string) => LEVEL_COLOURS[level || 'B'] ?? 'gray'
+
+/** What a customer may still owe. A limit of 0 stands for none. */
+export const freeCredit = (limit: number, free: number, money: (amount: number) => string) =>
+  limit ? html`可用 ${tinted(money(free), free > 0 ? 'green' : 'red')}` : '可用 不限'
 
 const PAGE = 300
 

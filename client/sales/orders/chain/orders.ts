@@ -40,7 +40,7 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
               'chain.edit',
               button('发货', () => chSoDeliver(order, reload), 'small main'),
             )
-          : order.begun
+          : SO_STATES[status].open
             ? ifMay(
                 'chain.edit',
                 button('结单', () => closeShort(order, reload), 'small'),
@@ -130,7 +130,7 @@ async function chSoDeliver(order: ListedOrder, next: Reload) {
 }
 
 async function closeShort(order: ListedOrder, next: Reload) {
-  const text = `还差 ${fmt(order.missing)} 没有做好。不再生产，按已发的数量结单？`
+  const text = `还差 ${fmt(order.missing)} 没有做好。不再生产，就此结单？`
   if (await ask(text)) await deliver(order, true, next)
 }
 

@@ -15,6 +15,7 @@ import { _indWalk } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loaded, over, type Reload } from '../pieces'
 
@@ -112,10 +113,14 @@ async function chWoDetail(id: number) {
   const reported = rows(reports, ({ wd, op_name, good_qty, bad_qty }) =>
     row({ title: `${wd} · ${op_name}`, text: `合格 ${good_qty} / 不良 ${bad_qty}` }),
   )
-  sheet(wo.product_name, () => [
+  sheet(wo.product_name, (box) => [
     html`<p class="note">${wo.wo_no} · ${WO_STATES[wo.status].name}</p>`,
     card('物料需求', rows(needs, '该产品没有 BOM')),
     reports.length ? card('报工记录', reported) : nothing,
+    ifMay(
+      { module: ['fin', 'mes'] },
+      button('⚙ 工序段流转', () => (box.close(), show('vOpFlow', wo.wo_no))),
+    ),
   ])
 }
 

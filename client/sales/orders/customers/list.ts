@@ -10,7 +10,7 @@ import { button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
 import { card, page, spread } from '../../../kit/page'
-import { row, rows } from '../../../kit/rows'
+import { entrances, row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
@@ -20,7 +20,7 @@ import { apiGet, settled } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { CUSTOMERS, topOf } from '../../customers/records'
-import { entries, monthDay } from '../pieces'
+import { monthDay } from '../pieces'
 
 export async function openCustomers() {
   state.v = 'cus'
@@ -50,7 +50,7 @@ export async function openCustomers() {
         search(query, '搜索客户 / 联系人 / 电话', (text) => ((query = text), draw())),
         card(
           '销售管理',
-          entries(
+          entrances(
             ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
             ['💵', '回款登记', '登记到账并更新客户应收', () => show('vPayNew')],
           ),

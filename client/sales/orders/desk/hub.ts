@@ -1,10 +1,9 @@
 /** The sales desk: orders, shipments and receipts at a glance. */
-import { html } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { inWan, roundedYuan } from '../../../../api/money'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
-import { button } from '../../../kit/buttons'
+import { button, ways } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
@@ -27,18 +26,16 @@ export async function vSales() {
         page(
           { back: toCustomers(), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
           figures(totals),
-          html`<div class="buttons">
-            ${ifMay(
-              'erp.edit',
+          ways(
+            ifMay('erp.edit', [
               button('💵 登记回款', () => show('vPayNew'), 'main'),
-            )}
-            ${ifMay(
-              'erp.edit',
               button('📦 新建发货单', () => show('vShipNew')),
-            )}
-            ${button('📅 账龄分析', () => show('vAging'))} ${button('📊 销售业绩', () => show('vSalesPerf'))}
-            ${button('🧾 发票管理', () => show('vInvoices'))} ${button('📑 季度对账', () => show('vRecon'))}
-          </div>`,
+            ]),
+            button('📅 账龄分析', () => show('vAging')),
+            button('📊 销售业绩', () => show('vSalesPerf')),
+            button('🧾 发票管理', () => show('vInvoices')),
+            button('📑 季度对账', () => show('vRecon')),
+          ),
           card('销售订单', [orderTable(orders.rows), restComing(orders.more)]),
           card(`发货记录（${totals.shipments}）`, [
             shipmentTable(shipments.rows),

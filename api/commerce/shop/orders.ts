@@ -1,0 +1,40 @@
+/** What customers order in the web shops. */
+import { type Static, Type } from '@sinclair/typebox'
+import { type ById, type Editing, Filled, OneOf } from '../../schemas'
+import { ORDER_STEPS, type OrderStatus } from '../rules'
+
+export interface ShopOrder {
+  id: number
+  shop: number
+  shop_name: string
+  order_no: string
+  customer: string
+  phone: string
+  items: string
+  total: number
+  otype: string
+  address: string
+  remark: string
+  created_at: string
+  status: OrderStatus
+}
+export interface ShopStats {
+  today: { n: number; amt: number }
+  pending: number
+  month: { n: number }
+  /** How many orders have ever come in. Unlike `pending`, it grows with each new one, whatever is accepted meanwhile. */
+  received: number
+}
+export const OrderStep = Type.Object({ status: OneOf<OrderStatus>('状态', ORDER_STEPS) })
+export const PickupCode = Type.Object({ code: Filled('核销码', 40) })
+
+/** These cover all of the company's shops, so that no order waits where nobody looks. */
+export interface ShopOrdersApi {
+  'GET /shop/stats': { data: ShopStats }
+  'GET /shop/orders': { data: ShopOrder[] }
+  'POST /shop/order/update': { body: Editing<ById, Static<typeof OrderStep>>; data: null }
+  'POST /shop/admin/verify': {
+    body: Static<typeof PickupCode>
+    data: Pick<ShopOrder, 'order_no' | 'customer' | 'items' | 'total'>
+  }
+}

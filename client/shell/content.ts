@@ -1,0 +1,35 @@
+/** What stands in the content area, and what "加载中…" has replaced there for as long as a screen loads. */
+import { keyed } from 'lit-html/directives/keyed.js'
+import { $ } from '../kit/dom'
+import { render } from '../kit/render'
+import { trail } from './trail'
+
+/** The view, and the number of the opening that drew it. */
+let sight: { opening: number; view?: unknown } = { opening: 0 }
+let replaced: (typeof sight & { steps: typeof trail; scrollY: number }) | undefined
+
+export const isInSight = (opening: number) => sight.opening === opening
+
+/** Drawing for the same opening again updates the page in place. */
+export function drawContent(opening: number, view: unknown, screen = '') {
+  sight = { opening, view }
+  replaced = undefined
+  const content = $('#content')!
+  render(keyed(opening, view), content)
+  content.dataset.screen = screen
+}
+
+/** Draws something in the place of the screen that `bringBack` returns, unless another one is drawn first. */
+export function drawInstead(draw: () => void) {
+  const before = replaced ?? { ...sight, steps: [...trail], scrollY }
+  draw()
+  replaced = before
+}
+
+export function bringBack() {
+  if (!replaced) return
+  const { opening, view, steps, scrollY } = replaced
+  trail.splice(0, trail.length, ...steps)
+  drawContent(opening, view, steps.at(-1)?.name)
+  scrollTo(0, scrollY)
+}

@@ -1,0 +1,24 @@
+/**
+ * Whether the shown screen drops out of the trail when another one opens: it is still opening and so only leads on, its
+ * form has just been saved, or its back link was tapped. Whatever the user does next ends that.
+ */
+let reason: 'opening' | 'saved' | 'back link' | undefined
+
+for (const type of ['click', 'keydown']) {
+  const note = ({ target }: Event) =>
+    (reason = target instanceof Element && target.closest('#content .back') ? 'back link' : undefined)
+  addEventListener(type, note, true)
+}
+
+export const givesWay = () => reason !== undefined
+
+export const stay = () => void (reason = undefined)
+
+export const beginOpening = () => void (reason = 'opening')
+
+export function endOpening() {
+  if (reason === 'opening') stay()
+}
+
+/** The page's form has been saved: if that leads to another screen, Back doesn't return into the form. */
+export const formSaved = () => void (reason = 'saved')

@@ -1,0 +1,40 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { DAY, dayText, thisMonth } from '../api/times'
+import { moveDemoOn } from './demo-days'
+import { shareTestApp } from './testing/app'
+
+const at = await shareTestApp()
+
+async function plans() {
+  const rows = await at.database.sql<{ data: string }>`
+    select data from list_rows where company = 8 and list = 'maintenancePlans' and data is not null order by key`
+  return rows.map(({ data }) => JSON.parse(data) as { id: string; next: string; rev: number })
+}
+
+async function boards() {
+  const token = await at.signIn('admin')
+  const { pl } = (await at.call(`GET /fin/report?period=${thisMonth()}`, { token })).data!
+  return {
+    oee: (await at.call('GET /cockpit', { token })).data!.oee,
+    doors: (await at.call('GET /park/access/stats', { token })).data,
+    overdue: (await plans()).filter(({ next }) => next < dayText()).length,
+    revenue: pl.find(({ key }) => key === 'rev_main')!.value,
+  }
+}
+
+test('after 40 days the demonstration is as busy as at first, and a changed row stays as somebody left it', async () => {
+  onTestFinished(() => void vi.useRealTimers())
+  const [start, first] = [Date.now(), await boards()]
+  expect(first.oee).toBeGreaterThan(0)
+  const changed = (await plans()).findLast(({ next }) => next > dayText(2))!
+  await at.database.change(
+    ({ sql }) => sql`update list_rows set version = 99, data = ${JSON.stringify({ ...changed, rev: 99 })}
+      where company = 8 and list = 'maintenancePlans' and key = ${changed.id}`,
+  )
+  for (const days of [1, 2, 40]) {
+    vi.useFakeTimers({ toFake: ['Date'], now: start + days * DAY })
+    await at.database.change((change) => moveDemoOn.run(change, Date.now(), at.database))
+  }
+  expect((await plans()).find(({ id }) => id === changed.id)!.next).toBe(changed.next)
+  expect(await boards()).toEqual({ ...first, overdue: first.overdue + 1 })
+})
