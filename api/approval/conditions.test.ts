@@ -23,6 +23,8 @@ test.each<[string, string | undefined, Operator, string | number, boolean | unde
   ['金额', '3', '属于', '2、3.00', true],
   ['金额', '¥38,098', '>', 2000, true],
   ['金额', '一千', '>', 2000, undefined],
+  ['金额', '5千', '>', 2000, undefined],
+  ['金额', '3天以上', '>', 3, undefined],
   ['金额', '—', '>', 0, undefined],
   ['金额', '—', '≠', 0, undefined],
   ['金额', '', '<', 1, undefined],

@@ -121,8 +121,14 @@ export function missingOption(condition: Condition, field: FormField) {
   return namedBy(condition, field).find((text) => !isOffered(text))
 }
 
+/** What makes a figure a range, or multiplies it: "3天以上", "超过5000", "5千". */
+const VAGUE = /[千百亿以超过多余近约不于内外+<>≤≥＜＞]|\dk\b/i
+
 /** The figure in a value such as "38098", "¥38,098" or "12 人"; NaN where it isn't clear. */
-const figureIn = (text: string) => (Number.isNaN(Number(text)) ? numberWithUnit(text) : Number(text))
+export function figureIn(text: string) {
+  if (!Number.isNaN(Number(text))) return Number(text)
+  return VAGUE.test(text) ? NaN : numberWithUnit(text)
+}
 
 function compared(a: number, op: Operator, b: number) {
   if (Number.isNaN(a) || Number.isNaN(b)) return undefined

@@ -49,6 +49,7 @@ test('an invoice stays used after a withdrawal and a rejection, but for its file
   expect(await reject((await act('resubmit', no)).data)).toMatchObject({ ok: true })
   expect((await claim(at.manager, '55556666')).msg).toContain(no)
 
+  expect((await claim(at.staff, '55556666', dayText(1))).msg).toMatch(/^开票日期异常/)
   const corrected = (await claim(at.staff, '55556666')).data!
   expect(await usedBy('55556666')).toBe(corrected.no)
   expect((await act('resubmit', no)).msg).toContain(corrected.no)

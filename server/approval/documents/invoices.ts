@@ -46,8 +46,7 @@ export interface InvoiceUse extends TypedInvoice {
  */
 export async function useInvoice(at: InCompany, invoice: InvoiceUse, taken = usedFault) {
   const { amt, date, used, sup, code = '', type = '费用发票' } = invoice
-  const fault = invoiceFault(invoice)
-  if (fault) refuseInvoice(fault)
+  checkInvoice(invoice)
   const no = plainInvoiceNo(invoice.no)
   const [entered] = await at.sql`insert into used_invoices (company, no, code, type, amt, date, sup, used)
     values (${at.session.company}, ${no}, ${code}, ${type}, ${amt}, ${date}, ${sup}, ${used})
@@ -59,10 +58,16 @@ export async function useInvoice(at: InCompany, invoice: InvoiceUse, taken = use
 export async function useForClaim(at: Acting, invoice: InvoiceUse) {
   const earlier = await invoiceUse(at, invoice.no)
   if (earlier === undefined || !(await isGivenUp(at, earlier))) return useInvoice(at, invoice)
+  checkInvoice(invoice)
   await moveInvoice(at, invoice.no, earlier, invoice.used)
   const { amt, date } = invoice
   return at.sql`update used_invoices set amt = ${amt}, date = ${date}
     where company = ${at.session.company} and used = ${invoice.used}`
+}
+
+function checkInvoice(invoice: TypedInvoice) {
+  const fault = invoiceFault(invoice)
+  if (fault) refuseInvoice(fault)
 }
 
 /** Whether the document is the caller's own, rejected or withdrawn, and unpaid. */

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../api/approval/model'
 import type { Reply } from '../../../../api/contract'
+import { link } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { type Layer, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
@@ -9,6 +10,7 @@ import { empty, failed, loading, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { loadDirectory } from '../../../sales/customers/records'
 import { apiGet, settled } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
 import type { Entry } from './entry'
 import './pickers.css'
 
@@ -57,7 +59,13 @@ export function pickEntity(kind: ArchiveKind) {
     function list() {
       if (!reply) return loading()
       if (reply.ok && !reply.data.length)
-        return empty(`还没有${kind}档案`, note(`每位同事都可以在「${kind}档案」里新增，之后再来选择`))
+        return empty(`还没有${kind}档案`, [
+          note('每位同事都可以新增，之后再来选择。表单里已填的内容请先存草稿'),
+          link(`去新增${kind} ›`, () => {
+            box.close()
+            return show('vEntityAdmin', kind === '客户' ? 'customer' : 'supplier')
+          }),
+        ])
       return reply.ok
         ? rows(reply.data.filter(matches), draw, '没有匹配的档案')
         : failed(reply.msg || '加载失败', load)

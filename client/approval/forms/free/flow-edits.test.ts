@@ -2,7 +2,15 @@ import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import type { FlowNode, Group, Step } from '../../../../api/approval/model'
 import { nodeOf, treeOf } from '../../../../api/approval/flows'
-import { addBranchCol, addGroup, addGroupInBranch, addNodeAt, addToBranch, withoutNode } from './flow-edits'
+import {
+  addBranchCol,
+  addGroup,
+  addGroupInBranch,
+  addNodeAt,
+  addToBranch,
+  ofKind,
+  withoutNode,
+} from './flow-edits'
 
 const line = (...names: string[]) => names.map((name) => nodeOf(name, { id: 1, name: '王' }))
 const CONDS: FlowNode['conds'] = [{ field: '金额', op: '>', val: 5 }]
@@ -49,6 +57,12 @@ test.each([
   [withoutNode(nested, 2), 'A [条件分支1? 并行节点2 | 条件分支2] B'],
   [withoutNode(nested, 1), '这个节点带着本路的条件，请先删除本路的其他节点'],
 ])('edit %# draws as expected', (nodes, expected) => expect(drawn(nodes)).toBe(expected))
+
+test('who handles a document may fill it in, and keeps what somebody has set', () => {
+  const [node] = line('A')
+  expect(ofKind(node!, '处理', ['金额', '事由']).editable).toEqual(['金额', '事由'])
+  expect(ofKind({ ...node!, editable: ['事由'] }, '处理', ['金额', '事由']).editable).toEqual(['事由'])
+})
 
 test('a jump follows its target, and goes with it', () => {
   const [first, ...rest] = line('A', 'B', 'C')

@@ -13,10 +13,15 @@ export interface Insertion {
   at: number
 }
 
-/** A node after that position; -1 puts it first. Who handles a document may fill in all of its `fields`. */
+/** A node after that position; -1 puts it first. */
 export function addNodeAt(nodes: Nodes, after: number, kind: NodeKind, lanes: Lane[], fields: string[] = []) {
-  const node = { ...newNode(KIND_LABELS[kind], lanes), kind }
-  return inserted(nodes, after, [kind === '处理' ? { ...node, editable: fields } : node])
+  return inserted(nodes, after, [ofKind(newNode(KIND_LABELS[kind], lanes), kind, fields)])
+}
+
+/** The node as one of that kind. Who handles a document begins with the right to fill in all of its `fields`. */
+export function ofKind(node: FlowNode, kind: NodeKind, fields: string[]): FlowNode {
+  const begins = kind === '处理' && node.kind !== kind && !node.editable?.length
+  return { ...node, kind, ...(begins && { editable: fields }) }
 }
 
 /** Two columns after that position. A parallel group takes in the node before it, when that stands in the same list. */

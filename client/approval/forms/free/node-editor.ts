@@ -29,6 +29,7 @@ import {
 import { activePosts, named, peopleSheet } from '../people'
 import { conditionSection } from './conditions'
 import { change, editableLabels, FREE_DOC } from './draft'
+import { ofKind } from './flow-edits'
 
 const KIND_TILES = [
   ['审批', '👤', '#ff8f1f', '同意 / 拒绝'],
@@ -124,16 +125,9 @@ export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') 
   if (tab === 'adv') $('#nodeEditor .conditions')?.scrollIntoView({ block: 'center' })
 }
 
-function kindTiles({ kind: chosen, editable }: FlowNode, set: Change) {
-  const neSetKind = (kind: NodeKind) => {
-    if (kind === '抄送') return set({ kind, conds: undefined })
-    // Who handles a document begins with the right to fill it in.
-    return set(
-      kind === '处理' && chosen !== kind && !editable?.length
-        ? { kind, editable: editableLabels() }
-        : { kind },
-    )
-  }
+function kindTiles(node: FlowNode, set: Change) {
+  const neSetKind = (kind: NodeKind) =>
+    set(kind === '抄送' ? { kind, conds: undefined } : ofKind(node, kind, editableLabels()))
   return html`<div class="kind-tiles">
     ${KIND_TILES.map(
       ([kind, icon, colour, text]) =>
@@ -141,7 +135,7 @@ function kindTiles({ kind: chosen, editable }: FlowNode, set: Change) {
           type="button"
           class="own-hue"
           .style=${`--own: ${colour}`}
-          aria-pressed=${kind === chosen}
+          aria-pressed=${kind === node.kind}
           @click=${() => neSetKind(kind)}
         >
           <b>${icon} ${KIND_LABELS[kind]}</b><small>${text}</small>
@@ -249,7 +243,7 @@ function advancedTab(node: FlowNode, set: Change) {
   return stack(
     note('节点名称在上方顶部修改'),
     html`<div class="side-by-side">
-      ${selectField('节点类型', kinds, kind, (kind) => set({ kind }))}
+      ${selectField('节点类型', kinds, kind, (kind) => set(ofKind(node, kind, editableLabels())))}
       ${captioned(
         '审批时限（整个流程共用）',
         html`<div class="in-line">
