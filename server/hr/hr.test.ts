@@ -3,6 +3,7 @@ import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { editOf } from '../../api/edits'
 import { payCalc } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
+import type { Employee } from '../../api/org/people'
 import { dayText, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
 import { PROC_LOGS } from '../production/structure/process-logs'
@@ -349,7 +350,7 @@ test('中层 sees pay only as a head, who reaches no other department’s by mov
   expect(await rename(own, '后道车间')).toMatchObject({ ok: true })
   const slips = async () => (await head.must('GET /hr/pay/sheet')).slips
   expect(await slips()).toEqual([])
-  const record = (await boss.must('GET /hr/emps')).find(({ no }) => no === 'E002')!
+  const record = (await boss.must('GET /hr/emps')).find((each: Employee) => each.no === 'E002')!
   await saveEmployee(at, boss.token, { ...record, isHead: true })
   expect(await slips()).toMatchObject([{ no: 'E002' }, { no: 'E004', dept: '后道车间' }])
   expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
