@@ -88,13 +88,14 @@ export const storeOneWording: Upgrade = async (change) => {
   }
 }
 
-/** Goods that the master doesn't know once came in with a safety line that nobody had set, nor could change. */
+/** Goods once came into a warehouse with a safety line that nobody had set, nor could change. The master's line holds. */
 export const forgetMadeUpLines: Upgrade = async (change) => {
   if (change.session.company === DEMO_COMPANY) return
   const masters = await materialsByCode(change)
   for (const { sku, wh, min } of await stockRows(change)) {
-    if (!min || masters.has(sku)) continue
-    await change.sql`update stock set min = 0, version = ${await nextVersion(change, 'stock')}
+    const line = masters.get(sku)?.min ?? 0
+    if (!min || min === line) continue
+    await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
       where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
   }
 }
