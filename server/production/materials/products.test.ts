@@ -76,9 +76,9 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   await inside((change) => bookStock(change, old))
   await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
   await at.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
-  expect([await lineOf('G2', 'WH-02'), await lineOf('M-2', 'WH-02'), await lineOf('M-2', 'WH-01')]).toEqual([
-    0, 50, 50,
-  ])
+  expect(await lineOf('G2', 'WH-02')).toBe(0)
+  expect([await lineOf('M-2', 'WH-01'), await lineOf('M-2', 'WH-02')]).toEqual([50, 50])
+  expect(await lineOf('M-2', 'WH-05')).toBe(0)
 })
 
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {
