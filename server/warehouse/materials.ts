@@ -30,7 +30,8 @@ export const materials: Endpoints<MaterialsApi> = {
     body: NewMaterial,
     async run(change) {
       const { body } = change
-      const { cat, unit, vid, price, min, shelf } = body
+      const { unit, vid, price, min, shelf } = body
+      const cat = CALLED[body.cat] ?? body.cat
       const vendor = await vendorName(change, vid)
       const name = body.name.trim() || refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
@@ -73,7 +74,7 @@ export const materials: Endpoints<MaterialsApi> = {
   },
 }
 
-/** Categories were once stored as each industry calls them. */
+/** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
 const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }
 
 export const storeOneWording: Upgrade = async (change) => {
@@ -88,13 +89,14 @@ export const storeOneWording: Upgrade = async (change) => {
   }
 }
 
-/** Goods that the master doesn't know once came in with a safety line that nobody had set, nor could change. */
+/** Goods once came into a warehouse with a safety line that nobody had set, nor could change. The master's line holds. */
 export const forgetMadeUpLines: Upgrade = async (change) => {
   if (change.session.company === DEMO_COMPANY) return
   const masters = await materialsByCode(change)
   for (const { sku, wh, min } of await stockRows(change)) {
-    if (!min || masters.has(sku)) continue
-    await change.sql`update stock set min = 0, version = ${await nextVersion(change, 'stock')}
+    const line = masters.get(sku)?.min ?? 0
+    if (!min || min === line) continue
+    await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
       where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
   }
 }

@@ -4,7 +4,7 @@ import { groupBy } from '../../api/groups'
 import { round } from '../../api/money'
 import { timeText } from '../../api/times'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
-import { UNPLACED } from '../../api/warehouse/rules'
+import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import { inUnit } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
@@ -173,13 +173,17 @@ async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: Stoc
 export const madeUpLine = ({ session }: InCompany, min: number) =>
   session.company === DEMO_COMPANY ? { min } : undefined
 
-/** Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that. */
+/**
+ * Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that, and what was only
+ * taken to the line has none.
+ */
 export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
   if (now.name === before.name && now.min === before.min) return
   const { sql, session } = change
   const rows = await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku}`
   for (const row of rows) {
-    const min = row.min === before.min ? now.min : row.min
+    const hasNone = row.wh === LINE_STORE && !row.min
+    const min = row.min === before.min && !hasNone ? now.min : row.min
     // A typed name is never put into an industry's words.
     const isDemo = Boolean(row.demo) && now.name === before.name
     await sql`update stock set name = ${now.name}, min = ${min}, demo = ${isDemo},

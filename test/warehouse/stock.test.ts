@@ -13,6 +13,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   const keeper = await manager.open('go=wms')
   await tap(keeper, '＋ 新增原料')
   await keeper.getByLabel('物料名称').fill('牛皮纸 <120g>')
+  await keeper.getByLabel('参考单价').fill('200')
   await tap(keeper, '保存原料档案')
   await agree(keeper, '原料档案已建立')
   await keeper.getByRole('cell', { name: '🔒' }).waitFor()

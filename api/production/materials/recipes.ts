@@ -18,6 +18,11 @@ export interface RecipeItem extends Goods {
   loss: number
 }
 
+/** `stock` is what all warehouses hold of the item, in its unit, without what work orders have taken to the line. */
+export interface ListedRecipe extends Recipe {
+  items: (RecipeItem & { stock: number })[]
+}
+
 /** An item of a pick, against what the raw store holds of it, in the item's unit. */
 export interface PickNeed extends Goods, Pick<Stamps, 'demo'> {
   /** What earlier picks have taken for the work order already, and what it needs beyond that. */
@@ -30,7 +35,7 @@ export interface PickNeed extends Goods, Pick<Stamps, 'demo'> {
 }
 
 export interface RecipesApi {
-  'GET /bom/recipes': { data: Recipe[] }
+  'GET /bom/recipes': { data: ListedRecipe[] }
   /** `?no=`: a work order with the recipe of its products; null when there is no such work order. */
   'GET /bom/match': {
     data: {

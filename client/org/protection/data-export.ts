@@ -27,7 +27,7 @@ import { ORDERS } from '../../sales/orders/orders'
 import { PURCHASES, QNOTES } from '../../purchasing/legacy/records'
 import { loadDocuments } from '../../warehouse/stock/pieces'
 import { MATERIALS } from '../../warehouse/materials/records'
-import { WSTOCK } from '../../warehouse/stock/records'
+import { categoryName, WSTOCK } from '../../warehouse/stock/records'
 
 type Row = Record<string, unknown>
 
@@ -95,7 +95,15 @@ const MODULES: Module[] = [
     as: 'materials',
     rows: () => MATERIALS,
     load: () => loadLists(MATERIALS),
-    columns: ['sku', 'name', 'cat', 'spec', 'unit', 'price', 'min'],
+    columns: [
+      'sku',
+      'name',
+      ({ cat }) => categoryName({ cat: cat as string }),
+      'spec',
+      'unit',
+      'price',
+      'min',
+    ],
   },
   {
     name: '供应商报价',

@@ -2,9 +2,7 @@
 import { html } from 'lit-html'
 import { round, sum } from '../../../api/money'
 import { bomCost, itemNeed, shortages, withLoss } from '../../../api/production/materials/recipe-rules'
-import type { Recipe } from '../../../api/production/materials/recipes'
-import { matSpec } from '../../../api/warehouse/material-rules'
-import { inUnit } from '../../../api/warehouse/units'
+import type { ListedRecipe, Recipe } from '../../../api/production/materials/recipes'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
@@ -21,8 +19,6 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount, named } from '../../warehouse/stock/pieces'
-import { WSTOCK } from '../../warehouse/stock/records'
-import { WEIGHTS } from '../goods'
 import { firstOf, toList } from '../orders/pieces'
 import {
   fixed,
@@ -42,7 +38,7 @@ const wholeYuan = (yuan: number) => priced(money(yuan, 0))
 
 export async function vBOM() {
   state.v = 'bom'
-  const [recipes] = await ready([MATERIALS, WSTOCK, WEIGHTS], inWords(apiGet('/bom/recipes')))
+  const [recipes] = await ready([MATERIALS], inWords(apiGet('/bom/recipes')))
   const head = { back: toMaster(), title: '🧩 BOM 配方', sub: '成品用料结构 · 成本测算' }
   if (!recipes.length) return c(page(head, noRecipes()))
   const codes = new Set(recipes.flatMap(({ items }) => items.map(({ sku }) => sku)))
@@ -108,13 +104,10 @@ function recipeCard(recipe: Recipe) {
   ])
 }
 
-function bomCalc(recipe: Recipe, qty: number) {
+function bomCalc(recipe: ListedRecipe, qty: number) {
   const needs = recipe.items.map((item) => {
     const need = itemNeed(recipe, item, qty)
-    const held = WSTOCK.filter(({ sku }) => sku === item.sku)
-    const { kg } = matSpec(WEIGHTS, item.sku)
-    const stock = sum(held, (row) => inUnit(row.qty, row.unit, item.unit, kg) ?? 0)
-    return { ...item, need, stock, cost: need * masterPrice(item.sku) }
+    return { ...item, need, cost: need * masterPrice(item.sku) }
   })
   return html`<div class="mat-part">
     <h3>生产 ${fmt(qty)} ${recipe.unit} · 需料与库存对比</h3>

@@ -153,6 +153,8 @@ export async function vPoNew() {
   state.v = 'po'
   await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS])
   const materials = goodsChoices()
+  // Who came from the materials without the price right would find the orders locked.
+  const seesOrders = may('prices')
   // Nobody knows a price for what the master lacks, nor shows one to who may not see it.
   const priceOf = (sku?: string) => MATERIALS.by('sku').get(sku ?? '')?.price || undefined
   let chosen = materials[0]?.[0]
@@ -194,13 +196,13 @@ export async function vPoNew() {
           waits
             ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(PO_LIMIT)} 限额，需总经理审批后下单`
             : `采购单已生成：${no}\n${told}\n交期：${monthDay(due)}\n\n金额在限额内，已直接下单`,
-        next: () => show(may('prices') ? 'vPurchases' : 'vMaterials'),
+        next: () => show(seesOrders ? 'vPurchases' : 'vMaterials'),
       })
     },
     { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
   )
   const head = {
-    back: backTo('返回采购订单', 'vPurchases'),
+    back: seesOrders ? backTo('返回采购订单', 'vPurchases') : backTo('返回原料档案', 'vMaterials'),
     title: '新建采购单',
     sub: '选供应商与物料，自动算金额',
   }

@@ -25,6 +25,7 @@ export async function vMaterials() {
   await ready([MATERIALS, WSTOCK], vendorNames())
   const categories = [...groupBy(MATERIALS, categoryName)]
   const low = lowCodes()
+  const lacking = countLow(MATERIALS, low)
   c(
     page(
       {
@@ -35,7 +36,7 @@ export async function vMaterials() {
       kpis(
         kpi('物料种类', fmt(MATERIALS.length), '种', '在册原料'),
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
-        kpi('低库存', fmt(countLow(MATERIALS, low)), '项', '低于安全线', low.size ? 'wn' : ''),
+        kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
         may('prices')
           ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
@@ -95,7 +96,9 @@ function valueOf(materials: readonly Material[]) {
   return round(sum(WSTOCK, ({ sku, qty }) => qty * (prices.get(sku) ?? 0)))
 }
 
-const priceText = (price?: number) => (price === undefined ? '🔒' : yuan(price))
+/** The price of one unit. Nobody has stated one that is 0. */
+const priceText = (price?: number, unit = '') =>
+  price === undefined ? '🔒' : price ? `${yuan(price)}${unit && `/${unit}`}` : '—'
 
 export async function vMatCat() {
   state.v = 'mat'
@@ -111,7 +114,7 @@ export async function vMatCat() {
           [
             ['类别', ([cat]) => cat],
             ['物料数', ([, materials]) => `${fmt(materials.length)} 种`, 'n'],
-            ['库存金额', ([, materials]) => priceText(may('prices') ? valueOf(materials) : undefined), 'n'],
+            ['库存金额', ([, materials]) => (may('prices') ? yuan(valueOf(materials)) : '🔒'), 'n'],
             [
               '低库存',
               ([, materials]) => {
@@ -146,7 +149,7 @@ export async function vMatDetail(sku: string) {
       kpis(
         kpi('当前库存', fmt(sum(stock, ({ qty }) => qty)), unit, `共 ${stock.length} 个仓库`),
         kpi('安全库存', fmt(min), unit, '低于则预警'),
-        kpi('单价', priceText(price), `/${unit}`, '最新采购价'),
+        kpi('单价', priceText(price), price ? `/${unit}` : '', '最新采购价'),
         kpi('保质期', shelf, '月', '储存要求'),
       ),
       card(
@@ -158,7 +161,7 @@ export async function vMatDetail(sku: string) {
           ['规格型号', spec],
           ['计量单位', unit],
           ['默认供应商', vendorName(material)],
-          ['参考单价', `${priceText(price)}/${unit}`],
+          ['参考单价', priceText(price, unit)],
           ['安全库存', `${fmt(min)} ${unit}`],
           ['保质期', `${shelf} 个月`],
           ['执行标准', std],

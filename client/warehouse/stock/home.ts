@@ -118,9 +118,10 @@ function locationMap(cells: Cell[]) {
     <p class="wms-legend">${legend.map(([level, colour]) => tag(level, colour))}</p>`
 }
 
-/** Each location takes the colour of its scarcest row. */
+/** Each location takes the colour of its scarcest row. One whose goods have all gone is free, unless they are missed. */
 function cellsOfStock(): Cell[] {
-  const byLocation = groupBy(WSTOCK, ({ loc }) => placeOf(loc))
+  const there = WSTOCK.filter((row) => row.qty > 0 || isLow(row))
+  const byLocation = groupBy(there, ({ loc }) => placeOf(loc))
   return LOCATIONS.map((code) => {
     const held = byLocation.get(placeOf(code))
     if (!held) return [code, '空闲', '空闲']

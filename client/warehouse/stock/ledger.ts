@@ -68,7 +68,7 @@ function ledgerRow({ name, sku, wh, loc, qty, unit, min_qty, price }: LedgerLine
   const held = html`<b class=${qty < min_qty ? 'toned red' : ''}>${fmt(qty)}</b> ${unit}`
   return row({
     title: name,
-    text: `${sku} · ${wh} ${loc} · 单价 ${price === undefined ? '🔒' : `¥${round(price).toFixed(2)}`}`,
+    text: `${sku} · ${wh} ${loc} · 单价 ${price === undefined ? '🔒' : price ? `¥${round(price).toFixed(2)}` : '—'}`,
     end: html`<span class="wms-rate"
       >${named(held, price === undefined ? '***' : yuan(round(price * qty)))}</span
     >`,

@@ -53,18 +53,32 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
     expect(await stockAt(change, 'M-1', 'WH-05')).toMatchObject({ qty: 0.42, unit: 't' })
   })
 
-  expect(await get('/bom/recipes')).toMatchObject([{ prod: '货架', items: [{ qty: 4, loss: 5 }, {}] }])
+  expect(await get('/bom/recipes')).toMatchObject([
+    {
+      prod: '货架',
+      // What the work order has taken to the line is there, but no longer free.
+      items: [
+        { qty: 4, loss: 5, stock: 580 },
+        { qty: 8, stock: 100 },
+      ],
+    },
+  ])
   expect(await get('/mat/cost-cards')).toMatchObject([{ fg: 'G1', total: 122 }])
   expect((await post('/asm/line', { fg: 'G1', qty: 10, wh: '' })).stock).toBe(10)
 
   // Only the material master has safety lines. Products once came in with one that nobody could change.
   const lineOf = (sku: string, wh: string) => inside(async (change) => (await stockAt(change, sku, wh))?.min)
   expect(await lineOf('G1', 'WH-02')).toBe(0)
-  const old = { sku: 'G2', wh: 'WH-02', qty: 1, fresh: { name: '柜', min: 100 } }
-  await inside((change) => bookStock(change, [old]))
+  const old = [
+    { sku: 'G2', wh: 'WH-02', qty: 1, fresh: { name: '柜', min: 100 } },
+    { sku: 'M-2', wh: 'WH-02', qty: 1, fresh: { min: 20 } },
+  ]
+  await inside((change) => bookStock(change, old))
   await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
   await at.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
-  expect([await lineOf('G2', 'WH-02'), await lineOf('M-2', 'WH-01')]).toEqual([0, 50])
+  expect(await lineOf('G2', 'WH-02')).toBe(0)
+  expect([await lineOf('M-2', 'WH-01'), await lineOf('M-2', 'WH-02')]).toEqual([50, 50])
+  expect(await lineOf('M-2', 'WH-05')).toBe(0)
 })
 
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {

@@ -1,7 +1,7 @@
 /** The recipes, and the pick of all that a work order's products need. */
 import { round } from '../../../api/money'
 import { pickNeeds, shortages } from '../../../api/production/materials/recipe-rules'
-import type { PickNeed, Recipe, RecipesApi } from '../../../api/production/materials/recipes'
+import type { PickNeed, Recipe, RecipeItem, RecipesApi } from '../../../api/production/materials/recipes'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { ByNumber } from '../../../api/schemas'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
@@ -9,6 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../messaging/notices'
+import { stockByCode } from '../../sales/orders/goods'
 import { bookStock, stockAt, stockRows, toldInStock } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { bookPick } from '../orders/progress'
@@ -18,7 +19,20 @@ import { edit, read } from './records'
 
 export const recipes: Endpoints<RecipesApi> = {
   // The material master and the work orders both lead to the recipes. They hold no prices.
-  'GET /bom/recipes': { right: 'member', run: allRecipes },
+  'GET /bom/recipes': {
+    right: 'member',
+    async run(reading) {
+      const stock = await stockByCode(reading)
+      const listed = []
+      for (const recipe of await allRecipes(reading)) {
+        const items = []
+        for (const item of recipe.items)
+          items.push({ ...item, stock: await toldIn(reading, item, stock.get(item.sku)) })
+        listed.push({ ...recipe, items })
+      }
+      return listed
+    },
+  },
 
   'GET /bom/match': {
     right: read,
@@ -85,16 +99,26 @@ async function needsOf(reading: InCompany, recipe: Recipe, { no, qty }: Pick<Wor
   const rows = new Map((await stockRows(reading, RAW_STORE)).map((row) => [row.sku, row]))
   const picks = (await PICKS.all(reading, { of: no })).flatMap(({ items }) => items)
   const known = new Map<string, Pick<PickNeed, 'picked' | 'stock'>>()
-  for (const { sku, unit } of recipe.items) {
-    const told = async (amounts: { qty: number; unit: string }[]) => {
-      let total = 0
-      for (const each of amounts) total += (await toldInStock(reading, each, { sku, unit })) ?? 0
-      return round(total, 6)
-    }
+  for (const item of recipe.items) {
+    const { sku } = item
     const row = rows.get(sku)
-    const picked = await told(picks.filter((item) => item.sku === sku))
-    known.set(sku, { picked, stock: await told(row ? [row] : []) })
+    const own = picks.filter((each) => each.sku === sku)
+    known.set(sku, {
+      picked: await toldIn(reading, item, own),
+      stock: await toldIn(reading, item, row && [row]),
+    })
   }
   const needs = pickNeeds(recipe, qty, (sku) => known.get(sku)!)
   return needs.map((each) => ({ ...each, loc: rows.get(each.sku)?.loc, demo: recipe.demo }))
+}
+
+/** What these amounts of an item are together, in the item's unit. */
+async function toldIn(
+  reading: InCompany,
+  { sku, unit }: RecipeItem,
+  amounts: readonly { qty: number; unit: string }[] = [],
+) {
+  let total = 0
+  for (const each of amounts) total += (await toldInStock(reading, each, { sku, unit })) ?? 0
+  return round(total, 6)
 }
