@@ -130,12 +130,14 @@ test('what was picked for a work order leaves the stock and is charged once', as
   const operation = { no, name: '装订', machine: '', owner: '李小满', ownerId: 3, qty: 20 }
   await post('/prod/op/add', operation)
   await post('/bom/pick', { no })
+  const other = await post('/prod/wo/save', { ...plan, qty: 5, unit: '万件' })
+  await post('/bom/pick', { no: other.no })
   const held = () =>
     inside(async (change) => [
       (await stockAt(change, 'M-1', 'WH-01'))!.qty,
       (await stockAt(change, 'M-1', 'WH-05'))!.qty,
     ])
-  expect(await held()).toEqual([300, 200])
+  expect(await held()).toEqual([250, 250])
 
   const station = { code: `RTS-${rt}-2`, worker: 'u3' }
   expect(await get(`/floor/step-orders?code=${station.code}`, 'staff')).toMatchObject([
@@ -143,15 +145,19 @@ test('what was picked for a work order leaves the stock and is charged once', as
   ])
   await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
   await post('/floor/quick-report', { ...station, wo: no, qty: 15, hours: 0, inputs: [] }, 'staff')
+  expect(await held()).toEqual([250, 235])
   await post('/proc/report', { rt, step: 2, wo: no, qty: 5, by: { id: 'u3', name: '' } }, 'manager')
-  expect(await held()).toEqual([300, 180])
+  // The first order is finished, so what lies at the line is the other one's.
+  expect(await held()).toEqual([250, 50])
+  await post('/prod/wo/report', { no: other.no, qty: 5 })
+  expect(await held()).toEqual([250, 0])
   const [booked] = await inside(
     ({ sql }) =>
       sql<{
         cents: number
       }>`select sum(debit) as cents from fin_lines where company = 7103 and code = '5001'`,
   )
-  expect(booked).toEqual({ cents: 160_000 })
+  expect(booked).toEqual({ cents: 200_000 })
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 20, st: '已完工' })
-  expect((await get('/prod/wo/counts')).output).toBe(20)
+  expect((await get('/prod/wo/counts')).output).toBe(25)
 })

@@ -20,7 +20,7 @@ import { nextCount } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { countOutput } from '../output'
-import { countReport, movedOn, started } from './progress'
+import { countReport, keepMoved, movedOn, started } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
@@ -123,7 +123,7 @@ export const operations: Endpoints<OperationsApi> = {
       const finished = exact(now.done - workOrder.done)
       if (finished) await countOutput(change, { op: op.name, good: 0, finished, demo: Boolean(now.demo) })
       await tellEnd(change, now, op)
-      return save(change, now)
+      return forCaller(change, await keepMoved(change, now))
     },
   },
 

@@ -86,7 +86,7 @@ export const steps: Endpoints<StepsApi> = {
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
       const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
-      const pick = await bookPick(change, no, [{ sku, name, qty, unit }], by)
+      const pick = await bookPick(change, no, { items: [{ sku, name, qty, unit }], by })
       const [booked] = await bookStock(
         change,
         [{ sku, wh, qty: -qty, unit, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],
