@@ -91,7 +91,7 @@ test('one order, reported from four screens: each piece counts once, is paid onc
     (await get('/prod/wo/counts')).output,
     (await get('/ai/dash')).prod.good,
     (await get('/energy/board')).total.output,
-  ]).toEqual([20, 20, 20, 20])
+  ]).toEqual([200_000, 200_000, 200_000, 200_000])
   expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(160)
   expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, revenue: 60_000, material: 160 })
 
@@ -103,7 +103,7 @@ test('one order, reported from four screens: each piece counts once, is paid onc
 
   const sold = (await get('/so/list')).list.find((each: { order_no: string }) => each.order_no === order_no)
   expect(await post('/so/deliver', { order_id: sold.id })).toEqual({ amount: 60_000 })
-  expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toBe(20)
+  expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toBe(200_000)
 })
 
 test('what the store has issued to a worker is taken from the stock once', async () => {
@@ -159,5 +159,5 @@ test('what was picked for a work order leaves the stock and is charged once', as
   )
   expect(booked).toEqual({ cents: 200_000 })
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 20, st: '已完工' })
-  expect((await get('/prod/wo/counts')).output).toBe(25)
+  expect((await get('/prod/wo/counts')).output).toBe(250_000)
 })
