@@ -36,6 +36,9 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): number | 
   return factor && round(qty * factor, 6)
 }
 
+/** How many pieces one of that unit is, where several are added up: 10,000 for 万件. */
+export const piecesIn = (unit = '') => inUnit(1, unit, '件') ?? 1
+
 /** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. */
 function sizeOf(text: string) {
   const unit = text.trim()

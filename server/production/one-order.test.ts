@@ -91,7 +91,7 @@ test('one order, reported from four screens: each piece counts once, is paid onc
     (await get('/prod/wo/counts')).output,
     (await get('/ai/dash')).prod.good,
     (await get('/energy/board')).total.output,
-  ]).toEqual([20, 20, 20, 20])
+  ]).toEqual([200_000, 200_000, 200_000, 200_000])
   expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(160)
   expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, revenue: 60_000, material: 160 })
 
@@ -103,7 +103,7 @@ test('one order, reported from four screens: each piece counts once, is paid onc
 
   const sold = (await get('/so/list')).list.find((each: { order_no: string }) => each.order_no === order_no)
   expect(await post('/so/deliver', { order_id: sold.id })).toEqual({ amount: 60_000 })
-  expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toBe(20)
+  expect((await get(`/cockpit?month=${thisMonth()}`)).work.output).toBe(200_000)
 })
 
 test('what the store has issued to a worker is taken from the stock once', async () => {
@@ -130,12 +130,14 @@ test('what was picked for a work order leaves the stock and is charged once', as
   const operation = { no, name: '装订', machine: '', owner: '李小满', ownerId: 3, qty: 20 }
   await post('/prod/op/add', operation)
   await post('/bom/pick', { no })
+  const other = await post('/prod/wo/save', { ...plan, qty: 5, unit: '万件' })
+  await post('/bom/pick', { no: other.no })
   const held = () =>
     inside(async (change) => [
       (await stockAt(change, 'M-1', 'WH-01'))!.qty,
       (await stockAt(change, 'M-1', 'WH-05'))!.qty,
     ])
-  expect(await held()).toEqual([300, 200])
+  expect(await held()).toEqual([250, 250])
 
   const station = { code: `RTS-${rt}-2`, worker: 'u3' }
   expect(await get(`/floor/step-orders?code=${station.code}`, 'staff')).toMatchObject([
@@ -143,15 +145,19 @@ test('what was picked for a work order leaves the stock and is charged once', as
   ])
   await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
   await post('/floor/quick-report', { ...station, wo: no, qty: 15, hours: 0, inputs: [] }, 'staff')
+  expect(await held()).toEqual([250, 235])
   await post('/proc/report', { rt, step: 2, wo: no, qty: 5, by: { id: 'u3', name: '' } }, 'manager')
-  expect(await held()).toEqual([300, 180])
+  // The first order is finished, so what lies at the line is the other one's.
+  expect(await held()).toEqual([250, 50])
+  await post('/prod/wo/report', { no: other.no, qty: 5 })
+  expect(await held()).toEqual([250, 0])
   const [booked] = await inside(
     ({ sql }) =>
       sql<{
         cents: number
       }>`select sum(debit) as cents from fin_lines where company = 7103 and code = '5001'`,
   )
-  expect(booked).toEqual({ cents: 160_000 })
+  expect(booked).toEqual({ cents: 200_000 })
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 20, st: '已完工' })
-  expect((await get('/prod/wo/counts')).output).toBe(20)
+  expect((await get('/prod/wo/counts')).output).toBe(250_000)
 })

@@ -7,12 +7,14 @@ import { groupBy } from '../../api/groups'
 import { exact, sum } from '../../api/money'
 import { stepOfCode } from '../../api/production/floor/step-codes'
 import type { Shift } from '../../api/production/floor/shifts'
-import { isLastStep } from '../../api/production/structure/routing-rules'
+import { isLastStep, stepUnit } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'
 import { dayText } from '../../api/times'
+import { piecesIn } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import type { InCompany } from '../base/lists'
 import { workerId } from './floor/steps'
+import { WORKORDERS } from './orders/records'
 import { ROUTINGS } from './structure/records'
 
 export const outputTables = [
@@ -48,6 +50,8 @@ interface Counted extends Pick<Made, 'op' | 'good'>, Partial<Omit<Made, 'op' | '
   /** The running hours and the electricity, where the report names them. */
   hours?: number
   kwh?: number
+  /** In which the report counts. An order may be made in 万件. */
+  unit?: string
 }
 
 /** The pieces are the caller's, unless the report names their worker. */
@@ -56,7 +60,8 @@ export async function countOutput(
   made: Counted,
 ) {
   const { day = dayText(), op, machine = '', worker = workerId(session.user) } = made
-  const { forPay = false, demo = false, good, bad = 0, finished = 0, hours = 0, kwh = 0 } = made
+  const { forPay = false, demo = false, hours = 0, kwh = 0 } = made
+  const { good, bad, finished } = inPieces(made, made.unit)
   await sql`insert into daily_output
       (company, day, op, machine, worker, for_pay, demo, reports, good, bad, finished, hours, kwh)
     values (${session.company}, ${day}, ${op}, ${machine}, ${worker}, ${forPay}, ${demo}, 1, ${good}, ${bad},
@@ -65,6 +70,11 @@ export async function countOutput(
       reports = daily_output.reports + 1, good = daily_output.good + excluded.good,
       bad = daily_output.bad + excluded.bad, finished = daily_output.finished + excluded.finished, hours = daily_output.hours + excluded.hours,
       kwh = daily_output.kwh + excluded.kwh`
+}
+
+function inPieces({ good, bad = 0, finished = 0 }: Pick<Counted, 'good' | 'bad' | 'finished'>, unit = '') {
+  const each = piecesIn(unit)
+  return { good: exact(good * each), bad: exact(bad * each), finished: exact(finished * each) }
 }
 
 /** The running hours and the electricity that were counted, for each operation and day. */
@@ -87,16 +97,20 @@ export async function madeSince(reading: InCompany, from: string): Promise<Made[
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const shifts = (await shiftsWithOutput(reading, from)).map((shift) => madeInShift(shift, routings))
   type Row = Omit<Made, 'demo'> & { demo: number }
-  const confirmed = await sql<Omit<Row, 'worker'> & { user_id: number }>`
-    select wd as day, op_name as op, machine, user_id, max(demo) as demo, count(*) as reports,
+  const confirmed = await sql<Omit<Row, 'worker'> & { user_id: number; wo_no: string }>`
+    select wo_no, wd as day, op_name as op, machine, user_id, max(demo) as demo, count(*) as reports,
       sum(good_qty) as good, sum(bad_qty) as bad, sum(finished) as finished
     from prod_reports where company = ${session.company} and wd >= ${from} and status = '已确认'
-    group by wd, op_name, machine, user_id order by wd, op_name, machine`
+    group by wo_no, wd, op_name, machine, user_id order by wd, op_name, machine`
   const counted = await sql<Row & { for_pay: number }>`
     select day, op, machine, worker, for_pay, demo, reports, good, bad, finished from daily_output
     where company = ${session.company} and day >= ${from} order by day, op, machine, worker`
 
-  const reported = confirmed.map(({ user_id, ...row }) => ({ ...row, worker: workerId(user_id) }))
+  const reported = []
+  for (const { user_id, wo_no, ...row } of confirmed) {
+    const unit = (await WORKORDERS.get(reading, wo_no))?.unit
+    reported.push({ ...row, ...inPieces(row, unit), worker: workerId(user_id) })
+  }
   const made = (row: Row): Made => ({ ...row, op: row.op || WHOLE_ORDER, demo: row.demo > 0 })
   const paid = counted.filter(({ for_pay }) => for_pay).map(made)
   const others = [...reported, ...counted.filter(({ for_pay }) => !for_pay)].map(made)
@@ -112,7 +126,7 @@ export const finishedSince = async (reading: InCompany, from: string) =>
 export const finishedToday = (reading: InCompany) => finishedSince(reading, dayText())
 
 function madeInShift(shift: Shift, routings: Map<string, Routing>): Made {
-  const { in: begun, code, step: op, worker, demo, outQty: good = 0, bad = 0 } = shift
+  const { in: begun, code, step: op, worker, demo, outQty: good = 0, bad } = shift
   const found = stepOfCode(code, (rt) => routings.get(rt))
   const finished = found && isLastStep(found.routing, found.step) ? good : 0
   return {
@@ -122,9 +136,7 @@ function madeInShift(shift: Shift, routings: Map<string, Routing>): Made {
     worker,
     demo: Boolean(demo),
     reports: 1,
-    good,
-    bad,
-    finished,
+    ...inPieces({ good, bad, finished }, found && stepUnit(found.routing, found.step)),
   }
 }
 

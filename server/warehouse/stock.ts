@@ -82,7 +82,7 @@ export type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' |
     vid?: string
   }
 
-interface Booker extends InCompany {
+export interface Booker extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
 }
 

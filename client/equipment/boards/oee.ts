@@ -94,7 +94,7 @@ function operations(items: OeeBoard['items']) {
     items.map((each) => inIndustryWords({ ...each })),
     [
       ['工序', ({ op_name, machine }) => [op_name, machine ? small(machine) : nothing]],
-      ['运行h', ({ run_h }) => run_h, 'n'],
+      ['运行h', ({ run_h }) => run_h || '—', 'n'],
       ['产量', ({ output }) => output, 'n'],
       ['合格', ({ good }) => toned(fmt(good), 'green'), 'n'],
       [

@@ -77,7 +77,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   return [
     isDemo
       ? kpi('今日产量', out.toFixed(1), _indT('万印'), _indT(`产能 ${cap} 万印/日`))
-      : work && kpi('今日产量', fmt(work.output), '件', '各工序报工合计'),
+      : work && kpi('今日产量', fmt(work.output), '件', '末道工序完成数'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),
     isDemo

@@ -3,7 +3,7 @@ import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
-import { inUnit } from '../../../api/warehouse/units'
+import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { WORKORDERS } from '../../production/orders/records'
@@ -39,9 +39,6 @@ export async function pieceWork(at: InCompany, month: string, employees: Employe
   }
   return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
 }
-
-/** An order may be counted in 万件. */
-const piecesIn = (unit = '') => inUnit(1, unit, '件') ?? 1
 
 /**
  * Answers what one unit of an order earns at an operation. A work order's operations name no wage, but the company's

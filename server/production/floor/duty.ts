@@ -134,10 +134,6 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         (await ONDUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
-      const finished = wo ? await countStep(change, wo, { routing, step, qty }) : undefined
-      const report = { qty, hours, by: worker, wo, finished, shiftDay: dayText(0, duty.ts) }
-      const log = await logProcess(change, routing, step, report)
-      const picks = await pickWithReport(change, log, inputs)
       const needed = step.ins.map((input) => ({
         ...input,
         qty: neededOf(input, routing.base, { qty, hours }) ?? 0,
@@ -145,8 +141,13 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const picked = await pickedFor(change, wo)
       await useAtLine(
         change,
-        needed.filter((input) => input.qty && picked.get(input.sku)),
+        wo,
+        needed.filter((input) => input.qty && picked.has(input.sku)),
       )
+      const finished = wo ? await countStep(change, wo, { routing, step, qty }) : undefined
+      const report = { qty, hours, by: worker, wo, finished, shiftDay: dayText(0, duty.ts) }
+      const log = await logProcess(change, routing, step, report)
+      const picks = await pickWithReport(change, log, inputs)
       const others = needed.filter(({ sku }) => !picked.has(sku))
       const issued = leftAfter(duty.issued, others, inputs)
       await ONDUTY.put(change, { ...duty, issued })

@@ -139,7 +139,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
         const op = ops.find(({ name, st }) => name === found?.step.name && OPERATION_STATES[st].open)
         if (!op) continue
-        const picked = [...(await pickedFor(reading, no)).keys()]
+        const picked = [...(await pickedFor(reading, no))]
         orders.push({ no, prod, ownerId: op.ownerId, picked, demo: demo && ['prod'] })
       }
       return orders

@@ -62,12 +62,13 @@ export const recipes: Endpoints<RecipesApi> = {
 
       const { name: from } = await warehouseOf(change, RAW_STORE)
       const items = []
+      const laid: Record<string, number> = {}
       for (const { sku, need, unit } of needs) {
         const raw = (await stockAt(change, sku, RAW_STORE))!
         const { name, cat, demo } = raw
         const fresh = { name, unit: raw.unit, cat: cat || '原料', min: 0, demo }
         const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-待分配'
-        await bookStock(
+        const [, atLine] = await bookStock(
           change,
           [
             { sku, wh: RAW_STORE, qty: -need, unit },
@@ -85,8 +86,9 @@ export const recipes: Endpoints<RecipesApi> = {
           },
         )
         items.push({ sku, name, qty: need, unit, from })
+        laid[sku] = atLine!.moved
       }
-      const pick = await bookPick(change, no, items)
+      const pick = await bookPick(change, no, { items, laid })
       // The order's share of the books, as with a pick by hand.
       await postIssue(change, { materials: items, order, summary: `领料 ${pick.no} ${no}` })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)

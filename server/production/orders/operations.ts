@@ -20,7 +20,7 @@ import { nextCount } from '../../base/numbers'
 import { audit, notify } from '../../messaging/notices'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { countOutput } from '../output'
-import { countReport, movedOn, started } from './progress'
+import { countReport, keepMoved, movedOn, started } from './progress'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
@@ -102,10 +102,11 @@ export const operations: Endpoints<OperationsApi> = {
       const { qty } = change.body
       const { workOrder, op } = await runningOperationOf(change, change.body)
       if (qty <= 0) refuse('请输入有效数量')
-      const { no, demo } = workOrder
+      const { no, unit, demo } = workOrder
       const finished = await countReport(change, { wo_no: no, op_id: op.id, good_qty: qty })
       const good = exact(doneAfter(op, qty) - op.done)
-      await countOutput(change, { op: op.name, machine: op.machine, good, finished, demo: Boolean(demo) })
+      const made = { op: op.name, machine: op.machine, good, finished, unit, demo: Boolean(demo) }
+      await countOutput(change, made)
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
       const now = await workOrderOf(change, no)
       if (doneAfter(op, qty) >= op.qty) await tellEnd(change, now, op)
@@ -121,9 +122,10 @@ export const operations: Endpoints<OperationsApi> = {
       const ops = workOrder.ops.map((each): Operation => (each === op ? { ...op, st: '已完成' } : each))
       const now = movedOn(workOrder, ops)
       const finished = exact(now.done - workOrder.done)
-      if (finished) await countOutput(change, { op: op.name, good: 0, finished, demo: Boolean(now.demo) })
+      const made = { op: op.name, good: 0, finished, unit: now.unit, demo: Boolean(now.demo) }
+      if (finished) await countOutput(change, made)
       await tellEnd(change, now, op)
-      return save(change, now)
+      return forCaller(change, await keepMoved(change, now))
     },
   },
 

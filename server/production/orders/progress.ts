@@ -1,32 +1,37 @@
 /** How the rest of production moves a work order on, within an action of its own. */
-import { exact, round } from '../../../api/money'
+import type { Stamps } from '../../../api/lists'
+import { exact, round, sum } from '../../../api/money'
 import { doneAfter, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { isLastStep, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
+import { LINE_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
-import type { Acting, InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
+import { type Booker, bookStock } from '../../warehouse/stock'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 /**
  * Records a pick under the next number, and marks the work order as picked and started. The caller moves the stock by
- * `bookStock` and writes the audit entry.
+ * `bookStock`, says what of it lies beside the line now, and writes the audit entry.
  */
 export async function bookPick(
   change: Acting,
   no: string,
-  items: MaterialPick['items'],
-  by = change.session.name,
+  { items, by = change.session.name, laid = {} }: NewPicked,
 ) {
   const workOrder = await workOrderOf(change, no)
+  const atLine = { ...workOrder.atLine }
+  for (const [sku, qty] of Object.entries(laid)) atLine[sku] = sum([atLine[sku] ?? 0, qty])
   const { matDone, inDone, done, qty } = workOrder
   // Whoever picks for the first time after the operations were finished still has pieces to report.
   const resumes = !matDone && !inDone && done < qty
-  await WORKORDERS.put(change, {
+  await keepMoved(change, {
     ...(resumes ? { ...workOrder, st: '生产中' } : started(workOrder)),
     matDone: true,
+    atLine,
   })
   return PICKS.put(change, {
     no: await PICKS.newKey(change, (count) => `PL-${1101 + count}`),
@@ -37,6 +42,25 @@ export async function bookPick(
     st: '已领料',
     demo: workOrder.demo && ['items'],
   })
+}
+
+interface NewPicked extends Pick<MaterialPick, 'items'>, Partial<Pick<MaterialPick, 'by'>> {
+  laid?: WorkOrder['atLine']
+}
+
+/**
+ * Stores a work order that has moved on. Once it is finished, all that was put beside the line for it has been used up,
+ * so a short row there ends at 0.
+ */
+export async function keepMoved(change: Booker, workOrder: WorkOrder & Pick<Stamps, 'demo'>) {
+  if (WORK_ORDER_STATES[workOrder.st].open) return WORKORDERS.put(change, workOrder)
+  const { atLine = {}, ...finished } = workOrder
+  const used = Object.entries(atLine).map(([sku, qty]) => ({ sku, wh: LINE_STORE, qty: -qty }))
+  await bookStock(
+    change,
+    used.map((line) => ({ ...line, short: 'takeAll' })),
+  )
+  return WORKORDERS.put(change, finished)
 }
 
 export interface WorkReport {
@@ -52,11 +76,11 @@ export interface WorkReport {
  * order comes here, so that all of them show one progress. Answers how many pieces it has finished, and nothing when
  * the operation is gone.
  */
-export async function countReport(change: InCompany, { wo_no, op_id, good_qty, bad_qty = 0 }: WorkReport) {
+export async function countReport(change: Booker, { wo_no, op_id, good_qty, bad_qty = 0 }: WorkReport) {
   const workOrder = await WORKORDERS.get(change, wo_no)
   const op = workOrder?.ops.find(({ id }) => id === op_id)
   if (!workOrder || (op_id && !op)) return undefined
-  const now = await WORKORDERS.put(change, started(reported(workOrder, op, good_qty, bad_qty)))
+  const now = await keepMoved(change, started(reported(workOrder, op, good_qty, bad_qty)))
   return exact(now.done - workOrder.done)
 }
 
@@ -65,7 +89,7 @@ export async function countReport(change: InCompany, { wo_no, op_id, good_qty, b
  * order has none of that name, only the routing's last step moves it on.
  */
 export async function countStep(
-  change: InCompany,
+  change: Booker,
   wo: string,
   { routing, step, qty }: { routing: Routing; step: RoutingStep; qty: number },
 ) {

@@ -86,7 +86,7 @@ export const steps: Endpoints<StepsApi> = {
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
       const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
-      const pick = await bookPick(change, no, [{ sku, name, qty, unit }], by)
+      const pick = await bookPick(change, no, { items: [{ sku, name, qty, unit }], by })
       const [booked] = await bookStock(
         change,
         [{ sku, wh, qty: -qty, unit, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],
@@ -124,10 +124,10 @@ export const steps: Endpoints<StepsApi> = {
       if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}${bad ? ` 不良 ${bad}` : ''}`)
-      const { machine, demo } = workOrder
+      const { machine, unit, demo } = workOrder
       const finished = (await countReport(change, { wo_no: no, op_id: 0, good_qty: qty, bad_qty: bad })) ?? 0
       const made = { good: finished, finished, bad, demo: Boolean(demo) }
-      await countOutput(change, { op: WHOLE_ORDER, machine, ...made })
+      await countOutput(change, { op: WHOLE_ORDER, machine, unit, ...made })
       return forCaller(change, await workOrderOf(change, no))
     },
   },

@@ -12,7 +12,7 @@ import { bookStock, stockAt } from '../../warehouse/stock'
 import { countReport } from './progress'
 
 const at = await shareTestApp()
-const reading = { sql: at.database.sql, session: { company: COMPANY } }
+const reading = { sql: at.database.sql, session: { company: COMPANY, user: 1, name: '' } }
 const post = (path: string, body: object, token = at.staff) => at.call(`POST /prod/${path}`, { token, body })
 const get = async (path: string, token = at.admin): Promise<any> =>
   (await at.call(`GET ${path}`, { token })).data

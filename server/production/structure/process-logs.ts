@@ -90,7 +90,7 @@ export async function logProcess(
   await addToTotals(change, log)
   const day = shiftDay ?? log.date
   const made = { day, op: log.step, worker: by.id, good: qty, finished, demo: Boolean(log.demo) }
-  await countOutput(change, { ...made, forPay: true })
+  await countOutput(change, { ...made, unit: log.unit, forPay: true })
   return log
 }
 

@@ -31,13 +31,14 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       const { rt, qty, wo } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
+      // Before the step is counted: when that finishes the work order, nothing is left beside the line.
+      const consumed = await useAtLine(change, wo, consumablesOf(routing, step, qty))
       const finished = wo ? await countStep(change, wo, { routing, step, qty }) : undefined
       const by = await workerMeant(change, change.body.by)
       const log = await logProcess(change, routing, step, { qty, wo, by, finished })
       await countOnStepDispatches(change, log)
       await countOnLineDispatch(change, log)
       const picked = await pickedFor(change, wo)
-      const consumed = await useAtLine(change, consumablesOf(routing, step, qty, picked))
       const materials = consumed
         .filter(({ sku }) => !picked.has(sku))
         .map(({ sku, name, taken }) => ({ sku, name, qty: taken }))
@@ -61,10 +62,9 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   },
 }
 
-/** What a step's work takes off the line-side store. What was picked by hand for the work order never went there. */
-function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number, picked: Map<string, boolean>) {
+function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
   return ins
-    .filter(({ kind, sku }) => kind !== '半成品' && picked.get(sku) !== false)
+    .filter(({ kind }) => kind !== '半成品')
     .map((input) => ({ ...input, qty: round((input.qty * qty) / base) }))
     .filter((input) => input.qty > 0)
 }

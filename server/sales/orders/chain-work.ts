@@ -86,7 +86,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const batch_no = qty ? await storeGoods(change, work, goodsOf(order, work.item), qty) : undefined
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
-      await countOutput(change, { op: report.op_name, good: qty, finished: qty, bad: bad_qty })
+      const { unit } = order.items[work.item]!
+      await countOutput(change, { op: report.op_name, good: qty, finished: qty, bad: bad_qty, unit })
       const after = { ...work, done_qty: round(work.done_qty + qty, 4), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
       const line = order.items[work.item]!

@@ -8,21 +8,15 @@ import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { batchTotals, issueBatches } from '../../warehouse/batches'
-import { PICKS } from '../../production/orders/records'
-import { bookStock, inStockUnit, stockRows, toldInStock } from '../../warehouse/stock'
+import { unfinishedWorkOrders } from '../../production/orders/records'
+import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
 import { SHIPMENTS } from './records'
 
-/**
- * The rows of each code, in all warehouses. What work orders have taken to the line is theirs, even where nobody has
- * reported yet that it was used up. So only the rest of a row there counts.
- */
+/** The rows of each code, in all warehouses. What lies beside the line for a work order is that order's. */
 export async function stockByCode(at: InCompany) {
-  const atLine = new Map((await stockRows(at, LINE_STORE)).map((row) => [row.sku, row]))
   const taken = new Map<string, number>()
-  for (const item of atLine.size ? (await PICKS.all(at)).flatMap(({ items }) => items) : []) {
-    const row = item.from && atLine.get(item.sku)
-    if (row) taken.set(row.sku, (taken.get(row.sku) ?? 0) + ((await toldInStock(at, item, row)) ?? item.qty))
-  }
+  for (const { atLine = {} } of await unfinishedWorkOrders(at))
+    for (const [sku, qty] of Object.entries(atLine)) taken.set(sku, (taken.get(sku) ?? 0) + qty)
   const free = (row: StockRow) =>
     row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (taken.get(row.sku) ?? 0), 6)) } : row
   return groupBy((await stockRows(at)).map(free), ({ sku }) => sku)
