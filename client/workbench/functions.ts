@@ -1,5 +1,6 @@
 /** The ways into the system's modules. */
 import { MODULES, type Module } from '../../api/modules'
+import { ORDERING } from '../../api/purchasing/duties'
 import { isIsvOwner } from '../shell/company'
 import { may } from '../shell/may'
 import type { PlainScreen } from '../shell/routing'
@@ -34,7 +35,7 @@ const FUNCTIONS = [
   tile('meet', '🏛', '会议中心', 'vMeet'),
   tile('office', '🏢', '智能办公', 'vHome', 'office'),
   tile('hr', '👥', '智能人事', 'vHr'),
-  tile('fin', '💰', '费控中心', 'vCost', 'fin'),
+  tile('fin', '💰', '费控中心', 'vCost'),
   tile('appr_doc', '✅', '审批中心', 'vNewDoc', 'appr'),
   tile('appr_todo', '📋', '待办中心', 'vTodo', 'appr'),
   tile('notice', '📢', '通知公告', 'vAnnList'),
@@ -68,10 +69,11 @@ export const functions = () => [
 
 /**
  * For a worker: the meeting centre, and the modules that a role of the company's own lets them change. Approvals are
- * among the functions that every worker has.
+ * among the functions that every worker has. Purchases are made in the warehouse's module, also by who only sees it.
  */
 export function ownFunctions() {
   const changes = ({ key, module = key }: Tile) =>
-    module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })
+    (module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })) ||
+    (module === 'wms' && may('wms.view') && may(ORDERING))
   return functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
 }
