@@ -115,6 +115,8 @@ export interface Member {
   role: ServerRole
   /** 0 for a member who can no longer enter. */
   status: number
+  /** 0 for who has left, who may still have an account. */
+  works: number
 }
 
 /** A member as the sign-in sync sees it. */

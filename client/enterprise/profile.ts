@@ -13,6 +13,7 @@ import { apiPost } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { takeProfile } from '../shell/session'
 import { BRAND, state } from '../shell/state'
+import { shownName } from '../org/people/departments'
 import './enterprise.css'
 
 export function vEditProfile() {
@@ -66,7 +67,7 @@ export function vEditProfile() {
         ),
         card('', html`<div class="form">${profile.fields()}</div>`),
         card('', [
-          facts(['手机号', phone], ['部门', dept], ['职位', pos]),
+          facts(['手机号', phone], ['部门', shownName(dept ?? '')], ['职位', shownName(pos ?? '')]),
           html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
         ]),
         button('保存', epSave, 'main'),

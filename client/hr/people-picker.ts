@@ -9,6 +9,7 @@ import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { activeEmps, type Employee, EMPLOYEES } from '../org/people/employees'
 import { buttons } from './pieces'
+import { placeOf, shownName } from '../org/people/departments'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40
@@ -32,7 +33,7 @@ export function peopleField(label: string, value: string[], { isMany = () => tru
           aria-label="移除${name}"
           @click=${() => change(chosen.filter((each) => each !== no))}
         >
-          ${name}（${dept}） ×
+          ${name}（${shownName(dept)}） ×
         </button>`
       return stack(
         chosen.length
@@ -57,10 +58,11 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
   sheet('选择员工', (box) => {
     const lower = query.toLowerCase()
     const found = activeEmps().filter(
-      ({ name, no, dept }) => `${name}\n${no}`.toLowerCase().includes(lower) || dept.includes(query),
+      ({ name, no, dept }) =>
+        `${name}\n${no}`.toLowerCase().includes(lower) || shownName(dept).includes(query),
     )
     const lines = [...groupBy(found, ({ dept }) => dept)].flatMap(([dept, people]) => [
-      `${dept}（${people.length}）`,
+      `${shownName(dept)}（${people.length}）`,
       ...people,
     ])
     function togglePick(no: string) {
@@ -72,7 +74,7 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
         ? row({ title: note(each) })
         : row({
             title: each.name,
-            text: `${each.no} · ${each.dept} · ${each.pos}`,
+            text: `${each.no} · ${placeOf(each)}`,
             ticked: chosen.has(each.no),
             open: () => togglePick(each.no),
           })

@@ -17,6 +17,7 @@ const member = {
   account: 'wangfang',
   role: 'staff',
   status: 1,
+  works: 1,
 } as const
 const account = {
   id: 2,

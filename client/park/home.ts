@@ -153,7 +153,7 @@ function demonstration(fireOnline: View) {
     card(
       '安全监控',
       rows([
-        row({ title: '📹 纸张仓库 · 温升预警（已处理）', text: '14:02 3# 堆垛温度 +4℃ · 已通知当班' }),
+        row({ title: _indT('📹 纸张仓库 · 温升预警（已处理）'), text: '14:02 3# 堆垛温度 +4℃ · 已通知当班' }),
         row({ title: '🚗 东门 · 车辆滞留', text: '13:47 排队超 15 分钟 · 已调度至 B 区' }),
       ]),
     ),

@@ -4,8 +4,9 @@ import { type CardAction, isCardAction, navKey } from '../../api/workbench/card-
 import type { IndustryHome } from '../../api/workbench/workbench'
 import { card, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { _indT } from '../shell/industry-words'
+import { _indT, _LY_IND } from '../shell/industry-words'
 import { nav, show } from '../shell/routing'
+import { isDemoCo } from '../shell/storage/lists'
 import { VIEWS } from '../shell/views'
 
 /** Cards whose action isn't allowed are left out; without any, so is the section. */
@@ -14,8 +15,10 @@ export function indCardsHTML(industry: IndustryHome | undefined): View {
     const open = opening(act)
     return open ? { icon, label: industry!.ownCards ? name : _indT(name), open } : []
   })
+  // The demonstration prints, on devices of whatever industry.
+  const name = isDemoCo() && _LY_IND !== 'print' ? '' : industry?.name
   return shown.length
-    ? card(html`${industry!.name || '行业'} · 专用`, html`<div class="industry-cards">${tiles(shown)}</div>`)
+    ? card(html`${name || '行业'} · 专用`, html`<div class="industry-cards">${tiles(shown)}</div>`)
     : nothing
 }
 

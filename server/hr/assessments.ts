@@ -39,7 +39,12 @@ export const ASSESS = list('assess', {
   at: ({ date }) => date,
 })
 
-const KRULES = list('assessTypes', { key: 'id', read: READ, initial: firstTypes })
+const KRULES = list('assessTypes', {
+  key: 'id',
+  read: READ,
+  initial: firstTypes,
+  demo: () => firstTypes({ industry: 'print' }),
+})
 
 export const assessments: Endpoints<AssessmentsApi> = {
   'POST /hr/assess/add': {
@@ -205,7 +210,7 @@ function checkedRule({ name, score, note }: Rule): Rule {
   }
 }
 
-function firstTypes({ industry }: Owner): AssessType[] {
+function firstTypes({ industry }: Pick<Owner, 'industry'>): AssessType[] {
   const types = {
     巡检考核: {
       设备防护罩未复位: -5,

@@ -21,7 +21,7 @@ export const members: Endpoints<MembersApi> = {
     right: 'member',
     run: ({ sql, session }) => sql<Member>`
       select m.user_id as id, m.name, coalesce(m.new_phone, u.phone, '') as phone, m.dept, m.dept_id as "deptId", m.pos,
-        coalesce(u.account, u.phone, '') as account, m.role, m.status
+        coalesce(u.account, u.phone, '') as account, m.role, m.status, m.works
       from members m join users u on u.id = m.user_id where m.company = ${session.company} order by m.user_id`,
   },
 

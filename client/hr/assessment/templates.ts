@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { card, note, notes, page, stack } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
-import { EMPLOYEES } from '../../org/people/employees'
+import { activeEmps } from '../../org/people/employees'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -18,6 +18,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, distinct, over, signed } from '../pieces'
 import { backToList, KRULES, metaOf, points, typesInOrder } from './records'
+import { deptOptions, shownName } from '../../org/people/departments'
 
 type Type = Stored<'assessTypes'>
 
@@ -70,7 +71,7 @@ function typeCard(type: Type) {
   return card(
     edits ? link(html`${name} ›`, () => show('vKTypeEdit', id)) : html`${name}`,
     stack(
-      type.meta ? note(`${dept} · ${cycle} · 基础分 ${base}`) : nothing,
+      type.meta ? note(`${shownName(dept)} · ${cycle} · 基础分 ${base}`) : nothing,
       rows(
         byScore,
         ([at, rule]) =>
@@ -204,7 +205,7 @@ async function typeForm(id = 0) {
     name: field.text('类型名称', { value: old?.name, hint: '如 环保考核', max: 50, required: true }),
     dept: field.one(
       '适用部门',
-      distinct(['全部', ...EMPLOYEES.map((each) => each.dept), dept]).filter(Boolean),
+      deptOptions(distinct(['全部', ...activeEmps().map((each) => each.dept), dept]).filter(Boolean)),
       { value: dept, required: true },
     ),
     cycle: field.one('考核周期', CYCLES, { value: cycle, required: true }),

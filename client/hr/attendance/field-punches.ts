@@ -20,6 +20,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
+import { shownName } from '../../org/people/departments'
 
 export async function vFieldPunch() {
   state.v = 'fieldpunch'
@@ -187,11 +188,11 @@ export async function vFieldConfirm(no: string) {
       {
         back: backTo('返回审批中心', 'vApprovalCenter'),
         title: '🛵 外勤打卡确认',
-        sub: `${no} · ${name} · ${dept}`,
+        sub: `${no} · ${name} · ${shownName(dept)}`,
       },
       card('', [
         facts(
-          ['提交人', `${name}（${dept}）`],
+          ['提交人', `${name}（${shownName(dept)}）`],
           ['打卡时间', `${date.slice(5)} ${hm}`],
           ['打卡类型', kind],
           ['外勤类型', type],

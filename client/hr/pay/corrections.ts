@@ -25,6 +25,7 @@ import { state } from '../../shell/state'
 import { distinct } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { printPayslip } from './payslip'
+import { deptOptions, shownName } from '../../org/people/departments'
 
 const back = () => backTo('返回工资管理', 'vSalary')
 const toSheet = () => show('vSalary')
@@ -38,7 +39,11 @@ export async function vPayEdit(no: string) {
   const [slip] = await ready([], apiGet(`/hr/pay/slip?month=${payrollMonth()}&no=${encodeURIComponent(no)}`))
   c(
     page(
-      { back: back(), title: '编辑工资条', sub: html`${slip.name} · ${slip.dept} · ${slip.month}` },
+      {
+        back: back(),
+        title: '编辑工资条',
+        sub: html`${slip.name} · ${shownName(slip.dept)} · ${slip.month}`,
+      },
       slip.st === '待发放' ? card('', slipForm(slip)) : settledSlip(slip),
       actions(
         button('🖨 打印 / 存 PDF', () => printPayslip(slip)),
@@ -106,7 +111,7 @@ export async function vPayLog(no: string) {
     })
   c(
     page(
-      { back: back(), title: '调薪记录', sub: html`${name} · ${dept} · ${entries.length} 条` },
+      { back: back(), title: '调薪记录', sub: html`${name} · ${shownName(dept)} · ${entries.length} 条` },
       rows(entries, entryRow, empty('暂无调薪记录', note('修改工资条后会自动留痕'))),
     ),
   )
@@ -116,7 +121,7 @@ export async function vPayBatch() {
   state.v = 'paybatch'
   const [{ month, slips }] = await ready([], loadSheet())
   const batch = form({
-    dept: field.select('选择部门', distinct([ALL_DEPTS, ...slips.map(({ dept }) => dept)]), {
+    dept: field.select('选择部门', deptOptions(distinct([ALL_DEPTS, ...slips.map(({ dept }) => dept)])), {
       value: ALL_DEPTS,
       required: true,
     }),

@@ -19,6 +19,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
 import { minus, monthChips, payStateTag } from './month'
+import { shownName } from '../../org/people/departments'
 
 export async function vMyPayslip(wanted = '') {
   state.v = 'salary'
@@ -65,7 +66,7 @@ function linesOf(slip: Payslip, taxLabel: string) {
   const lines: [string, View][] = [
     ['发放月份', `${payMonthCN(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],
-    ['部门 / 岗位', `${dept} / ${pos}`],
+    ['部门 / 岗位', `${shownName(dept)} / ${shownName(pos)}`],
     ['基本工资', money(base)],
     ['加班费', money(ot)],
     ['绩效奖金', money(perf)],

@@ -116,7 +116,7 @@ function calculationPanels({ calcs }: PaySheet) {
     }[st as string]
     const trace = link('查看 ›', () => show('vDocTrace', no))
     const lines = [
-      `📋 本月工资核算：${st}（${dept}）\n${no} · ${by} 提交 · 进度 ${cur}/${nodes} `,
+      `📋 本月工资核算：${st}（${shownName(dept)}）\n${no} · ${by} 提交 · 进度 ${cur}/${nodes} `,
       trace,
       `\n${verdict ?? '⏳ 审批中，通过后方可发放'}`,
     ]

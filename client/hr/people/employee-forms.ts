@@ -6,7 +6,7 @@ import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, locked, page } from '../../kit/page'
-import { DEPTS, loadDepts } from '../../org/people/departments'
+import { DEPTS, loadDepts, deptOptions, placeOf, shownName } from '../../org/people/departments'
 import {
   changeEmployee,
   type Employee,
@@ -34,16 +34,16 @@ function phoneField(digits: number, fault: string, value = '') {
 
 /** The fields of department and post. A form hands its changes to `follow`, so that the post fits the department. */
 function placeFields(deptId?: number, pos = postsOf(deptId)[0], now = '') {
-  const depts = DEPTS.map(({ id = 0, n }) => [id, n] as const)
+  const depts = DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const)
   // Somebody's department may not be on the chart.
   const isListed = deptId === undefined || depts.some(([id]) => id === deptId)
   return {
     fields: {
-      deptId: field.select<number>('部门', isListed ? depts : [[deptId!, now], ...depts], {
+      deptId: field.select<number>('部门', isListed ? depts : [[deptId!, shownName(now)], ...depts], {
         value: deptId,
         required: true,
       }),
-      pos: field.select('岗位', () => postsOf(deptId), { value: pos }),
+      pos: field.select('岗位', () => deptOptions(postsOf(deptId)), { value: pos }),
     },
     follow(chosen: number | undefined, set: (values: { pos?: string }) => void) {
       if (chosen === deptId) return
@@ -80,7 +80,7 @@ export async function vEmpNew() {
             '保存并添加',
             async ({ pos = '', deptId, ...values }) => {
               const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
-              const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${dept} · ${pos}`
+              const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
               const request = apiPost('/hr/emp/add', { no, pos, dept, ...values })
               if (await here(saved(request, { alert: true, done, next: () => nav('hr') }))) return
               // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
@@ -132,7 +132,7 @@ function fullForm(employee: Employee) {
     async ({ pos = '', name, ph }) => {
       const stillShown = screenNow()
       if (!(await changeEmployee(employee, edit.edit()))) return
-      await say(`档案已保存\n${name} ｜ ${employee.dept} · ${pos}\n手机：${ph}`)
+      await say(`档案已保存\n${name} ｜ ${placeOf({ dept: employee.dept, pos })}\n手机：${ph}`)
       if (!stillShown()) return
       formSaved()
       await openEmployee(no)
@@ -151,8 +151,8 @@ function ownForm(employee: Employee) {
       facts(
         ['姓名', name],
         ['入职日期', join],
-        ['部门', dept],
-        ['岗位', pos],
+        ['部门', shownName(dept)],
+        ['岗位', shownName(pos)],
         ['合同编号', cno],
         ['合同状态', cst],
         ['合同开始', cs],

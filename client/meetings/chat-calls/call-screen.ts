@@ -7,7 +7,7 @@ import { video } from '../../kit/media'
 import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { EMPLOYEES } from '../../org/people/employees'
+import { activeEmps } from '../../org/people/employees'
 import { c, passOver, showBottomBar } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { fmtDur } from '../duration'
@@ -125,9 +125,11 @@ export function addMember(call: SimulatedCall) {
     sheet('邀请加入通话', () => [
       html`<p class="note">多人语音 / 视频通话</p>`,
       rows(
-        EMPLOYEES.slice(0, 8).map(({ name }) =>
-          row({ icon: face('', name), title: name, end: '＋', open: () => doAddMember(name) }),
-        ),
+        activeEmps()
+          .slice(0, 8)
+          .map(({ name }) =>
+            row({ icon: face('', name), title: name, end: '＋', open: () => doAddMember(name) }),
+          ),
       ),
     ]),
   )

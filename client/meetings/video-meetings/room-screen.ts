@@ -8,7 +8,7 @@ import { tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { EMPLOYEES } from '../../org/people/employees'
+import { activeEmps } from '../../org/people/employees'
 import { meName } from '../../shell/company'
 import { leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -93,7 +93,9 @@ function memberRow(room: RunningMeeting, name: string) {
 function meetInvite(room: RunningMeeting) {
   const { members } = room.meeting
   const candidates = new Set(
-    EMPLOYEES.map(({ name }) => name).filter((name) => name && !members.includes(name)),
+    activeEmps()
+      .map(({ name }) => name)
+      .filter((name) => name && !members.includes(name)),
   )
   const candidateRow = (name: string) => {
     const [act, done] = showsDemo()

@@ -18,6 +18,7 @@ test('two thousand members scroll and search within a frame', async () => {
     account: '',
     role: 'staff',
     status: 1,
+    works: 1,
   }))
   let members = everyone
   answer({ 'GET /member/list': () => members })

@@ -16,8 +16,8 @@ import { apiGet } from '../../shell/rest'
 import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf, shownName } from './departments'
-import { type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
-import { _cloudMembers, loadMembers } from './members'
+import { activeEmps, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
+import { _cloudMembers, loadMembers, stateOf } from './members'
 import '../org.css'
 
 /** The numbers of the employees whom the user calls often. */
@@ -97,7 +97,7 @@ function contacts() {
   const wanted = query.trim().toLowerCase()
   const [people, lines] = _cloudMembers
     ? [_cloudMembers, memberLines(_cloudMembers, wanted)]
-    : [EMPLOYEES, employeeLines(wanted)]
+    : [activeEmps(), employeeLines(wanted)]
   if (!people.length && refusal) return failed(refusal, vNewChat)
   if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
   return lines.length
@@ -110,12 +110,12 @@ function memberLines(members: Member[], wanted: string) {
 }
 
 function employeeLines(wanted: string) {
-  if (wanted) return personLines(findEmployees(EMPLOYEES, wanted), localRow)
+  if (wanted) return personLines(findEmployees(activeEmps(), wanted), localRow)
   linkFavourites()
-  const favourites = EMPLOYEES.filter(({ no }) => FAVS.includes(no))
+  const favourites = activeEmps().filter(({ no }) => FAVS.includes(no))
   return [
     ...(favourites.length ? [heading(() => '常用联系人'), ...personLines(favourites, localRow)] : []),
-    ...groupLines(EMPLOYEES, localRow, deptHeadsOf),
+    ...groupLines(activeEmps(), localRow, deptHeadsOf),
   ]
 }
 
@@ -170,11 +170,13 @@ function toggleDept(dept: string) {
   draw()
 }
 
-function cloudRow({ id, name, dept, phone, status }: Member) {
+function cloudRow(member: Member) {
+  const { id, name, dept, phone } = member
+  const left = stateOf(member)
   return row({
     icon: [...name][0] ?? '-',
     title: name || '-',
-    mark: [dept ? tag(shownName(dept)) : nothing, status === 0 ? tag('已停用', 'red') : nothing],
+    mark: [dept ? tag(shownName(dept)) : nothing, left ? tag(left, 'red') : nothing],
     text: phone ? `📱 ${phone}` : '无手机号',
     end: phone ? callLink(phone, name) : nothing,
     open: () => show('vMemberDetail', id),

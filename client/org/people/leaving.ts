@@ -10,6 +10,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { namesOfEmployees } from './choices'
 import { activeEmps, empsReload, type Employee } from './employees'
+import { toldInIndustryWords } from '../../shell/mirrors'
 
 /** "办理离职" or "办理复职" of the dossier. */
 export async function changeWorking(employee: Employee, next: () => unknown) {
@@ -69,7 +70,7 @@ export function left(duties: Leaving['duties']): View {
   if (!duties.length) return nothing
   return html`<p>名下还有以下事项，请安排人接手；待审批单据由主管理员代办：</p>
     ${facts(
-      ...duties.map(({ what, names, count }): [string, string] => [
+      ...toldInIndustryWords(duties).map(({ what, names, count }): [string, string] => [
         `${what} ${count}`,
         names.join('、') + (count > names.length ? ' 等' : ''),
       ]),

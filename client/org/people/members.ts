@@ -32,11 +32,15 @@ export async function loadMembers() {
 
 const find = (id: number) => _cloudMembers?.find((member) => member.id === id)
 
+/** Nothing for a member who works here and may enter. */
+export const stateOf = ({ status, works }: Member) => (!works ? '已离职' : !status ? '已停用' : '')
+
 export function vMemberDetail(id: number) {
   const member = find(id)
   if (!member) return show('vNewChat')
   state.v = 'memdetail'
-  const { name, phone, dept, pos, account, role, status } = member
+  const { name, phone, dept, pos, account, role } = member
+  const left = stateOf(member)
   c(
     page(
       { back: ['通讯录', () => show('vNewChat')] },
@@ -53,7 +57,7 @@ export function vMemberDetail(id: number) {
             ['手机号', phone || '未填写'],
             ['账号', account],
             ['角色', roleName(role || 'staff')],
-            ['状态', status === 0 ? html`<b class="bad">已停用</b>` : '在职'],
+            ['状态', left ? html`<b class="bad">${left}</b>` : '在职'],
           )}`,
       ),
       actions(

@@ -54,7 +54,7 @@ export async function vaultInspect() {
   const lines = VAULT_KEYS.map((key) => {
     // What only this user may see is kept under a key of their own.
     const text = raw(personalKey(key)) ?? raw(companyKey(key)) ?? ''
-    const [icon, state] = isEnciphered(text) ? ['🔒', '已加密'] : ['📄', '明文']
+    const [icon, state] = isEnciphered(text) ? ['🔒', '已加密'] : text ? ['📄', '明文'] : ['▫️', '本机无数据']
     return `${icon} ${key}\u3000${state}\u3000${(text.length / 1024).toFixed(1)}KB`
   })
   const report = `本地存储状态\n\n${lines.join('\n')}\n\n密钥状态：${hasCipher() ? '已解锁（内存中）' : '未解锁'}`

@@ -18,10 +18,10 @@ import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
+import { dialog, flag, type Reload, selfLoading, tools, inDeviceWords } from '../parts'
 
 export function attendanceTab() {
-  return selfLoading(() => apiGet('/park/access/att/list'), dayView)
+  return selfLoading(() => inDeviceWords(apiGet('/park/access/att/list')), dayView)
 }
 
 function dayView(
@@ -94,7 +94,7 @@ function accAttMonth() {
   let report: AttendanceMonth | undefined
   const query = () =>
     selfLoading(
-      () => apiGet(`/park/access/att/month?month=${encodeURIComponent(picker.draft.month)}`),
+      () => inDeviceWords(apiGet(`/park/access/att/month?month=${encodeURIComponent(picker.draft.month)}`)),
       (data) => monthView((report = data)),
     )
   let body = query()

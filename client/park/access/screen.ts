@@ -10,7 +10,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { demoMark, demoNotice, type Reload, shortTime, TO_PARK, tools } from '../parts'
+import { demoMark, demoNotice, type Reload, shortTime, TO_PARK, tools, inDeviceWords } from '../parts'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
 import { integrationTab } from './integration'
@@ -40,12 +40,14 @@ export function vAccess(tab = _accTab) {
         content,
       ),
     load: () =>
-      together(
-        apiGet('/park/access/stats'),
-        apiGet('/park/access/doors'),
-        apiGet('/park/access/logs?limit=80'),
-        apiGet('/park/access/persons'),
-        apiGet('/park/access/visitors'),
+      inDeviceWords(
+        together(
+          apiGet('/park/access/stats'),
+          apiGet('/park/access/doors'),
+          apiGet('/park/access/logs?limit=80'),
+          apiGet('/park/access/persons'),
+          apiGet('/park/access/visitors'),
+        ),
       ),
     content([stats, doors, passages, persons, visitors], { redraw, reload }) {
       const views: Record<Tab, () => View> = {

@@ -23,6 +23,7 @@ import { camBig } from './big-view'
 import { camAdd } from './camera-form'
 import { camCloud } from './clouds'
 import { refreshStills } from './stills'
+import { inDeviceWords } from '../parts'
 
 type Tab = 'live' | 'dev' | 'alm'
 type Reload = () => Promise<void>
@@ -64,7 +65,7 @@ export function vParkCam() {
         },
         content,
       ),
-    load: () => together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms')),
+    load: () => inDeviceWords(together(apiGet('/park/cam/list'), apiGet('/park/cam/alarms'))),
     content([{ list, unhandled }, alarms], { reload, redraw }) {
       // The pictures are on the page once this drawing has ended.
       if (watched !== list) queueMicrotask(() => watch(list, redraw))

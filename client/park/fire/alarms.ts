@@ -8,11 +8,11 @@ import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { demoMark, type Reload, selfLoading } from '../parts'
+import { demoMark, type Reload, selfLoading, inDeviceWords } from '../parts'
 
 export function alarmsTab() {
   return selfLoading(
-    () => apiGet('/park/fire/alarms'),
+    () => inDeviceWords(apiGet('/park/fire/alarms')),
     (alarms, reload) =>
       rows(alarms, (alarm) => alarmRow(alarm, reload), empty('暂无告警记录', undefined, '🔕')),
   )

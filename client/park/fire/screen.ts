@@ -8,7 +8,7 @@ import { leaving, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { demoNotice, TO_PARK } from '../parts'
+import { demoNotice, TO_PARK, inDeviceWords } from '../parts'
 import { alarmsTab } from './alarms'
 import { controlTab } from './control'
 import { devicesTab } from './devices'
@@ -41,7 +41,10 @@ export function vParkFire() {
   function refreshLater(redraw: () => void) {
     stop()
     const mine = (timer = window.setTimeout(async () => {
-      const reply = await newest('fire refresh', apiGet('/park/fire/list', AbortSignal.timeout(REFRESH)))
+      const reply = await newest(
+        'fire refresh',
+        inDeviceWords(apiGet('/park/fire/list', AbortSignal.timeout(REFRESH))),
+      )
       if (timer !== mine) return
       refreshed = reply.data?.list ?? refreshed
       redraw()
@@ -57,7 +60,7 @@ export function vParkFire() {
     load() {
       stop()
       refreshed = undefined
-      return apiGet('/park/fire/list')
+      return inDeviceWords(apiGet('/park/fire/list'))
     },
     content(loaded, { redraw, reload }) {
       const devices = refreshed ?? loaded.list

@@ -6,7 +6,7 @@ import type { Layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
 import { _indT, _LY_IND } from '../../shell/industry-words'
-import { loadLists } from '../../shell/mirrors'
+import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { savedOrRefreshed } from '../pieces'
@@ -26,7 +26,7 @@ export async function newPO(known: number) {
   const fields = {
     supId: field.select(
       '供应商',
-      suppliers.map(({ id, name }) => [id, name] as const),
+      toldInIndustryWords(suppliers).map(({ id, name }) => [id, name] as const),
       suppliers.length
         ? { value: suppliers[0]!.id, none: false }
         : {

@@ -16,13 +16,14 @@ import { c, show } from '../../shell/routing'
 import { barred } from '../pieces'
 import { hubLock } from './pieces'
 import { hub, showHub } from './records'
+import { toldInIndustryWords } from '../../shell/mirrors'
 
 const NAMELESS = '未指定供应商'
 
 export async function vSupAccount() {
   if (!may('prices')) return hubLock()
   hub.tab = '供应商对账'
-  const [accounts] = await ready([], apiGet('/pur/accounts'))
+  const accounts = toldInIndustryWords((await ready([], apiGet('/pur/accounts')))[0])
   const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
     sum(accounts, (account) => account[figure])
   const net = sum([total('payable'), -total('preBal')])
@@ -79,10 +80,8 @@ function accountRow({ supId, n, amt, recv, paid, transit, preBal, payable }: Acc
 
 export async function vSupDetail(supId: string) {
   if (!may('prices')) return hubLock()
-  const [{ account, orders, prepayments, payments }] = await ready(
-    [],
-    apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`),
-  )
+  const [told] = await ready([], apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`))
+  const { account, orders, prepayments, payments } = toldInIndustryWords(told)
   c(
     page(
       {

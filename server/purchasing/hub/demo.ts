@@ -64,7 +64,7 @@ function demoOrders(): Order[] {
         terms: '验收合格后按合同约定付款',
       },
       pays: at === 2 ? [monthly('PAY')(1)] : [],
-      demo: ['items', 'shipments'],
+      demo: ['sup', 'items', 'shipments'],
     }
   })
 }
@@ -99,7 +99,19 @@ export function demoNotes(): InboundNote[] {
   return demoReceipts().map(({ no: grn, po, date, by, whId, wh, bin, lines, demo }, at) => {
     const { sup, items } = demoOrders().find(({ no }) => no === po)!
     const accepted = lines.map(({ name, ok }) => ({ sku: '', name, qty: ok, unit: items[0]!.unit }))
-    return { no: monthly('INB')(at + 1), po, sup, grn, date, by, whId, wh, bin, lines: accepted, demo }
+    return {
+      no: monthly('INB')(at + 1),
+      po,
+      sup,
+      grn,
+      date,
+      by,
+      whId,
+      wh,
+      bin,
+      lines: accepted,
+      demo: ['sup', ...(demo as string[])],
+    }
   })
 }
 
@@ -132,7 +144,7 @@ export function demoPayments(): Payment[] {
       paidBy: accountant,
       serial: '0012 3456 7890',
       proof: [demoImg('银行回单', '¥45,504', '#7c3aed')],
-      demo: [],
+      demo: ['sup'],
     },
   ]
 }
@@ -155,7 +167,7 @@ export function demoPrepayments(): Prepayment[] {
     memo,
     serial: '',
     proof: [demoImg('银行回单', `预付 ¥${amt}`, '#7c3aed')],
-    demo: [],
+    demo: ['sup'],
   }))
 }
 

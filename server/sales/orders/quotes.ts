@@ -67,6 +67,7 @@ export async function submitQuote(change: Acting, quote: Omit<Quote, 'st' | 'by'
     template: 'quote',
     type: '报价',
     vals,
+    demo: quote.demo && ['vals'],
     deciders: await membersByRole(change, 'admin'),
   })
 }

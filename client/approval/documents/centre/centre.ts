@@ -26,6 +26,7 @@ import { apprTabBar } from '../../forms/tab-bar'
 import { ticon } from '../filing/kinds'
 import { batchButtons, selectAll, tickBox } from './batch'
 import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag, valuesText } from './items'
+import { shownName } from '../../../org/people/departments'
 import './centre.css'
 
 const FIRST_VIEW = { scope: 'todo' as Scope, type: '', search: '', sort: '超时优先' as Sort }
@@ -142,7 +143,7 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
     title: isToDo ? `${ticon(type)} ${type}` : type,
     mark: [noInvoiceTag(item), statusTag(st)],
     text: [
-      dotted(by, dept, dayOf(at)),
+      dotted(by, shownName(dept), dayOf(at)),
       todoSum(item),
       html`<span class="appr-ends"
         ><span>单号 ${no}</span><span>${stateOf(st).waits ? waited : st}</span></span

@@ -15,6 +15,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { leftOut, sendBatch } from './batch'
 import { dayOf, statusColour, statusTag, valuesText } from './items'
+import { inIndustryWords } from '../../../shell/mirrors'
 
 const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   approve: 'amber',
@@ -23,11 +24,17 @@ const EDGES: Partial<Record<FeedItem['kind'], Colour>> = {
   mention: 'pur',
 }
 
+async function loadFeed(skip = 0) {
+  const reply = await apiGet(`/approval/feed?skip=${skip}`)
+  if (reply.ok) for (const { doc } of reply.data.items) inIndustryWords(doc)
+  return reply
+}
+
 export async function vApprovalChat() {
   state.v = 'approvalchat'
   state.tab = 'msg'
   buildNav()
-  let [feed] = await ready([], apiGet('/approval/feed'))
+  let [feed] = await ready([], loadFeed())
   /** The picked documents while batch mode is on. */
   let picks: Set<ApprovalItem> | undefined
 
@@ -50,7 +57,7 @@ export async function vApprovalChat() {
   }
 
   async function more() {
-    const reply = await here(apiGet(`/approval/feed?skip=${feed.next}`))
+    const reply = await here(loadFeed(feed.next))
     if (!reply.ok) return toast(reply.msg || '加载失败', false)
     const known = new Set(feed.items.map(({ doc }) => doc.no))
     feed = {

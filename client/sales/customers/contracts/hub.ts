@@ -14,7 +14,8 @@ import { callout, card, notes, page, spread, type View } from '../../../kit/page
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
-import { EMPLOYEES } from '../../../org/people/employees'
+import { shownName } from '../../../org/people/departments'
+import { activeEmps } from '../../../org/people/employees'
 import { may } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -39,7 +40,7 @@ export async function vContractsHub() {
   const [listed] = await ready([], apiGet('/contract/list'), loadEmployees())
   const trade = byDaysLeft(listed.map(inIndustryWords))
   const own = { sale: trade.filter(isSale), buy: trade.filter((each) => !isSale(each)) }
-  const known = EMPLOYEES.filter(({ cno, cs, ce }) => cno || cs || ce)
+  const known = activeEmps().filter(({ cno, cs, ce }) => cno || cs || ce)
   const labour = byDaysLeft(known.map((employee) => ({ ...employee, to: employee.ce })))
   const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
   const due = trade.filter(({ left }) => isDueSoon(left)).length + labourDue
@@ -60,7 +61,7 @@ export async function vContractsHub() {
         kpis(
           tappable(kpi('销售合同', own.sale.length, '份', total('sale')), () => choose('sale')),
           tappable(kpi('采购合同', own.buy.length, '份', total('buy')), () => choose('buy')),
-          tappable(kpi('劳动合同', labour.length, '份', `在职 ${EMPLOYEES.length} 人`), () =>
+          tappable(kpi('劳动合同', labour.length, '份', `在职 ${activeEmps().length} 人`), () =>
             choose('labor'),
           ),
           tappable(kpi('30天内到期', due, '份', `含劳动 ${labourDue}`, due ? 'dn' : 'ok'), () =>
@@ -143,7 +144,7 @@ function summaryLine({ n, done, overdue, next, nextDate }: NodeSummary) {
 function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & { left: number }) {
   return row({
     edge: 'amber',
-    title: dotted(name, dept, pos),
+    title: dotted(name, shownName(dept), shownName(pos)),
     text: [
       spread(
         cno || '—',
