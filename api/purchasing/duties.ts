@@ -6,6 +6,10 @@ export const BUYING = { module: ['erp', 'wms'], edit: true, prices: true } as co
 /** A storekeeper also orders what runs short, without seeing what other orders cost. */
 export const ORDERING = { module: BUYING.module, edit: true } as const
 
+/** Who plans production reckons which materials the orders lack, and so does who buys them. */
+export const MRP = { module: ['mes', ...BUYING.module] } as const
+export const MRP_EDIT = { ...MRP, edit: true } as const
+
 /** A supervisor of purchasing or of the warehouse decides on orders above the limit. */
 export const APPROVING = { ...BUYING, role: 'manager' } as const
 

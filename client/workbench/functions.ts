@@ -34,7 +34,7 @@ const FUNCTIONS = [
   tile('meet', '🏛', '会议中心', 'vMeet'),
   tile('office', '🏢', '智能办公', 'vHome', 'office'),
   tile('hr', '👥', '智能人事', 'vHr'),
-  tile('fin', '💰', '费控中心', 'vCost', 'fin'),
+  tile('fin', '💰', '费控中心', 'vCost'),
   tile('appr_doc', '✅', '审批中心', 'vNewDoc', 'appr'),
   tile('appr_todo', '📋', '待办中心', 'vTodo', 'appr'),
   tile('notice', '📢', '通知公告', 'vAnnList'),

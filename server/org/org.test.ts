@@ -226,6 +226,27 @@ describe('departments', () => {
     expect(people!.find((each) => each.no === 'E300')).toMatchObject({ dept: '印刷一车间' })
   })
 
+  test('one that takes a deleted one’s place keeps its people’s logs and announcements', async () => {
+    const save = async (body: object) =>
+      (await at.call('POST /dept/save', { token: admin, body: body as { name: string } })).data!
+    const { id } = (await save({ name: '印刷车间' })).find(({ name }) => name === '印刷车间')!
+    const [writer, reader] = [await hire('13900000041'), await hire('13900000042')]
+    const values = { done: '印刷', plan: '装订', issue: '' }
+    await at.call('POST /worklog/save', { token: writer, body: { values } })
+    const notice = { title: '换班', type: '通知' as const, body: '周一起', top: false, needRead: true }
+    await at.call('POST /ann/save', { token: admin, body: { ...notice, scope: '印刷车间' } })
+    const seen = async () => {
+      const { team } = (await at.call('GET /worklog/list?tab=team', { token: reader })).data!
+      const { list } = (await at.call('GET /ann/stats', { token: admin })).data!
+      return [team, list.find(({ title }) => title === '换班')!.targets]
+    }
+    expect(await seen()).toEqual([1, 2])
+    expect(await at.call('POST /dept/del', { token: admin, body: { id } })).toMatchObject({ ok: true })
+    const heir = (await save({ name: '数码组' })).find(({ name }) => name === '数码组')!
+    await save({ id: heir.id, was: { name: '数码组' }, now: { name: '印刷车间' } })
+    expect(await seen()).toEqual([1, 2])
+  })
+
   test('form no circle, and keep two people’s posts', async () => {
     const { data: all } = await at.call('GET /dept/list', { token: admin })
     const id = (name: string) => all!.find((dept) => dept.name === name)!.id

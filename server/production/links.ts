@@ -14,6 +14,7 @@ import { dayText } from '../../api/times'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { departmentNamed } from '../org/department-ids'
+import { onDepartmentsJoined } from '../org/departments'
 import { employeesOf, enrolMembers } from '../org/employees'
 import { countAsked } from './floor/picks'
 import { DISPATCH } from './floor/records'
@@ -99,6 +100,10 @@ async function linkSteps(change: Change, skuOf: SkuOf) {
     return removed.get(key)!
   }
 }
+
+onDepartmentsJoined((change, gone, into) =>
+  renewRows(change, LINES, (line) => (line.deptId === gone ? { ...line, deptId: into } : undefined)),
+)
 
 async function linkLines(change: Change, workerNamed: WorkerNamed) {
   type Old = Omit<Line, 'leader' | 'members'> & { leader: string; members: string[] }

@@ -25,7 +25,7 @@ export const monthChips = (months: string[], month: string, choose: (month: stri
 
 export const payStateTag = (st: Payslip['st']) =>
   tag(st, st === '已确认' ? 'green' : st === '已发放' ? 'blue' : 'amber')
-export const minus = (amount: number) => `-${money(amount)}`
+export const minus = (amount: number) => (amount ? `-${money(amount)}` : money(0))
 
 export function totals(slips: readonly Figures[], netLabel: string) {
   const { gross, cut, net } = payTotals(slips)

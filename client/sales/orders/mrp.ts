@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { roundedYuan } from '../../../api/money'
-import { ORDERING } from '../../../api/purchasing/duties'
+import { MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { MaterialRow, Plan, PlanLine, Reckoning } from '../../../api/sales/orders/mrp'
 import { isShort, planLinesOf } from '../../../api/sales/orders/rules'
 import { actions, button } from '../../kit/buttons'
@@ -16,7 +16,7 @@ import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo } from '../../shell/routing'
+import { backTo, goBack } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
@@ -37,13 +37,13 @@ export function vMRP() {
     frame: (content, { reload }) =>
       page(
         {
-          back: backTo('返回', 'vMes'),
+          back: may('mes.view') ? backTo('返回', 'vMes') : ['返回', goBack],
           title: '🎯 物料需求计划',
           sub: '销售订单 → BOM 展开 → 净需求 → 采购建议',
         },
         actions(
           ifMay(
-            'mes.edit',
+            MRP_EDIT,
             button('📥 从销售订单推算', () => mrpFromSo(reload), 'main', '正在推算…'),
           ),
           button('刷新', reload),
@@ -54,11 +54,11 @@ export function vMRP() {
     content({ list }, { redraw, reload }) {
       const calculation = unsaved.get(thisCompany())
       return [
-        ifMay('mes.edit', actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw)))),
+        ifMay(MRP_EDIT, actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw)))),
         calculation ? calculated(calculation, redraw, reload) : nothing,
         calculation || list.length
           ? nothing
-          : empty(`还没有生产计划${may('mes.edit') ? '，可从销售订单推算或新建' : ''}`),
+          : empty(`还没有生产计划${may(MRP_EDIT) ? '，可从销售订单推算或新建' : ''}`),
         list.length
           ? card(
               '历史计划',
@@ -102,7 +102,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
         ],
       ]),
     ),
-    actions(ifMay('mes.edit', button('保存计划', mrpSave, 'main')), button('清空', clear)),
+    actions(ifMay(MRP_EDIT, button('保存计划', mrpSave, 'main')), button('清空', clear)),
   ]
 }
 
@@ -227,6 +227,6 @@ async function mrpDetail(id: number, reload: Reload) {
     note(detail.plan.plan_no),
     card('生产计划', products),
     card('物料需求', materials),
-    ifMay('mes.edit', actions(button('删除计划', () => mrpDel(box), 'danger'))),
+    ifMay(MRP_EDIT, actions(button('删除计划', () => mrpDel(box), 'danger'))),
   ])
 }

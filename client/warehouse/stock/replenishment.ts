@@ -2,9 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
 import { inWan, sum } from '../../../api/money'
+import { MRP_EDIT } from '../../../api/purchasing/duties'
 import { isLow, isNear, needOf } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
-import { button } from '../../kit/buttons'
+import { button, ways } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { callout, card, page } from '../../kit/page'
@@ -80,6 +81,8 @@ export async function vReplenish() {
             ]),
           )
         : nothing,
+      // Who buys needn't see production, from where the plan is opened too.
+      ifMay(MRP_EDIT, ways(button('🎯 按销售订单算料（MRP）', () => show('vMRP')))),
     ),
   )
 }

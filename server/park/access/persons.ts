@@ -9,6 +9,7 @@ import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { departmentId } from '../../org/department-ids'
+import { onDepartmentsJoined } from '../../org/departments'
 import { checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { employeeMeant, holdersOf } from './holders'
@@ -25,6 +26,11 @@ export const personsTables = [
   `alter table access_persons add column emp text not null default '';
   alter table access_persons add column dept_id bigint not null default 0`,
 ]
+
+onDepartmentsJoined(
+  ({ sql, session }, gone, into) =>
+    sql`update access_persons set dept_id = ${into} where company = ${session.company} and dept_id = ${gone}`,
+)
 
 export const persons: Endpoints<PersonsApi> = {
   'GET /park/access/persons': {

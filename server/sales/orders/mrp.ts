@@ -2,7 +2,7 @@
 import { Type } from '@sinclair/typebox'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { ORDERING } from '../../../api/purchasing/duties'
+import { MRP, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import {
   ByPlan,
   Demand as TypedDemand,
@@ -43,12 +43,9 @@ interface Reckoned {
   safe: boolean
 }
 
-const READ = { module: 'mes' } as const
-const EDIT = { module: 'mes', edit: true } as const
-
 export const mrp: Endpoints<PlansApi> = {
   'POST /mrp/calc': {
-    right: READ,
+    right: MRP,
     body: TypedDemand,
     async steps(at) {
       const { items, include_safe: safe } = at.body
@@ -57,7 +54,7 @@ export const mrp: Endpoints<PlansApi> = {
   },
 
   'POST /mrp/save': {
-    right: EDIT,
+    right: MRP_EDIT,
     body: NewPlan,
     async run(change) {
       const { title, items, include_safe: safe } = change.body
@@ -69,7 +66,7 @@ export const mrp: Endpoints<PlansApi> = {
   },
 
   'POST /mrp/from-so': {
-    right: EDIT,
+    right: MRP_EDIT,
     body: Type.Object({}),
     async run(change) {
       const { so_count, ...demand } = await openDemand(change)
@@ -105,7 +102,7 @@ export const mrp: Endpoints<PlansApi> = {
   },
 
   'GET /mrp/list': {
-    right: READ,
+    right: MRP,
     run: async ({ sql, session }) => ({
       list: await sql<Plan>`select id, title, plan_no, at, need_count, need_amount from material_plans
         where company = ${session.company} order by id desc`,
@@ -113,7 +110,7 @@ export const mrp: Endpoints<PlansApi> = {
   },
 
   'GET /mrp/detail': {
-    right: READ,
+    right: MRP,
     async run(at) {
       const { plan, items, rows } = await planOf(at, Number(at.query.id ?? 0))
       return { plan, items, rows }
@@ -121,7 +118,7 @@ export const mrp: Endpoints<PlansApi> = {
   },
 
   'POST /mrp/del': {
-    right: EDIT,
+    right: MRP_EDIT,
     body: ById,
     async run(change) {
       const { plan } = await planOf(change, change.body.id)

@@ -338,7 +338,7 @@ test('an order whose goods were shipped for another one is made again', async ()
 })
 
 test('a cancelled order is closed, and asks for no more materials', async () => {
-  const { customer, order_no, missing, listed, deliver } = await smallOrder(0)
+  const { code, customer, order_no, missing, listed, deliver } = await smallOrder(0)
   expect(await missing()).toBe(100)
   expect([await deliver(true), await missing()]).toEqual([{ amount: 0 }, 0])
   expect(await listed()).toMatchObject({ status: 4, amount: 0, makeable: false })
@@ -346,6 +346,22 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   const { st, tl } = (await ORDERS.get(reading, order_no))!
   expect([st, tl.map(([, , state]) => state)]).toEqual(['已完成', ['done', '', '', '']])
   expect((await dispatch(order_no, 1)).msg).toContain('已关闭')
+  await at.database.change(({ sql }) =>
+    bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 1, fresh: { name: '画册' } }]),
+  )
+  const goods = {
+    sku: code,
+    whId: 'WH-02',
+    loc: '',
+    qtyN: 1,
+    qty: '1 本',
+    amount: 10,
+    carrier: '',
+    st: '已发货',
+  }
+  const shipment = { ...goods, party: customer.id, order: order_no }
+  expect(await refusal('POST /sales/shipment/save', shipment)).toContain('已关闭')
+  expect(await held(code, 'WH-02')).toBe(1)
 })
 
 test('two lines of one product share what the stock holds', async () => {
