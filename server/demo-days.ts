@@ -45,7 +45,14 @@ type Row = Record<string, Value>
 export async function rememberDemo({ sql }: Change) {
   const [known] = await sql`select day from demo_day`
   if (known) return
-  for (const table of TABLES) for (const row of await rowsOf(sql, table)) await remember(sql, table, row)
+  const marks: [place: string, mark: string][] = []
+  for (const table of TABLES)
+    for (const row of await rowsOf(sql, table)) marks.push([placeOf(table, row), markOf(row)])
+  while (marks.length) {
+    const some = marks.splice(0, 1000)
+    const values = some.map(() => '(?, ?)').join()
+    await statement(sql, `insert into demo_rows (place, mark) values ${values}`, some.flat())
+  }
   await sql`insert into demo_day (day) values (${dayText()})`
 }
 

@@ -32,7 +32,7 @@ export interface TollOrder extends Static<typeof NewTollOrder>, Static<typeof To
   fee: number
 }
 /** What is held of one material of one customer. */
-export interface TollStock {
+interface TollStock {
   customer: string
   material: string
   unit: string

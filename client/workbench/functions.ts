@@ -66,6 +66,12 @@ export const functions = () => [
   ...(isIsvOwner() ? OPERATOR : []),
 ]
 
+/** What a worker is there for, where its usual way leads through screens or tiles that only others have. */
+const DUTIES = [
+  { needs: 'qc.edit', ...tile('checks', '🔎', '检验单', 'vQCInsp') },
+  { needs: 'erp.edit', ...tile('purchases', '📑', '采购订单', 'vPurchases') },
+] as const
+
 /**
  * For a worker: the meeting centre, and the modules that a role of the company's own lets them change. Approvals are
  * among the functions that every worker has.
@@ -73,5 +79,6 @@ export const functions = () => [
 export function ownFunctions() {
   const changes = ({ key, module = key }: Tile) =>
     module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })
-  return functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
+  const own = functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
+  return [...own, ...DUTIES.filter(({ needs }) => state.permRoleName && may(needs))]
 }

@@ -84,9 +84,9 @@ test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: s
 test('what waits and what is counted comes from the records of the company', async () => {
   const { staff } = at
   const members = { label: '企业成员', value: 3, unit: '人', note: '9 个部门' }
-  const patrols = { title: '待我巡检' }
+  const own = [{ title: '1 项设备保养逾期或临期' }, { title: '待我巡检' }]
   expect(await look(staff)).toMatchObject({
-    reminders: [patrols],
+    reminders: own,
     figures: expect.arrayContaining([members]),
   })
   await at.call('POST /notice/push', {
@@ -95,7 +95,7 @@ test('what waits and what is counted comes from the records of the company', asy
   })
   expect((await look(staff)).reminders).toMatchObject([
     { title: '1 条未读通知', lines: ['💬 同事「岚峪」：消防演练'] },
-    patrols,
+    ...own,
   ])
   expect((await look(await at.signIn('staff', OTHER_COMPANY))).reminders).toEqual([])
 

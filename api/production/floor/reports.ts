@@ -35,7 +35,7 @@ export type Decision = Static<typeof Decision>
 /** What the reporting screen shows of a work order. */
 export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'qty' | 'unit'>, Pick<Stamps, 'demo'> {
   /** `isMine` marks the caller's own that are still open. */
-  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine'> & { isMine?: true })[]
+  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine'> & { isMine?: true; isDone?: true })[]
 }
 
 export interface ReportsApi {

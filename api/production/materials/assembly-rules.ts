@@ -2,7 +2,8 @@
 import type { Stored } from '../../lists'
 import { round, sum } from '../../money'
 import { typedNumber } from '../../numbers'
-import { matKind, stepEnergy } from '../../warehouse/material-rules'
+import { matKind, matSpec, stepEnergy } from '../../warehouse/material-rules'
+import type { Weight } from '../../warehouse/materials'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
 import { inUnit } from '../../warehouse/units'
@@ -76,23 +77,26 @@ export type PartNeed = ReturnType<typeof assemblyNeeds>[number]
  * What so many pieces take of each part, against the stock. Semi-finished parts must lie in the line-side store and
  * all others in the raw store. Parts that draw on one row are enough only when it holds all that they need together.
  */
-export function assemblyNeeds(parts: readonly Part[], stock: readonly StockRow[], qty: number) {
+export function assemblyNeeds(
+  parts: readonly Part[],
+  stock: readonly StockRow[],
+  weights: readonly Weight[],
+  qty: number,
+) {
   const needs = parts.map((part) => {
     const wantWh = isSemi(part) ? LINE_STORE : RAW_STORE
     const row = servingRow(stock, part, wantWh)
-    return {
-      ...part,
-      wantWh,
-      row,
-      okWh: row?.wh === wantWh,
-      // What can't be told in the part's unit is refused, with both units, when it is booked.
-      stock: row ? (inUnit(row.qty, row.unit, part.unit) ?? row.qty) : 0,
-      need: round(part.per * qty),
-    }
+    const { unit = part.unit, qty: held = 0 } = row ?? {}
+    const { kg } = matSpec(weights, row?.sku ?? '')
+    // What can't be told in the other's unit is refused, with both units, when it is booked.
+    const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? stocked
+    const need = round(part.per * qty)
+    const taken = inUnit(need, part.unit, unit, kg) ?? need
+    return { ...part, wantWh, row, okWh: row?.wh === wantWh, stock: inOwn(held), need, taken, held, inOwn }
   })
-  return needs.map((each) => {
-    const sharing = each.okWh ? needs.filter(({ okWh, row }) => okWh && row === each.row) : [each]
-    const short = Math.max(round(sum(sharing, ({ need }) => need) - each.stock, 6), 0)
+  return needs.map(({ taken, held, inOwn, ...each }) => {
+    const sharing = each.okWh ? needs.filter(({ okWh, row }) => okWh && row === each.row) : [{ taken }]
+    const short = inOwn(Math.max(round(sum(sharing, ({ taken }) => taken) - held, 6), 0))
     return { ...each, short, ok: each.okWh && !short }
   })
 }

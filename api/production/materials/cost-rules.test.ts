@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { AssemblyRouting, FinishedGood } from './assembly-routings'
-import { fgCost, rawPrice, semiAutoCost } from './cost-rules'
+import { fgCost, listedPrice, rawPrice, semiAutoCost } from './cost-rules'
 import { bomCost, costAdvice, costStructure, matchBOM, pickNeeds } from './recipe-rules'
 import type { Recipe } from './recipes'
 
@@ -127,6 +127,17 @@ test.each([
   expect(rawPrice(new Map([['P-1', 7]]), [{ sku: 'P-20', name: '提袋', price: 0.3 }], { sku, name })).toBe(
     price,
   )
+})
+
+test.each([
+  ['kg', 20],
+  ['g', 0.02],
+  ['桶', 400],
+  // Nobody knows how many of these a drum holds.
+  ['瓶', 400],
+])('a drum of 20 kg at 400 yuan by %s costs %d', (unit, price) => {
+  const drum = { sku: 'G', name: '胶', price: 400, unit: '桶', kg: 20 }
+  expect(listedPrice([drum], { sku: 'G', name: '', unit })).toBeCloseTo(price, 10)
 })
 
 test('a cost card adds parts, labour and energy; without a routing only the parts', () => {

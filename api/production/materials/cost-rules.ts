@@ -1,4 +1,5 @@
 /** Unit costs, rolled up from materials, labour and energy. Nothing is rounded here. */
+import { inUnit } from '../../warehouse/units'
 import { STANDARD_UNITS } from '../structure/routing-rules'
 import type { Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { AssemblyRouting, FinishedGood } from './assembly-routings'
@@ -10,8 +11,8 @@ type Known = Pick<StepInput, 'sku' | 'name'>
 export interface CostBook {
   routings: readonly Routing[]
   register: readonly SemiGood[]
-  /** Yuan for a unit of a material that is bought. */
-  price(material: Known): number
+  /** Yuan for a material that is bought, in the input's unit. */
+  price(input: Known & { unit: string }): number
 }
 
 /** Goods further down than this count nothing, which also ends a cycle. */
@@ -72,11 +73,17 @@ function byCodeOrName<Entry extends Known>(entries: readonly Entry[], { sku, nam
   return entries.find((entry) => entry.sku === sku) ?? entries.find((entry) => entry.name === name)
 }
 
-type Priced = Known & { price?: number }
+/** `price` is that of one `unit`, which weighs `kg`. */
+type Priced = Known & { price?: number; unit?: string; kg?: number }
 
-/** The price of a material in a price list; 0 when the list lacks it. */
-export const listedPrice = (prices: readonly Priced[], material: Known) =>
-  byCodeOrName(prices, material)?.price ?? 0
+/** The price of a material in the unit in which it is used; 0 when the list lacks it. */
+export function listedPrice(
+  prices: readonly Priced[],
+  { unit: used, ...material }: Known & { unit: string },
+) {
+  const { price = 0, unit = used, kg } = byCodeOrName(prices, material) ?? {}
+  return price / (inUnit(1, unit, used, kg) || 1)
+}
 
 /** The demonstration's price of a routing's input: its cost price, else its purchase price, else a guess by its name. */
 export function rawPrice(

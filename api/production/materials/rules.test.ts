@@ -136,10 +136,18 @@ test('parts that draw on one row are short together, and a row in another wareho
     { sku: 'S', name: '半成品·坯', wh: 'WH-01', qty: 900, unit: '个' },
   ] as StockRow[]
   const parts: Part[] = readParts('包装袋,1,个\n包装袋,1,只\n半成品·坯,1,个')
-  expect(assemblyNeeds(parts, stock, 100)).toMatchObject([
+  expect(assemblyNeeds(parts, stock, [], 100)).toMatchObject([
     { ok: false, short: 50 },
     { ok: false, short: 50 },
     { ok: false, okWh: false, stock: 900 },
   ])
-  expect(assemblyNeeds(parts, stock, 75).map(({ ok }) => ok)).toEqual([true, true, false])
+  expect(assemblyNeeds(parts, stock, [], 75).map(({ ok }) => ok)).toEqual([true, true, false])
+})
+
+test('an assembly takes kilograms from a stock in drums', () => {
+  const stock = [{ sku: 'G', name: '胶', wh: 'WH-01', qty: 2, unit: '桶' }] as StockRow[]
+  const weights = [{ sku: 'G', name: '胶', kg: 20, desc: '' }]
+  const parts = readParts('胶,0.3,kg\n胶,0.01,桶')
+  expect(assemblyNeeds(parts, stock, weights, 80)).toMatchObject([{ stock: 40, ok: true }, { ok: true }])
+  expect(assemblyNeeds(parts, stock, weights, 100)).toMatchObject([{ short: 10 }, { short: 0.5 }])
 })

@@ -128,14 +128,12 @@ function lineTable(lines: StatementLine[], period: string, reload: Reload) {
 
 function explainer(line: StatementLine) {
   const label = `${captionOf(line)}的填表说明`
-  return html`<button type="button" class="link" aria-label=${label} @click=${() => explainLine(line)}>
-    ⓘ
-  </button>`
+  return html`<button type="button" class="link" aria-label=${label} @click=${() => explain(line)}>ⓘ</button>`
 }
 
 const captionOf = ({ name }: StatementLine) => name.replace(/^[一二三四、＋减\s]+/, '')
 
-function explainLine(line: StatementLine) {
+function explain(line: StatementLine) {
   const { row, value, desc, formula } = line
   const content = () => [
     headLine(`行次 ${row}`),

@@ -56,9 +56,11 @@ export async function vReport(filledIn?: number) {
 
   const choices = () =>
     [...jobs].map(
-      ([key, { order, op }]) => [key, `${order.no} · ${order.prod} · ${op.seq}.${op.name}`] as const,
+      ([key, { order, op }]) =>
+        [key, `${order.no} · ${order.prod} · ${op.seq}.${op.name}${op.isDone ? '（已完成）' : ''}`] as const,
     )
-  const [first] = jobs.keys()
+  // Pieces of a finished operation have been reported and paid already.
+  const [first] = [...jobs].find(([, { op }]) => !op.isDone) ?? [...jobs][0] ?? []
   const other = form({
     job: field.select('工序', choices, first ? { value: first, none: false } : { none: '暂无工序' }),
     remark: field.text('备注', { hint: _indT('备注（选填，如换卷/调色）'), max: 200 }),

@@ -29,6 +29,7 @@ import { state } from '../../shell/state'
 import { kindTag } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
 import { FG_WH, keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
+import { WEIGHTS } from '../goods'
 import { firstOf, quantityField } from '../orders/pieces'
 import { semiChoices, tellBooked } from './line-side'
 import { fixed, goodsChoices, headed, money, nameCell, noRegister, stacked, toLineWork } from './pieces'
@@ -48,7 +49,7 @@ async function freshOnRefusal(booked: Promise<boolean>, entry: { set(values: {})
 
 export async function vAsmLine() {
   state.v = 'asmline'
-  const [goods] = await ready([WSTOCK, WAREHOUSES, ASM_ROUTINGS], inWords(apiGet('/asm/goods')))
+  const [goods] = await ready([WSTOCK, WEIGHTS, WAREHOUSES, ASM_ROUTINGS], inWords(apiGet('/asm/goods')))
   const head = { back: toLineWork(), title: '🔧 成品组装线', sub: '用半成品组装成品 · 多料配比 · 自动扣减' }
   if (!goods.length) return c(page(head, noRegister()))
   const entry = form({
@@ -88,7 +89,7 @@ function alCalc(good: FinishedGood | undefined, qty: number) {
   if (!good) return nothing
   const { sku: fg } = good
   const routing = asmRtByFg(ASM_ROUTINGS, fg)
-  const needs = assemblyNeeds(partsOf(good, routing), WSTOCK, qty)
+  const needs = assemblyNeeds(partsOf(good, routing), WSTOCK, WEIGHTS, qty)
   const verdict = () => {
     if (!needs.length) return callout('该成品的组装工艺没有配置用料', 'red')
     if (!qty) return callout('填写组装数量后自动计算用料', 'gray')

@@ -4,7 +4,7 @@ import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
-import { REPORT_STATES } from '../../../api/production/states'
+import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse } from '../../base/caller'
@@ -74,6 +74,7 @@ export const reports: Endpoints<ReportsApi> = {
             name: op.name,
             machine: op.machine,
             isMine: isOpenFor(op, me) || undefined,
+            isDone: !OPERATION_STATES[op.st].open || undefined,
           })),
           demo,
         }))

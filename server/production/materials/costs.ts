@@ -14,6 +14,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
+import { MAT_SPEC } from '../../warehouse/weights'
 import { ROUTINGS } from '../structure/records'
 import { MAT_PRICE, RAW_PRICE } from './demo-assembly'
 import { finishedGoods } from './products'
@@ -55,7 +56,12 @@ export const costs: Endpoints<CostsApi> = {
 }
 
 const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
-const purchasePrices = async (reading: InCompany) => (isDemo(reading) ? MAT_PRICE : MATERIALS.all(reading))
+
+async function purchasePrices(reading: InCompany) {
+  if (isDemo(reading)) return MAT_PRICE
+  const weights = new Map((await MAT_SPEC.all(reading)).map(({ sku, kg }) => [sku, kg]))
+  return (await MATERIALS.all(reading)).map((material) => ({ ...material, kg: weights.get(material.sku) }))
+}
 
 async function rolledUp(reading: InCompany) {
   const register = await SEMI_COST.all(reading)

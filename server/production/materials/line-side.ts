@@ -27,6 +27,7 @@ import { audit } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { bookStock, inStockUnit, madeUpLine, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
+import { MAT_SPEC } from '../../warehouse/weights'
 import { workOrderOf } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
 import { finishedGoods } from './products'
@@ -116,7 +117,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const { id: wh } = await goodsStore(change, change.body.wh)
       const routing = asmRtByFg(await ASM_ROUTINGS.all(change), good.sku)
       const stock = await stockRows(change)
-      const needs = assemblyNeeds(partsOf(good, routing), stock, qty)
+      const needs = assemblyNeeds(partsOf(good, routing), stock, await MAT_SPEC.all(change), qty)
       if (!needs.length) refuse('该成品的组装工艺没有配置用料')
       const [semis, others] = [needs.filter(isSemi), needs.filter((each) => !isSemi(each))]
       refuseShort('线边仓半成品不足', semis)

@@ -1,6 +1,7 @@
 /** What products need of each material: those of a typed plan, or those that the open sales orders still ask for. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
+import { spoiltOf } from '../../../api/production/orders/rules'
 import type { ChainOrder, ChainWorkOrder, OrderLine } from '../../../api/sales/orders/chain'
 import type { NamedLine, PlanLine } from '../../../api/sales/orders/mrp'
 import { materialFor, unmadeOf } from '../../../api/sales/orders/rules'
@@ -102,16 +103,15 @@ async function productionOf(at: InCompany, orders: readonly ChainOrder[], bills:
     const atHand: Quantities = new Map()
     for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
       add(atHand, item.sku, (await toldInStock(at, item, stock.get(item.sku) ?? {})) ?? item.qty)
-    // What has been reported needn't be made again, and has used up its share.
-    const reported = filled(
-      order,
-      sum(own, ({ done }) => done),
-    )
+    const done = sum(own, (each) => each.done)
+    // Spoilt pieces have used up materials too.
+    const worked = filled(order, done + sum(own, spoiltOf))
     const used: Quantities = new Map()
-    for (const [item, { product_code, produced_qty }] of reported.entries())
+    for (const [item, { product_code, produced_qty }] of worked.entries())
       addNeeds(used, bills, product_code, produced_qty - order.items[item]!.produced_qty)
     for (const [sku, qty] of used) add(atHand, sku, -qty)
-    found.set(order.id, { unmade: reported.map(unmadeOf), atHand })
+    // What has been reported, but not received yet, needn't be made again.
+    found.set(order.id, { unmade: filled(order, done).map(unmadeOf), atHand })
   }
   return found
 }

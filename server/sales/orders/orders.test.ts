@@ -316,7 +316,8 @@ test('what a work order took to the line is its own, and what it spoilt has to b
   const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
   await send('POST /bom/pick', { no })
   expect([await held(sku, 'WH-05'), await missing()]).toEqual([100, 100])
-  await send('POST /prod/wo/report', { no, qty: 100 })
+  await send('POST /prod/wo/report', { no, qty: 98, bad: 2 })
+  expect(await missing()).toBe(102)
   await send('POST /prod/wo/receive', { no, qty: 98, wh: 'WH-02', loc: '', quality: '合格' })
   expect(await missing()).toBe(102)
 })

@@ -62,7 +62,12 @@ export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/regis
         await beginLists({ sql, session: { company } })
         if (industry) await beginOperations(sql, company, industry)
         const customer = { name: companyName, contact: name, phone: body.phone, province, city, scale }
-        const inPool = await enterCustomer(sql, company, { ...customer, industry: industry?.name ?? '' }, referrer)
+        const inPool = await enterCustomer(
+          sql,
+          company,
+          { ...customer, industry: industry?.name ?? '' },
+          referrer,
+        )
         const session = await openSession(sql, user, company, body)
         return { ...session, inPool, agentName: referrer?.name ?? '', known: known !== undefined }
       })

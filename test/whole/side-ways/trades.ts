@@ -37,6 +37,7 @@ export const OF_TRADES: SideWays = {
       'agStaffPage',
       'agStaffAddPage',
       'vISV',
+      'vPlatReview',
       'vFace',
     ],
     async go(house, check) {
@@ -58,6 +59,9 @@ export const OF_TRADES: SideWays = {
       const operator = await theOperator(house)
       await tap(operator.page, '支付服务商')
       await check(operator.page, 'vISV')
+      await tap(operator.page, '返回工作台')
+      await tap(operator.page, '平台审核')
+      await check(operator.page, 'vPlatReview')
       await operator.pass('海棠渠道')
 
       await page.goto(`${house.address}local.html?go=agent`)
