@@ -15,6 +15,7 @@ import { isIsvOwner, myCompany, myIndustry, myUser } from '../shell/company'
 import { buildNav } from '../shell/frame/frame'
 import { __indName, rePickIndustry } from '../shell/platform/industry-choice'
 import { _LY_IND } from '../shell/industry-words'
+import { toldInIndustryWords } from '../shell/mirrors'
 import { openAdmin, openPage } from '../shell/pages'
 import { c, here, nav, type PlainScreen, show } from '../shell/routing'
 import { doLogout, loadProfile } from '../shell/session'
@@ -76,7 +77,7 @@ export function meHeadHtml(): View {
           <h1>${name || '用户'} ${tag(text, colour)}</h1>
           <p>ID ${id} · ${phone || '未绑定手机'}${realnameName ? ` · 实名：${realnameName}` : ''}</p>
           <p>
-            <b>${company.name || '未加入企业'}</b>
+            <b>${toldInIndustryWords(company.name) || '未加入企业'}</b>
             ${company.name ? ` · ${roleName(role || 'admin')}${dept ? ` · ${shownName(dept)}` : ''}` : nothing}
           </p>
         </div>

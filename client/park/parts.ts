@@ -11,7 +11,6 @@ import { ifMay } from '../shell/may'
 import { settled } from '../shell/rest'
 import { show } from '../shell/routing'
 import { isDemoCo } from '../shell/storage/lists'
-import { toldInIndustryWords } from '../shell/mirrors'
 import './park.css'
 
 export const TO_PARK = ['返回园区', () => show('vPark')] as const
@@ -51,13 +50,6 @@ export function selfLoading<Data>(
   }
   void reload()
   return part(() => view, parts)
-}
-
-/** The demonstration's places and people, in the words of the device's industry. */
-export async function inDeviceWords<Data>(request: Promise<Reply<Data>>) {
-  const reply = await settled(request)
-  if (reply.ok) toldInIndustryWords(reply.data)
-  return reply
 }
 
 /** Marks an invented record among a company's real ones. */

@@ -111,6 +111,13 @@ export function countOf(list: ListName) {
 /** What the back end sums up of the demonstration's records, in the words of the device's industry. */
 export const toldInIndustryWords = <Told>(told: Told) => (isDemoCo() ? _indWalk(told) : told)
 
+/** As `toldInIndustryWords`, for a reply. */
+export async function inDeviceWords<Data>(request: Promise<Reply<Data>>) {
+  const reply = await settled(request)
+  if (reply.ok) toldInIndustryWords(reply.data)
+  return reply
+}
+
 /** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
 export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row {
   if (row.demo === true) return _indWalk(row)

@@ -1,4 +1,5 @@
 /** The storekeeper's own bookings, and the reading of the log of stock documents. */
+import { DEMO_SUPPLIERS } from '../../api/demo'
 import { sum } from '../../api/money'
 import { dayText, thisMonth } from '../../api/times'
 import { needOf, UNPLACED } from '../../api/warehouse/rules'
@@ -182,6 +183,6 @@ function documentOf({
     rel,
     at,
     st,
-    demo: demo ? ['mat'] : undefined,
+    demo: demo ? ['mat', ...(DEMO_SUPPLIERS.some((name) => rel.startsWith(name)) ? ['rel'] : [])] : undefined,
   }
 }

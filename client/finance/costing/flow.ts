@@ -10,7 +10,7 @@ import { button } from '../../kit/buttons'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, note, page } from '../../kit/page'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
+import { inDeviceWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { backTo, goBack, show } from '../../shell/routing'
 import { service, together } from '../../shell/service'
@@ -38,9 +38,12 @@ export function vOpFlow(wo_no: string) {
         content,
       ),
     load: () =>
-      together(apiGet(`/prod/op/list?${query}`), may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS),
+      together(
+        inDeviceWords(apiGet(`/prod/op/list?${query}`)),
+        may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS,
+      ),
     content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
-      sub = `${wo.wo_no} · ${inIndustryWords(wo).product} · ${wo.qty} 件`
+      sub = `${wo.wo_no} · ${wo.product} · ${wo.qty} 件`
       const waiting = segs.filter(isWaiting).length
       const cards = segs.map((segment) =>
         segmentCard(

@@ -42,24 +42,26 @@ function draw(none: View) {
         : nothing,
       button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
       DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
-      card(
-        '部门概况',
-        table(DEPTS, [
-          [
-            '部门',
-            (dept) =>
-              html`<span class="level" .style=${level(dept)}>${branch(dept)}${shownName(dept.n)}</span>`,
-          ],
-          [
-            '岗位',
-            (dept) =>
-              of(dept)
-                .map((employee) => shownName(employee.pos))
-                .join('、'),
-          ],
-          ['人数', (dept) => of(dept).length, 'n'],
-        ]),
-      ),
+      DEPTS.length
+        ? card(
+            '部门概况',
+            table(DEPTS, [
+              [
+                '部门',
+                (dept) =>
+                  html`<span class="level" .style=${level(dept)}>${branch(dept)}${shownName(dept.n)}</span>`,
+              ],
+              [
+                '岗位',
+                (dept) =>
+                  of(dept)
+                    .map((employee) => shownName(employee.pos))
+                    .join('、'),
+              ],
+              ['人数', (dept) => of(dept).length, 'n'],
+            ]),
+          )
+        : nothing,
     ),
   )
 }

@@ -18,7 +18,8 @@ import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { dialog, flag, type Reload, selfLoading, tools, inDeviceWords } from '../parts'
+import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
+import { inDeviceWords } from '../../shell/mirrors'
 
 export function attendanceTab() {
   return selfLoading(() => inDeviceWords(apiGet('/park/access/att/list')), dayView)

@@ -23,7 +23,7 @@ import { camBig } from './big-view'
 import { camAdd } from './camera-form'
 import { camCloud } from './clouds'
 import { refreshStills } from './stills'
-import { inDeviceWords } from '../parts'
+import { inDeviceWords } from '../../shell/mirrors'
 
 type Tab = 'live' | 'dev' | 'alm'
 type Reload = () => Promise<void>

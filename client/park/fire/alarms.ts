@@ -8,7 +8,8 @@ import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { demoMark, type Reload, selfLoading, inDeviceWords } from '../parts'
+import { demoMark, type Reload, selfLoading } from '../parts'
+import { inDeviceWords } from '../../shell/mirrors'
 
 export function alarmsTab() {
   return selfLoading(

@@ -18,7 +18,16 @@ import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, named, pair, stack } from '../pieces'
 import { mktMini, trendChart } from './charts'
 import { newsBox, outsideLink } from './news'
-import { byPeriod, entriesOf, marketBase, mktMatch, type Period, rangeOf, trendOf } from './prices'
+import {
+  byPeriod,
+  entriesOf,
+  marketBase,
+  marketWord,
+  mktMatch,
+  type Period,
+  rangeOf,
+  trendOf,
+} from './prices'
 import { FUTURES, type Maker, MARKET_HIST, MARKET_SRC, MARKET_VENDORS, type Reference } from './tables'
 
 const back = () => backTo('返回市场行情', 'vMarketHome')
@@ -69,11 +78,11 @@ function mktSearchCustom(text: string) {
 
 function referenceRow({ kw, trend, lo, hi, unit, date, src, hist = [lo, hi] }: Reference) {
   return row({
-    title: kw,
+    title: marketWord(kw),
     mark: mktTrendTag(trend),
     text: [
       html`${toned(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
-      pair(`${date} · ${src}`, mktMini(hist)),
+      pair(`${date} · ${marketWord(src)}`, mktMini(hist)),
     ],
     open: () => show('vMarketDetail', kw),
   })
@@ -109,22 +118,23 @@ export function vMarketCustom(kw: string) {
 export function vMarketDetail(text: string) {
   state.v = 'mkt'
   const { kw = text, unit = '吨', trend = '—', date = '—', src = '—' } = mktMatch(text) ?? {}
+  const name = marketWord(kw)
   const quotes = entriesOf(MARKET_SRC, text)
   const makers = isDemoCo() ? entriesOf(MARKET_VENDORS, text) : []
   const { low, high, lowest } = rangeOf(quotes)
   const words = (value: string) => html`<span class="pur-words">${value}</span>`
   let period: Period = 'd'
-  const news = newsBox(kw, draw)
+  const news = newsBox(name, draw)
 
   function draw() {
     c(
       page(
-        { back: back(), title: html`📈 ${kw} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
+        { back: back(), title: html`📈 ${name} 行情对比`, sub: '各平台报价 · 期货 · 实时资讯' },
         referenceOnly(),
         kpis(
           kpi('市场区间', words(`${yuan(low)}~${fmt(high)}`), `元/${unit}`, `综合 ${quotes.length} 个来源`),
           kpi('最低报价', words(lowest?.p ?? '—')),
-          kpi('价格走势', words(trend), '', `${date} · ${src}`),
+          kpi('价格走势', words(trend), '', `${date} · ${marketWord(src)}`),
           kpi('来源数量', quotes.length, '个', '含批发平台'),
         ),
         card(
@@ -138,14 +148,14 @@ export function vMarketDetail(text: string) {
             [
               ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`],
               ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
-              ['规格', ({ spec }) => named(spec)],
+              ['规格', ({ spec }) => named(marketWord(spec))],
               ['日期', (quote) => quote.date],
             ],
             { none: '暂无来源报价' },
           ),
         ),
         makers.length ? card('推荐厂家（价格区间内 · 可直接联系）', rows(makers, makerRow)) : nothing,
-        text.includes('纸') ? card('上游期货参考', futures()) : nothing,
+        marketWord(text).includes('纸') ? card('上游期货参考', futures()) : nothing,
         card('实时资讯', news.view),
         button('🔍 刷新最新资讯', news.ask),
       ),
@@ -196,7 +206,7 @@ const TAGS: Record<string, Colour> = {
 
 function makerRow({ name, area, price, unit, contact, tag: mark, src }: Maker) {
   return row({
-    title: name,
+    title: marketWord(name),
     mark: mark ? tag(mark, TAGS[mark]) : nothing,
     text: [
       `${area} · 来源 ${src}`,

@@ -2,7 +2,9 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { DAY } from '../../../api/times'
+import { _indT } from '../../shell/industry-words'
 import { device } from '../../shell/storage/device'
+import { isDemoCo } from '../../shell/storage/lists'
 import { type Point, type Reference, REFERENCES, type SourceQuote } from './tables'
 
 /** A list that is stored on the device takes the place of the built-in one. */
@@ -13,7 +15,11 @@ export function marketBase(): Reference[] {
   return isUsable ? stored : REFERENCES
 }
 
-export const mktMatch = (mat = '') => marketBase().find(({ kw }) => mat.includes(kw))
+/** What the screen calls a commodity, a source or a maker: the demonstration speaks its device's words. */
+export const marketWord = (text: string) => (isDemoCo() ? _indT(text) : text)
+
+export const mktMatch = (mat = '') =>
+  marketBase().find(({ kw }) => mat.includes(kw) || mat.includes(marketWord(kw)))
 
 /** What a table holds for a commodity or a material. */
 export function entriesOf<Entry>(table: Record<string, Entry[]>, text: string): Entry[] {

@@ -24,7 +24,8 @@ export async function allRecipes(reading: InCompany): Promise<Recipe[]> {
   const goods = await goodsOf(reading)
   const bills = [...(await billsOf(reading))].map(([code, lines]): Recipe => {
     const { name, unit } = goods(code, lines.at(-1)!.product_name)
-    return { code, prod: name, unit, base: 1, items: lines.map((line) => itemOf(line, goods)) }
+    const items = lines.map((line) => itemOf(line, goods))
+    return { code, prod: name, unit, base: 1, items, demo: isDemo(reading) }
   })
   return [...ofDemo(reading, demoRecipes), ...bills]
 }
@@ -39,6 +40,7 @@ export async function finishedGoods(reading: InCompany): Promise<FinishedGood[]>
       const { sku, name, unit, ...item } = itemOf(line, goods)
       return { sku, name, per: round(withLoss(item), 6), unit }
     }),
+    demo: isDemo(reading),
   }))
   return [...ofDemo(reading, demoRegister), ...bills]
 }
@@ -64,7 +66,7 @@ export async function recipeFor(
   }))
   const codes = new Set(known.map(({ product_code }) => product_code))
   const base = sum(order.items, (line) => line.qty / perPiece(order, line))
-  return { code: [...codes].join('、'), prod, unit, base, items }
+  return { code: [...codes].join('、'), prod, unit, base, items, demo: isDemo(reading) }
 }
 
 type Goods = Awaited<ReturnType<typeof goodsOf>>
@@ -83,6 +85,9 @@ async function goodsOf(reading: InCompany) {
   }
 }
 
-function ofDemo<Row>({ session }: InCompany, rows: () => Row[]): (Row & Pick<Stamps, 'demo'>)[] {
-  return session.company === DEMO_COMPANY ? rows().map((row) => ({ ...row, demo: true })) : []
+/** Names of the demonstration's goods are in what it makes of them, whoever has written the bill. */
+const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY || undefined
+
+function ofDemo<Row>(reading: InCompany, rows: () => Row[]): (Row & Pick<Stamps, 'demo'>)[] {
+  return isDemo(reading) ? rows().map((row) => ({ ...row, demo: true })) : []
 }
