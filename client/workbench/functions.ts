@@ -1,6 +1,5 @@
 /** The ways into the system's modules. */
 import { MODULES, type Module } from '../../api/modules'
-import { ORDERING } from '../../api/purchasing/duties'
 import { isIsvOwner } from '../shell/company'
 import { may } from '../shell/may'
 import type { PlainScreen } from '../shell/routing'
@@ -67,13 +66,19 @@ export const functions = () => [
   ...(isIsvOwner() ? OPERATOR : []),
 ]
 
+/** What a worker is there for, where its usual way leads through screens or tiles that only others have. */
+const DUTIES = [
+  { needs: 'qc.edit', ...tile('checks', '🔎', '检验单', 'vQCInsp') },
+  { needs: 'erp.edit', ...tile('purchases', '📑', '采购订单', 'vPurchases') },
+] as const
+
 /**
  * For a worker: the meeting centre, and the modules that a role of the company's own lets them change. Approvals are
- * among the functions that every worker has. Purchases are made in the warehouse's module, also by who only sees it.
+ * among the functions that every worker has.
  */
 export function ownFunctions() {
   const changes = ({ key, module = key }: Tile) =>
-    (module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })) ||
-    (module === 'wms' && may('wms.view') && may(ORDERING))
-  return functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
+    module !== 'appr' && module in MODULES && may({ module: module as Module, edit: true })
+  const own = functions().filter((each) => each.key === 'meet' || (state.permRoleName && changes(each)))
+  return [...own, ...DUTIES.filter(({ needs }) => state.permRoleName && may(needs))]
 }

@@ -14,6 +14,8 @@ export interface Caller extends Holder {
   /** The department's name today, and its id; 0 for none. */
   dept: string
   deptId: number
+  /** Has a role of the company's own. Without one, the rights are those of the level. */
+  hasOwnRole: boolean
   /** Changes with what the caller may do. */
   rights: string
   /** The hash under which the session is stored. */
@@ -52,6 +54,7 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
       seesPrices: row.role === 'admin' || row.see_price === 1,
       owner: row.owner === 1,
       perms: row.perms === null ? ROLE_PERMS[row.role] : JSON.parse(row.perms),
+      hasOwnRole: row.perms !== null,
       rights: hashOf(`${row.role} ${row.owner} ${row.see_price} ${row.perms}`).slice(0, 12),
       token,
     }

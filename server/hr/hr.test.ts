@@ -330,7 +330,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   expect(await boss.must('POST /hr/pay/tax', { month })).toMatchObject({ count: 3 })
 })
 
-test('a head reaches no other department’s pay by moving people or renaming departments', async () => {
+test('中层 sees pay only as a head, who reaches no other department’s by moving people or renaming departments', async () => {
   await boss.must('POST /dept/save', { id: 0, name: '后道车间' })
   const [own, other] = await boss.must('GET /dept/list')
   const [, chief, colleague] = await boss.must('GET /member/list')
@@ -347,10 +347,11 @@ test('a head reaches no other department’s pay by moving people or renaming de
     head.call('POST /dept/save', { id: dept!.id, ...editOf(dept!, { name }) })
   expect(await rename(other, '装订车间')).toMatchObject({ ok: true })
   expect(await rename(own, '后道车间')).toMatchObject({ ok: true })
-  expect((await head.must('GET /hr/pay/sheet')).slips).toMatchObject([
-    { no: 'E002' },
-    { no: 'E004', dept: '后道车间' },
-  ])
+  const slips = async () => (await head.must('GET /hr/pay/sheet')).slips
+  expect(await slips()).toEqual([])
+  const record = (await boss.must('GET /hr/emps')).find(({ no }: { no: string }) => no === 'E002')!
+  await saveEmployee(at, boss.token, { ...record, isHead: true })
+  expect(await slips()).toMatchObject([{ no: 'E002' }, { no: 'E004', dept: '后道车间' }])
   expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
   await head.must('POST /dept/del', { id: other!.id })
   expect((await rename({ ...own!, name: '后道车间' }, '装订车间')).msg).toContain('请联系管理层')

@@ -6,6 +6,10 @@ interface Template {
   p: Permission[]
   /** Part of this work, such as plans, budgets and claims, is done only with an account of 中层 or above. */
   leads?: true
+  /** The work is about prices, which each member has to be shown. */
+  prices?: true
+  /** What stays with the administrators all the same. */
+  except?: string
 }
 
 /** What every worker may do, whatever their post: talk to colleagues, approve, and mend a device. */
@@ -27,10 +31,11 @@ const POSTS: Template[] = [
     n: '生产计划员',
     note: '排产计划与物料协同',
     p: ['mes.edit', 'wms.view', 'report.view'],
+    leads: true,
   },
   { n: '质检员', note: '来料/过程/出货检验', p: ['qc.edit', 'mes.view'] },
   { n: '仓管员', note: '出入库、盘点、物料', p: ['wms.edit'] },
-  { n: '采购员', note: '采购下单与供应商', p: ['erp.edit', 'wms.view'] },
+  { n: '采购员', note: '采购下单与供应商', p: ['erp.edit', 'wms.view'], prices: true },
   {
     n: '设备管理员',
     note: '设备台账、保养、点检',
@@ -41,13 +46,15 @@ const POSTS: Template[] = [
     note: '费控、报表、财务审批',
     p: ['fin.edit', 'report.edit', 'erp.view', 'company.view'],
     leads: true,
+    prices: true,
   },
-  { n: '会计', note: '记账、报销审核、报表', p: ['fin.edit', 'report.view'], leads: true },
-  { n: '出纳', note: '收付款、银行对账', p: ['fin.edit', 'report.view'], leads: true },
+  { n: '会计', note: '记账、报销审核、报表', p: ['fin.edit', 'report.view'], leads: true, prices: true },
+  { n: '出纳', note: '收付款、银行对账', p: ['fin.edit', 'report.view'], leads: true, prices: true },
   {
     n: '人事专员',
     note: '员工档案、考勤、公告',
     p: ['hr.edit', 'notice.edit'],
+    except: '新增员工和其他部门的档案只对「管理层」的账号开放',
   },
   { n: '巡检员', note: '日常/安全/消防巡检', p: ['inspect.edit'] },
   {

@@ -251,22 +251,38 @@ export async function permAssign(uid: number, roleId: number) {
   await reload()
   const member = PERM_MEMBERS?.list.find((each) => each.uid === uid)
   const role = PERM_ROLES.find(({ id }) => id === member?.roleId)?.name
-  if (member?.role === 'staff' && ROLE_TPLS.some(({ n, leads }) => leads && n === role))
-    await say(
-      `「${role}」的管理和审核只对「中层」及以上的账号开放。${member.name} 的账号是「员工」，请到「人员账户管理」改为「中层」。`,
-    )
+  const work = ROLE_TPLS.find(({ n }) => n === role)
+  if (!member || !work) return
+  const { name } = member
+  const missing = [
+    work.leads &&
+      member.role === 'staff' &&
+      `「${role}」的管理和审核只对「中层」及以上的账号开放。${name} 的账号是「员工」，请到「人员账户管理」改为「中层」。`,
+    work.prices &&
+      !(await seesPrices(uid)) &&
+      `「${role}」的单据要看到价格才能处理。请到「库存台账」的「🔐 金额权限」为 ${name} 开通。`,
+    work.except && member.role !== 'admin' && `${work.except}。`,
+  ].filter(Boolean)
+  if (missing.length) await say(missing.join('\n\n'))
+}
+
+async function seesPrices(uid: number) {
+  const { data } = await here(apiGet('/stock/perm'))
+  return data?.list.some(({ user_id, role, see_price }) => user_id === uid && (role === 'admin' || see_price))
 }
 
 export function permTpls() {
   sheet('⚡ 推荐岗位角色', (box) => [
     html`<p class="note">点「添加」即可创建，之后到「成员」里把员工分到这个角色</p>`,
     rows(
-      ROLE_TPLS.map(({ n, note, p, leads }, at) =>
+      ROLE_TPLS.map(({ n, note, p, leads, prices, except }, at) =>
         row({
           title: n,
           text: [
             `${note} · ${p.length} 项权限`,
             ...(leads ? ['成员的账号须为「中层」，才能做其中的管理和审核'] : []),
+            ...(prices ? ['成员还须开通「金额权限」，才能处理带价格的单据'] : []),
+            ...(except ? [except] : []),
           ],
           end: PERM_ROLES.some((role) => role.name === n)
             ? '已添加'

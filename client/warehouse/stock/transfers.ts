@@ -63,7 +63,7 @@ export async function vWMove() {
         ? card(
             '按仓库分布（出库在途 / 待收货）',
             table(busy, [
-              ['仓库', ({ name, id }) => named(name, id)],
+              ['仓库', ({ name, id }) => named(name, id), 'name'],
               ['现有库存', ({ id }) => whUsed(id), 'n'],
               ['已发出在途', ({ id }) => summary('−', wmOutOf(id)), 'n'],
               ['待收货', ({ id }) => summary('+', wmInOf(id)), 'n'],

@@ -15,10 +15,10 @@ import { padded } from '../../base/numbers'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
 import { onDepartmentsJoined } from '../../org/departments'
-import { enrolMembers, scopeOf } from '../../org/employees'
+import { enrolMembers } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
-import { keepSlip, payrollOf, slipsOfMonth } from './payslips'
+import { keepSlip, payrollOf, payScopeOf, slipsOfMonth } from './payslips'
 
 const TYPE = '工资核算'
 
@@ -47,7 +47,7 @@ export const approval: Endpoints<ApprovalApi> = {
       const { month } = body
       await enrolMembers(change)
       await ensureSalaryFlow(change)
-      const scope = await scopeOf(change)
+      const scope = await payScopeOf(change)
       const own = (await departmentNames(change)).get(scope.dept!) ?? NO_DEPT
       const dept = body.dept === ALL_DEPTS && !scope.all ? own : body.dept
       const slips = ofDept((await payrollOf(change, month)).slips, dept)

@@ -10,9 +10,9 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { list } from '../../base/lists'
 import { audit } from '../../messaging/notices'
-import { employeeByNo, scopeOf } from '../../org/employees'
+import { employeeByNo } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
-import { isOpen, keepSlip, mayTouch, payrollOf, slipOf } from './payslips'
+import { isOpen, keepSlip, mayTouch, payrollOf, payScopeOf, slipOf } from './payslips'
 
 const PAYLOG = list('payLog', { key: 'id', read: { role: 'admin' }, of: ({ no }) => no })
 
@@ -31,7 +31,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
     right: READ,
     async run(reading) {
       const employee = await employeeByNo(reading, reading.query.no ?? '')
-      if (!employee || !inScope(await scopeOf(reading), employee)) return refuse('工资条不存在')
+      if (!employee || !inScope(await payScopeOf(reading), employee)) return refuse('工资条不存在')
       const { no, name, dept } = employee
       return { name, dept, entries: (await PAYLOG.all(reading, { of: no })).toReversed() }
     },

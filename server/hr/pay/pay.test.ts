@@ -43,7 +43,15 @@ for (const [no, salary, pos] of [
   ['E003', 5000, '操作工'],
 ] as const) {
   const { name, dept } = members.find((each: Employee) => each.no === no)!
-  await saveEmployee(at, boss.token, { no, name, dept, pos, salary, join: '2020-01-01' })
+  await saveEmployee(at, boss.token, {
+    no,
+    name,
+    dept,
+    pos,
+    salary,
+    join: '2020-01-01',
+    isHead: no === 'E002',
+  })
 }
 
 test('approved overtime is paid or exchanged, and only leave without pay costs a day', async () => {

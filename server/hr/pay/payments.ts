@@ -8,7 +8,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { postWages } from '../../finance/ledger/automatic'
 import { audit, notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
-import { ownRecord, scopeOf } from '../../org/employees'
+import { ownRecord } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { type ApprovalApi, approvedIn, CALCULATIONS, hasSalaryFlow } from './approval'
 import type { CalculationsApi } from './calculations'
@@ -22,6 +22,7 @@ import {
   paidSlipsOf,
   payrollMonths,
   payrollOf,
+  payScopeOf,
   slipOf,
 } from './payslips'
 
@@ -30,7 +31,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
     right: READ,
     async run(reading) {
       const month = checkedMonth(reading.query.month)
-      const scope = await scopeOf(reading)
+      const scope = await payScopeOf(reading)
       const all = await CALCULATIONS.all(reading, { during: month })
       const calcs: PaySheet['calcs'] = []
       const names = await departmentNames(reading)

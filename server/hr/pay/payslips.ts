@@ -5,7 +5,7 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { calcPay } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
-import { inScope, isWorking } from '../../../api/org/employee-rules'
+import { inScope, isWorking, type Scope } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
@@ -40,7 +40,17 @@ export async function mayTouch(at: Acting) {
   return ({ no }: Pick<Payslip, 'no'>) => no !== own?.no
 }
 
-/** A month's slips of the people whose records the caller keeps, in the order of the employees, and those people. */
+/**
+ * Whose pay the caller sees: of those whose records they keep. 中层 by itself doesn't bring it, so without a role of the
+ * company's own only a department's head sees that department's.
+ */
+export async function payScopeOf(at: Acting): Promise<Scope> {
+  const scope = await scopeOf(at)
+  const seesPay = scope.all || at.session.hasOwnRole || (await ownRecord(at))?.isHead
+  return seesPay ? scope : { ...scope, dept: undefined }
+}
+
+/** A month's slips of the people whose pay the caller sees, in the order of the employees, and those people. */
 export async function payrollOf(at: Acting, month: string) {
   const { sql, session } = at
   const rows = await sql<{ emp: string; data: string }>`
@@ -48,7 +58,7 @@ export async function payrollOf(at: Acting, month: string) {
   const stored = new Map(rows.map(({ emp, data }) => [emp, data]))
   const employees = await employeesOf(sql, session.company)
   const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await hoursToPay(at, month)
-  const scope = await scopeOf(at)
+  const scope = await payScopeOf(at)
   const slips = employees.flatMap((employee): Payslip | [] => {
     const { no, name, dept, pos, salary = 0 } = employee
     if (!inScope(scope, employee)) return []

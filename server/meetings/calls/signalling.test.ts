@@ -58,6 +58,16 @@ async function open(id: number, page = `page${pages}`) {
 
 const someone = async (company?: number) => open(await member(company))
 
+const linesOf = (one: number, other: number) =>
+  at.database.sql<{ seen_at: number }>`select seen_at from call_lines where user_id in (${one}, ${other})`
+
+/** Waits until the back ends have confirmed the two users' lines: a beat that is still on its way would undo the next. */
+async function beat(one: { id: number }, other: { id: number }) {
+  vi.advanceTimersByTime(BEAT)
+  const since = Date.now() - BEAT
+  while ((await linesOf(one.id, other.id)).some(({ seen_at }) => seen_at <= since)) await pause(10)
+}
+
 test('only a session opens the socket, and its end closes it', async () => {
   await expect(open(5)).rejects.toThrow('401')
   const [talker, listener] = [await someone(), await someone()]
@@ -140,10 +150,8 @@ test('a call leaves a record with both and a line in their chat, also when a pag
   await a.next()
   await ring('3', 'audio')
   a.socket.terminate()
-  for (let beats = 0; beats < 7; beats++) {
-    vi.advanceTimersByTime(BEAT)
-    await pause(30)
-  }
+  while ((await linesOf(a.id, b.id)).length > 1) await pause(10)
+  for (let beats = 0; beats < 7; beats++) await beat(a, b)
   await expect
     .poll(() => records(b))
     .toEqual([
@@ -207,26 +215,21 @@ test('a room belongs to one company and its members, and a user has one seat', a
 
 test('a seat waits for a page that connects again, but not for ever', async () => {
   const [a, b] = await pairIn('WAIT')
-  const lines = () =>
-    at.database.sql<{ seen_at: number }>`select seen_at from call_lines where user_id in (${a.id}, ${b.id})`
-  const beat = async () => {
-    vi.advanceTimersByTime(BEAT)
-    while ((await lines()).some(({ seen_at }) => seen_at < Date.now())) await pause(10)
-  }
+  const lines = () => linesOf(a.id, b.id)
   const drop = async ({ socket }: typeof b) => {
     socket.terminate()
     while ((await lines()).length > 1) await pause(10)
   }
   await drop(b)
-  await beat()
+  await beat(a, b)
   const again = await open(b.id, b.page)
   while ((await lines()).length < 2) await pause(10)
-  await beat()
-  await beat()
+  await beat(a, b)
+  await beat(a, b)
   a.send({ t: 'room-ice', to: b.id })
   expect(await again.next()).toMatchObject({ t: 'room-ice', from: a.id })
   await drop(again)
-  for (let count = 0; count < 3; count++) await beat()
+  for (let count = 0; count < 3; count++) await beat(a, b)
   expect(await a.next()).toEqual({ t: 'room-left', uid: b.id })
 })
 
