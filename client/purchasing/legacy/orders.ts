@@ -1,7 +1,7 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
 import { inWan, yuan } from '../../../api/money'
-import { APPROVING, BUYING } from '../../../api/purchasing/duties'
+import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
 import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
@@ -49,6 +49,10 @@ export async function vPurchases() {
         ifMay(
           BUYING,
           button('＋ 新建采购单', () => show('vPoNew'), 'main'),
+        ),
+        ifMay(
+          MRP_EDIT,
+          button('🎯 按销售订单算料', () => show('vMRP')),
         ),
         button('⚖ 供应商比价', () => show('vPriceCompare')),
         button('📊 质量趋势', () => show('vQCTrend')),

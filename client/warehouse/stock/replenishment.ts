@@ -82,7 +82,7 @@ export async function vReplenish() {
           )
         : nothing,
       // Who buys needn't see production, from where the plan is opened too.
-      ifMay(MRP_EDIT, ways(button('🎯 按销售订单算料（MRP）', () => show('vMRP')))),
+      ifMay(MRP_EDIT, ways(button('🎯 按销售订单算料', () => show('vMRP')))),
     ),
   )
 }
