@@ -88,7 +88,8 @@ async function addCtrNode({ id: contract }: Contract, reload: () => unknown) {
   sheet('添加履约节点', (box) =>
     node.view('保存', ({ amount = 0, owner, ...values }) => {
       const chosen = activeEmps().find((each) => nameOf(each) === owner)
-      const responsible = { owner: chosen?.name ?? owner, ownerId: chosen?.userId }
+      // Somebody without an account keeps what tells them from a colleague of the same name, who would get the node.
+      const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
       return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {
         failed: '保存失败',
         alert: true,
