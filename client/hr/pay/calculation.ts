@@ -57,6 +57,9 @@ const WHO = [
 ] as const
 const AMOUNT = ['自动核算', ({ auto }: Person) => money(auto.amount), 'n'] as const
 
+/** What a 中层 without a department of their own reads here. */
+const NOT_HEAD = '只有部门主管能核算本部门工资，主管由管理层在「架构管理」中设置'
+
 export async function vSalaryCalc() {
   state.v = 'salarycalc'
   const { sheet, people } = await loadCalculation()
@@ -101,7 +104,7 @@ export async function vSalaryCalc() {
               ['应发', (slip) => money(payCalc(slip).gross), 'sum'],
               may('hr.edit') && ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
             ],
-            { none: '该部门暂无员工' },
+            { none: people.length || may({ role: 'admin' }) ? '该部门暂无员工' : NOT_HEAD },
           ),
         ),
         card('', totals(shown, '实发合计')),
