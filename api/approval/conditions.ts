@@ -51,9 +51,12 @@ function holds(condition: Condition, doc: Facts): boolean | undefined {
   const { field, op } = condition
   const [text, wanted] = [condValue(doc, field)?.trim() || EMPTY, String(condition.val).trim()]
   if (text === EMPTY && wanted !== EMPTY && !isOfFiler(condition)) return undefined
-  if (needsFigure(condition)) return compared(figureIn(text), op, figureIn(wanted))
-
   const own = doc.form?.find(({ l }) => l === field)
+  if (needsFigure(condition))
+    return own && isChoice(own) && !isMeasured(own)
+      ? undefined
+      : compared(figureIn(text), op, figureIn(wanted))
+
   const name = nameFor(condition, doc, text)
   const values = name === undefined ? [] : namesIn(name, condition, own?.t)
   const isMet =
@@ -121,13 +124,21 @@ export function missingOption(condition: Condition, field: FormField) {
   return namedBy(condition, field).find((text) => !isOffered(text))
 }
 
-/** What makes a figure a range, or multiplies it: "3天以上", "超过5000", "5千". */
-const VAGUE = /[千百亿以超过多余近约不于内外+<>≤≥＜＞]|\dk\b/i
+/** What makes a figure a range or adds to it: "3天以上", "5000起", "5千", "5w", "3天半", "1万五". */
+const VAGUE =
+  /[十百千亿佰仟一二两三四五六七八九几半以超过多余近约不于内外上下左右起满至少低高+<>≤≥]|\d\s*[kw]\b/i
 
 /** The figure in a value such as "38098", "¥38,098" or "12 人"; NaN where it isn't clear. */
-export function figureIn(text: string) {
+function figureIn(text: string) {
   if (!Number.isNaN(Number(text))) return Number(text)
-  return VAGUE.test(text) ? NaN : numberWithUnit(text)
+  return VAGUE.test(text.normalize('NFKC')) ? NaN : numberWithUnit(text)
+}
+
+/** Whether the options of a choice are figures of one unit: of "3天" and "1周", the smaller figure is the longer time. */
+export function isMeasured(field: FormField) {
+  const options = choicesOf(field).filter((text) => !Number.isNaN(figureIn(text)))
+  const units = options.flatMap((text) => /[\d.,]万?\s*(?!万)(个?(?:[a-z]+|\p{L}))/iu.exec(text)?.[1] ?? [])
+  return options.length > 0 && new Set(units).size < 2
 }
 
 function compared(a: number, op: Operator, b: number) {

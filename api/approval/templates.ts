@@ -14,6 +14,13 @@ export const BUILT_IN = {
 }
 export type BuiltInTemplate = keyof typeof BUILT_IN
 
+/** HR enters a document of these templates in its records where the form has these fields. */
+export const HR_FIELDS = {
+  leave: ['请假类型', '开始日期', '结束日期'],
+  overtime: ['加班时长'],
+  transfer: ['调岗员工', '调入部门岗位'],
+} satisfies Partial<Record<BuiltInTemplate, string[]>>
+
 /** What a document keeps for a field that was left empty. */
 export const EMPTY = '—'
 

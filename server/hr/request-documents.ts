@@ -4,7 +4,7 @@
  */
 import { isWorking } from '../../api/org/employee-rules'
 import { type ApprovalDocument, awaitedAt, isMyTurn, stateOf } from '../../api/approval/documents/record'
-import { type BuiltInTemplate, EMPTY } from '../../api/approval/templates'
+import { EMPTY, HR_FIELDS } from '../../api/approval/templates'
 import { LEAVE_TYPES } from '../../api/hr/choices'
 import type { Stamps } from '../../api/lists'
 import {
@@ -143,7 +143,7 @@ export const TRANSFER: Kind<Transfer> = {
   settle: (change, row) => TRANSFERS.put(change, row),
 }
 
-function follow<Row extends Request>(source: string, template: BuiltInTemplate, kind: Kind<Row>) {
+function follow<Row extends Request>(source: string, template: keyof typeof HR_FIELDS, kind: Kind<Row>) {
   async function listener(change: Acting, doc: ApprovalDocument) {
     const { no, st, type, byId } = doc
     if (stateOf(st).passed) await notify(change, byId, `✅ ${type}已通过`, `单号 ${no}`, 'pass', no)
@@ -155,7 +155,8 @@ function follow<Row extends Request>(source: string, template: BuiltInTemplate, 
         ...(stateOf(st).passed && doc.valsLog.length && kind.read(doc)),
         st,
       })
-    const asked = stateOf(st).waits && kind.read(doc)
+    const tells = HR_FIELDS[template].every((label) => Object.hasOwn(doc.vals, label))
+    const asked = tells && stateOf(st).waits && kind.read(doc)
     const employee = asked && (await kind.about(change, doc))
     return employee && kind.settle(change, { no, ...personOf(employee), ...asked, st } as Row)
   }

@@ -11,7 +11,7 @@ import {
   type Step,
   type Template,
 } from '../model'
-import { conditionsOf, figureIn, isOfFiler, missingOption, namedBy, needsFigure } from '../conditions'
+import { conditionsOf, isMeasured, isOfFiler, missingOption, namedBy, needsFigure } from '../conditions'
 import { flowOf, headOf, isConditional, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
 import { choicesOf, EMPTY, isChoice } from '../templates'
 
@@ -106,8 +106,8 @@ function conditionFault(condition: Condition, fields?: Form) {
   if (!wanted) return `条件「${field}」还没有填写值`
   if (!needsFigure(condition)) return own && wanted !== EMPTY ? valueFault(condition, own) : undefined
   if (Number.isNaN(Number(val))) return figureFault(condition)
-  const hasNoFigure = own && isChoice(own) && choicesOf(own).every((text) => Number.isNaN(figureIn(text)))
-  if (isOfFiler(condition) || hasNoFigure || (own && !MAY_HOLD_FIGURE.includes(own.t)))
+  if (own && isChoice(own) && !isMeasured(own)) return `「${field}」的选项不是数字或单位不同，不能比较大小`
+  if (isOfFiler(condition) || (own && !MAY_HOLD_FIGURE.includes(own.t)))
     return `「${field}」不是数字，不能比较大小`
   return undefined
 }

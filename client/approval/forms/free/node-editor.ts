@@ -167,6 +167,7 @@ function approverTab({ atype = 'member', users, posts = [], mode }: FlowNode, se
       ),
       activePosts().length ? nothing : note('还没有员工填写职务，请先到员工档案里设置'),
     ]),
+    formPerson: note('由表单里第一个「人员」字段填写的人审批，发起人也可以填自己'),
     connector: callout('本系统没有连接器，这个节点由主管理员代审', 'amber'),
   }
   return stack(
