@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DAY, dayText, thisMonth } from '../api/times'
+import { runDueJobs } from './base/jobs'
 import { moveDemoOn } from './demo-days'
+import { jobs } from './subsystems'
 import { shareTestApp } from './testing/app'
 
 const at = await shareTestApp()
@@ -16,7 +18,7 @@ async function boards() {
   const { pl } = (await at.call(`GET /fin/report?period=${thisMonth()}`, { token })).data!
   return {
     oee: (await at.call('GET /cockpit', { token })).data!.oee,
-    doors: (await at.call('GET /park/access/stats', { token })).data,
+    visitors: (await at.call('GET /park/access/stats', { token })).data!.inFactory,
     overdue: (await plans()).filter(({ next }) => next < dayText()).length,
     revenue: pl.find(({ key }) => key === 'rev_main')!.value,
   }
@@ -31,10 +33,15 @@ test('after 40 days the demonstration is as busy as at first, and a changed row 
     ({ sql }) => sql`update list_rows set version = 99, data = ${JSON.stringify({ ...changed, rev: 99 })}
       where company = 8 and list = 'maintenancePlans' and key = ${changed.id}`,
   )
+  // As a later release may do.
+  await at.database.change(({ sql }) => sql`alter table list_rows add column later text not null default ''`)
   for (const days of [1, 2, 40]) {
     vi.useFakeTimers({ toFake: ['Date'], now: start + days * DAY })
-    await at.database.change((change) => moveDemoOn.run(change, Date.now(), at.database))
+    await runDueJobs(at.database, { ...jobs, moveDemoOn }, Date.now())
   }
   expect((await plans()).find(({ id }) => id === changed.id)!.next).toBe(changed.next)
   expect(await boards()).toEqual({ ...first, overdue: first.overdue + 1 })
+  const twice = await at.database.sql`select card_no from access_passages where company = 8 and card_no <> ''
+    group by card_no, direction, substr(at, 1, 10) having count(*) > 1`
+  expect(twice).toEqual([])
 })

@@ -11,7 +11,10 @@ import { nextVersion } from './base/lists'
 import type { ListName } from '../api/lists'
 import { bookDemoMonth } from './finance/ledger/demo'
 
-/** The tables whose rows have dates, and the columns that tell a company's rows apart. */
+/**
+ * The tables whose rows have dates, and the columns that tell a company's rows apart. The doors' passages aren't among
+ * them: people go on coming and going by `demoTraffic`.
+ */
 const DATED = {
   list_rows: ['list', 'key'],
   announcements: ['id'],
@@ -30,7 +33,6 @@ const DATED = {
   inspection_orders: ['id'],
   attendance: ['day', 'emp'],
   expense_claims: ['id'],
-  access_passages: ['id'],
   visitors: ['id'],
   fire_alarms: ['id'],
   office_tickets: ['id'],
@@ -130,10 +132,11 @@ function later(value: Value, days: number): Value {
 
 const keysOf = (table: Table, row: Row) => DATED[table].map((column) => row[column]!)
 const placeOf = (table: Table, row: Row) => [table, ...keysOf(table, row)].join(' ')
-const markOf = (row: Row) =>
-  createHash('sha256')
-    .update(JSON.stringify(Object.entries(row).sort()))
-    .digest('base64')
+/** Empty columns don't count, so that a row stays untouched when a release adds one to its table. */
+function markOf(row: Row) {
+  const filled = Object.entries(row).filter(([, value]) => value)
+  return createHash('sha256').update(JSON.stringify(filled.sort())).digest('base64')
+}
 
 async function remember(sql: Sql, table: Table, row: Row) {
   const [place, mark] = [placeOf(table, row), markOf(row)]

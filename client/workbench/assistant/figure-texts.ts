@@ -17,7 +17,7 @@ export function dayText(topic: Topic, figures: DayFigures) {
     att: [attendance],
     prod: [production],
     month: [month],
-    leave: [leaves],
+    leave: [leaves, nobodyAway],
     all: [attendance, production, otherWork],
   }
   return joined(parts[topic].flatMap((lines) => lines(figures)))
@@ -70,6 +70,9 @@ const leaves = ({ leave }: DayFigures): Lines => [
   leave ? `🌴 请假：${leave.pending} 单待审批` : '🌴 请假：查不到',
   leave && leave.away > 0 && `　　今天有 ${leave.away} 人请假`,
 ]
+
+/** Who asks how many are on leave gets an answer, also when nobody is. */
+const nobodyAway = ({ leave }: DayFigures): Lines => [leave?.away === 0 && '　　今天没有人请假']
 
 function otherWork(figures: DayFigures): Lines {
   const { ops, stock, appr, leave } = figures
