@@ -10,6 +10,8 @@ export interface Scope {
   all: boolean
   /** The id of the department whose records they keep, if they keep any. */
   dept?: number
+  /** They head their department. */
+  isHead?: boolean
 }
 
 /** Whether they keep this person's records. A worker's own record is theirs to see, but not theirs to keep. */

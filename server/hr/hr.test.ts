@@ -350,6 +350,11 @@ test('中层 sees pay only as a head, who reaches no other department’s by mov
   expect(await rename(own, '后道车间')).toMatchObject({ ok: true })
   const slips = async () => (await head.must('GET /hr/pay/sheet')).slips
   expect(await slips()).toEqual([])
+  const headship = { was: {}, now: { isHead: true } }
+  const heads = { was: {}, now: { heads: ['E002'] } }
+  expect((await head.call('POST /hr/emp/save', { no: 'E002', ...headship })).msg).toContain('请联系管理层')
+  expect((await head.call('POST /dept/save', { id: own!.id, ...heads })).msg).toContain('请联系管理层')
+  expect(await slips()).toEqual([])
   const record = (await boss.must('GET /hr/emps')).find((each: Employee) => each.no === 'E002')!
   await saveEmployee(at, boss.token, { ...record, isHead: true })
   expect(await slips()).toMatchObject([{ no: 'E002' }, { no: 'E004', dept: '后道车间' }])

@@ -15,7 +15,7 @@ import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { departmentId, noteDuty } from './department-ids'
 import { dependOnPeople, type Leaver } from './duties'
-import { employeesOf, keepEmployee } from './employees'
+import { employeesOf, keepEmployee, refuseOwnGain, scopeOf } from './employees'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
 
@@ -191,7 +191,10 @@ function checkParent(all: ServerDept[], { id }: ServerDept, parent: number) {
 }
 
 /** Finds the heads by their employee numbers, and keeps `isHead` in the records of the department's people in step. */
-async function markedHeads({ sql, session: { company } }: InCompany, dept: number, numbers: string[] = []) {
+async function markedHeads(change: Acting, dept: number, numbers: string[] = []) {
+  const { sql, session } = change
+  const { company } = session
+  const scope = await scopeOf(change)
   const people = await employeesOf(sql, company)
   const heads = [...new Set(numbers)].map((no) =>
     whoIs(people.find((each) => each.no === no) ?? refuse('所选主管已不在员工名单中，请重新选择')),
@@ -201,6 +204,7 @@ async function markedHeads({ sql, session: { company } }: InCompany, dept: numbe
     const isHead = heads.some((head) => isEmployee(head, employee))
     if (isHead !== (employee.isHead ?? false)) await keepEmployee(sql, company, { ...employee, isHead })
   }
+  await refuseOwnGain(change, scope)
   return heads
 }
 

@@ -15,7 +15,7 @@ interface Duty {
   /** Missing where the company's owner stands in by themselves. */
   pass?: {
     right: Right
-    to(change: InCompany, next: Person, person: Leaver): Promise<unknown>
+    to(change: Acting, next: Person, person: Leaver): Promise<unknown>
   }
 }
 

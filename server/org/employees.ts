@@ -71,7 +71,7 @@ export const employees: Endpoints<EmployeesApi> = {
         await logOrg(sql, session, '员工', '新增', name, `${body.no} · ${placeOf(body)}`)
       }
       await linkRecords(sql, company)
-      await refuseOwnMove(change, scope)
+      await refuseOwnGain(change, scope)
       const [saved] = await sql<{ id: number; data: string; userId: number | null }>`
         select e.id, e.data, m.user_id as "userId" from employees e
         left join members m on m.company = e.company and m.user_id = e.user_id
@@ -165,14 +165,25 @@ export async function ownRecord({ sql, session }: Acting): Promise<Employee | un
 
 /** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
 export async function scopeOf(at: Acting): Promise<Scope> {
-  const { no = '', deptId = at.session.deptId } = (await ownRecord(at)) ?? {}
+  const { no = '', deptId = at.session.deptId, isHead } = (await ownRecord(at)) ?? {}
   const keepsRecords = mayUse(at.session, { module: 'hr' })
-  return { no, all: keepsRecords && at.session.role === 'admin', dept: keepsRecords ? deptId : undefined }
+  return {
+    no,
+    all: keepsRecords && at.session.role === 'admin',
+    dept: keepsRecords ? deptId : undefined,
+    isHead,
+  }
 }
 
-/** A head's department decides whose pay they see, so only an administrator changes it. Call it after the change. */
-async function refuseOwnMove(change: Acting, before: Scope) {
-  if (!before.all && (await scopeOf(change)).dept !== before.dept) refuse('自己的部门请联系管理层调整')
+/**
+ * Heading a department decides whose pay one sees, so only an administrator moves themselves or makes themselves a head.
+ * Call it after the change.
+ */
+export async function refuseOwnGain(change: Acting, before: Scope) {
+  if (before.all || change.session.role === 'admin') return
+  const { dept, isHead } = await scopeOf(change)
+  if (dept !== before.dept) refuse('自己的部门请联系管理层调整')
+  if (isHead && !before.isHead) refuse('不能把自己设为部门主管，请联系管理层')
 }
 
 /**

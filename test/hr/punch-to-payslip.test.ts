@@ -26,7 +26,8 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   const head = await owner.hire('林主管', '中层', '仓储部')
   await owner.send('POST /hr/emp/save', { no: 'E002', was: {}, now: { userId: worker.id } })
   await owner.send('POST /hr/emp/enrol')
-  await owner.send('POST /hr/emp/save', { no: 'E003', was: {}, now: { isHead: true } })
+  const { no: chief } = (await owner.send('GET /hr/emps')).find(({ userId }) => userId === head.id)!
+  await owner.send('POST /hr/emp/save', { no: chief, was: {}, now: { isHead: true } })
   // A shift that begins at the day's end is never punched late.
   const hours = {
     in: '23:59',

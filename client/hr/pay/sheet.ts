@@ -26,7 +26,8 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { buttons, over, scopeNotice } from '../pieces'
+import { myEmp } from '../../org/people/myself'
+import { buttons, myScope, over, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
@@ -36,6 +37,7 @@ export async function vSalary() {
   if (!may('hr.view')) return vMyPayslip()
   state.v = 'salary'
   await ready([], loadEmployees())
+  if (!seesPay()) return vMyPayslip()
   const [sheet] = await ready([], loadSheet())
   const { month, months, slips } = sheet
   const { gross, cut, net } = payTotals(slips)
@@ -94,6 +96,9 @@ export async function vSalary() {
     ),
   )
 }
+
+/** 中层 by itself doesn't bring colleagues' pay: their department's head sees it, and whoever has a role for it. */
+const seesPay = () => myScope().all || Boolean(state.permRoleName) || myEmp().isHead
 
 function changedSince(slips: Slip[]) {
   const names = slips.filter(({ st, changed }) => st === '待发放' && changed).map(({ name }) => name)

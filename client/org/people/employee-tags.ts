@@ -5,8 +5,10 @@ import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
 import { c, screenNow } from '../../shell/routing'
+import { state } from '../../shell/state'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 import { placeOf, shownName } from './departments'
+import { myEmp } from './myself'
 
 const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']
 
@@ -23,6 +25,8 @@ export function vEmpTags(no: string) {
     isHead: field.toggle(`设为 ${shownName(dept)} 部门主管`, {
       value: isHead,
       note: '设为部门主管后，流程里「按部门主管选人」会优先选中该员工',
+      // Heading a department shows its pay, so whoever is no administrator can't make themselves a head.
+      when: () => isHead || no !== myEmp().no || state.role === 'admin',
     }),
   })
   c(

@@ -46,7 +46,7 @@ export async function mayTouch(at: Acting) {
  */
 export async function payScopeOf(at: Acting): Promise<Scope> {
   const scope = await scopeOf(at)
-  const seesPay = scope.all || at.session.hasOwnRole || (await ownRecord(at))?.isHead
+  const seesPay = scope.all || at.session.hasOwnRole || scope.isHead
   return seesPay ? scope : { ...scope, dept: undefined }
 }
 
