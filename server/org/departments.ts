@@ -15,7 +15,7 @@ import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../messaging/notices'
 import { departmentId, noteDuty } from './department-ids'
 import { dependOnPeople, type Leaver } from './duties'
-import { employeesOf, keepEmployee, refuseOwnGain, scopeOf } from './employees'
+import { employeesOf, enrolMembers, keepEmployee, refuseOwnGain, scopeOf } from './employees'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
 
@@ -218,6 +218,8 @@ dependOnPeople('部门主管', {
     right,
     async to(change, { id }, person) {
       const { sql, session } = change
+      // Who has only just joined may have no record yet.
+      await enrolMembers(change)
       const people = await employeesOf(sql, session.company)
       const next = people.find(({ userId }) => userId === id)!
       for (const dept of headed(await departmentsOf(sql, session.company), person)) {

@@ -48,6 +48,27 @@ test('deleting an account also ends the work of its holder, where that is asked'
   expect(await states()).toEqual(['岚峪 在职', '陈国梁 在职', '李小满 离职'])
 })
 
+test('a department passes to somebody who has only just joined', async () => {
+  const { post, get } = await openCompany(at, 45)
+  await post('/hr/emp/enrol')
+  const { no } = (await get('/hr/emps')).find(({ userId }: any) => userId === 2)
+  const [dept] = await post('/dept/save', { name: '仓储部' })
+  await post('/dept/save', { id: dept.id, was: { heads: [] }, now: { heads: [no] } })
+  const account = {
+    u: 'xinren45',
+    n: '新人',
+    r: '员工',
+    st: '启用',
+    ph: '13700000045',
+    dept: '',
+    password: '',
+  }
+  await post('/account/save', account)
+  const to = (await get('/member/list')).find(({ name }: any) => name === '新人').id
+  await post('/hr/emp/state', { no, st: '离职', account: true, to })
+  expect((await get('/dept/list'))[0].heads).toMatchObject([{ name: '新人' }])
+})
+
 test('lines, patrols, customers and departments pass to the colleague who takes over', async () => {
   const { post, get, inside } = await openCompany(at, 43)
   await post('/hr/emp/enrol')
