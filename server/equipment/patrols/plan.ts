@@ -139,8 +139,9 @@ async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoi
   return { typeId, type: before.type, checks: before.checks, demo: before.demo && ['checks'] }
 }
 
-const pointsOf = async (at: InCompany, { userId = 0 }: Leaver) =>
-  (await IPLAN.all(at)).filter(({ ownerId, users }) => ownerId === userId || users.includes(userId))
+/** Somebody without an account has none, nor those that nobody is named for. */
+const pointsOf = async (at: InCompany, { userId }: Leaver) =>
+  userId ? (await IPLAN.all(at)).filter((point) => [point.ownerId, ...point.users].includes(userId)) : []
 
 dependOnPeople('巡检点', {
   find: async (at, person) => (await pointsOf(at, person)).map(({ point }) => point),
