@@ -83,25 +83,25 @@ const all = entered.flatMap(([key, endpoint]): [string, AnyEndpoint][] =>
 const guarded = all.filter(([key]) => !OPEN.includes(key))
 const queryNames = new Map(entered.map(([key, endpoint]) => [key, watchQuery(endpoint)]))
 
-let at: TestApp
+let app: TestApp
 let writtenTables: () => Promise<string[]>
 let tables: Map<string, Column[]>
 beforeAll(async () => {
-  at = await openTestApp()
+  app = await openTestApp()
   tables = await readTables()
   for (const [table, columns] of tables) if (table !== 'migrations') await plant(table, columns)
   await raw(
     `insert into companies (id, name, short_name, industry, created_at) values (${OTHER}, '乙', '乙', '', 0)`,
   )
   await raw(`insert into users (id, password, created_at) values (${OTHER}, '', 0)`)
-  writtenTables = await watchTables(at.database, [...tables.keys()].filter(ownerOf))
+  writtenTables = await watchTables(app.database, [...tables.keys()].filter(ownerOf))
 })
-afterAll(() => at.close())
+afterAll(() => app.close())
 
 test('without a session, only what is meant to be open answers', async () => {
   const open = new Set<string>()
   for (const [key, endpoint] of all) {
-    const { status } = await at.call(pathOf(key), { body: bodyOf(endpoint) })
+    const { status } = await app.call(pathOf(key), { body: bodyOf(endpoint) })
     if (status !== 401) open.add(key)
     expect(status, key).toBeLessThan(500)
   }
@@ -116,7 +116,7 @@ test.each([
   const before = await dump(user)
   for (const [key, endpoint] of guarded.filter(([key]) => !exceptions.includes(key))) {
     const ask = async (query = '') =>
-      at.call(pathOf(key) + query, { token: await enter(OTHER, user), body: bodyOf(endpoint) })
+      app.call(pathOf(key) + query, { token: await enter(OTHER, user), body: bodyOf(endpoint) })
     const reply = await ask()
     if ([400, 401, 500].includes(reply.status))
       faults.push(`${key} was not really tried: ${JSON.stringify(reply)}`)
@@ -139,7 +139,7 @@ test('who has no right is refused, and changes nothing', async () => {
   const faults = []
   const before = await dump()
   for (const [key, endpoint] of guarded.filter(([, { right }]) => right !== 'member')) {
-    const reply = await at.call(pathOf(key), { token: await enter(KEY, KEY), body: bodyOf(endpoint) })
+    const reply = await app.call(pathOf(key), { token: await enter(KEY, KEY), body: bodyOf(endpoint) })
     if (reply.status !== 403) faults.push(`${key} answers ${JSON.stringify(reply)}`)
   }
   expect(faults).toEqual([])
@@ -155,12 +155,12 @@ describe('of two people who edit one record at once, each keeps the fields that 
   )
 
   test.each(edits)('%s', async (key, { body }) => {
-    const token = await at.signIn('admin', OTHER_COMPANY)
-    const call = (key: string, body?: unknown) => at.call(key, { token, body })
+    const token = await app.signIn('admin', OTHER_COMPANY)
+    const call = (key: string, body?: unknown) => app.call(key, { token, body })
     const fresh = entered.find(([each]) => each === key)![1].body!.else
     const sample = editSamples[key] || (async () => (await call(key, make(fresh))).data as object)
     if (!fresh && !editSamples[key]) throw new Error('needs a record in `edits` of its access-samples.ts')
-    const { fields, values, ...id } = (await sample(call, at.database)) as EditedRecord
+    const { fields, values, ...id } = (await sample(call, app.database)) as EditedRecord
     const path = key.replace(/:(\w+)/g, (_, name) => String(id[name]))
     const [one, other] = fields ?? changeable(body!.properties.now)
     if (!one || !other) throw new Error('needs a sample that names two `fields` for any text or number')
@@ -205,10 +205,10 @@ describe('bad input never gives a server error', () => {
     const faults = []
     let token = await enter(OTHER, OTHER)
     for (const { path, body } of requests) {
-      let reply = await at.call(path, { token, body })
+      let reply = await app.call(path, { token, body })
       // The request before has ended the session, or taken its rights.
       if ([401, 403].includes(reply.status))
-        reply = await at.call(path, { token: (token = await enter(OTHER, OTHER)), body })
+        reply = await app.call(path, { token: (token = await enter(OTHER, OTHER)), body })
       if (reply.status >= 500) faults.push(`${path} ${body ?? ''}`.replace(/\w{100,}|[[\]]{100,}/g, '…'))
     }
     expect(faults).toEqual([])
@@ -235,7 +235,7 @@ function queryOf(key: string, given: Record<string, string> = {}) {
 /** A new session for each request, since some requests end it, or the membership. At company OTHER it is the owner's. */
 async function enter(company: number, user: number) {
   const token = Math.random().toString(36)
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     if (company === OTHER) {
       await sql`delete from members where company = ${OTHER}`
       await sql`insert into members (company, user_id, name, role, owner) values (${OTHER}, ${user}, '乙', 'admin', 1)`
@@ -358,5 +358,5 @@ const texts = new Map<string, TemplateStringsArray>()
 /** Runs a text that is put together here. Each one is kept, so that it is prepared once. */
 function raw<Row = Record<string, unknown>>(text: string): Promise<Row[]> {
   if (!texts.has(text)) texts.set(text, Object.assign([text], { raw: [text] }))
-  return at.database.change(({ sql }) => sql<Row>(texts.get(text)!))
+  return app.database.change(({ sql }) => sql<Row>(texts.get(text)!))
 }

@@ -2,8 +2,8 @@ import { gunzipSync } from 'node:zlib'
 import { expect, test, vi } from 'vitest'
 import { shareTestApp } from './testing/app'
 
-const at = await shareTestApp()
-const token = at.admin
+const app = await shareTestApp()
+const token = app.admin
 
 const employee = { no: 'E1', name: '周一', dept: '装订', pos: '工人' }
 
@@ -27,14 +27,14 @@ test.each([
     '类型格式不正确',
   ],
 ])('%s says what is wrong: %#', async (key, body, msg) => {
-  expect(await at.call(key, { token, body })).toEqual({ status: 400, ok: false, msg })
+  expect(await app.call(key, { token, body })).toEqual({ status: 400, ok: false, msg })
 })
 
 test('requests that are none get a clear answer too', async () => {
   const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
   const send = async (url: string, payload?: string, more = {}) => {
     const method = payload === undefined ? 'GET' : 'POST'
-    const response = await at.app.inject({ method, url, payload, headers: { ...headers, ...more } })
+    const response = await app.fastify.inject({ method, url, payload, headers: { ...headers, ...more } })
     return [response.statusCode, response.json().msg]
   }
   expect(await send('/api/hr/emp/save', '{"no": ')).toEqual([400, '请求格式有误'])
@@ -53,51 +53,51 @@ test('requests that are none get a clear answer too', async () => {
 test('a full disk is named to the operator and to the user', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
-  vi.spyOn(at.database, 'remember').mockRejectedValueOnce(full)
-  expect(await at.call('GET /notice/list', { token })).toMatchObject({ status: 507, ok: false })
+  vi.spyOn(app.database, 'remember').mockRejectedValueOnce(full)
+  expect(await app.call('GET /notice/list', { token })).toMatchObject({ status: 507, ok: false })
   expect(String(log.mock.calls[0])).toContain('磁盘已满')
   log.mockRestore()
 })
 
 test('a fault inside tells the user nothing of itself, and the log everything', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
-  await at.database.change(({ sql }) => sql`alter table notices rename to lost`)
-  expect(await at.call('GET /notice/list', { token })).toEqual({
+  await app.database.change(({ sql }) => sql`alter table notices rename to lost`)
+  expect(await app.call('GET /notice/list', { token })).toEqual({
     status: 500,
     ok: false,
     msg: '服务器出错，请稍后重试',
   })
   expect(String(log.mock.calls[0])).toMatch(/notices/)
-  await at.database.change(({ sql }) => sql`alter table lost rename to notices`)
+  await app.database.change(({ sql }) => sql`alter table lost rename to notices`)
   log.mockRestore()
 })
 
 test('half an emoji is replaced, and what could not be stored or read again is refused', async () => {
   const save = (more: string) =>
-    at.call('POST /hr/emp/save', { token, body: JSON.stringify(employee).replace('}', `,${more}}`) })
+    app.call('POST /hr/emp/save', { token, body: JSON.stringify(employee).replace('}', `,${more}}`) })
   expect(await save('"name": "周\\u0000一"')).toMatchObject({
     status: 400,
     msg: '内容含有不可见字符，请重新输入',
   })
   expect(await save('"x": 1e999')).toMatchObject({ status: 400, msg: '数字过大，无法保存' })
   expect(await save(`"x": ${'['.repeat(200)}${']'.repeat(200)}`)).toMatchObject({ status: 400 })
-  expect(await at.call('PUT /member/abc', { token, body: { pos: '工人' } })).toMatchObject({ status: 400 })
+  expect(await app.call('PUT /member/abc', { token, body: { pos: '工人' } })).toMatchObject({ status: 400 })
   expect(await save('"pos": "👷工人\\ud83d"')).toMatchObject({ ok: true })
-  expect(JSON.stringify(await at.call('GET /hr/emps', { token }))).toContain('👷工人\uFFFD')
+  expect(JSON.stringify(await app.call('GET /hr/emps', { token }))).toContain('👷工人\uFFFD')
 })
 
 test('a name that every object has is refused as a key, and is a word like any other in a message', async () => {
   const send = (ckey: string, content: string) =>
-    at.call('POST /corp/msg', { token, body: { ckey, content } })
+    app.call('POST /corp/msg', { token, body: { ckey, content } })
   expect(await send('constructor', '早')).toMatchObject({ status: 400 })
   expect(await send('dm:1-2', 'constructor')).toMatchObject({ ok: true })
 })
 
 test('a large reply is compressed for a client that takes it, and a small one never', async () => {
   const items = Array.from({ length: 100 }, (_, i) => ({ ...employee, no: `Z${i}`, name: `工人${i}` }))
-  await at.call('POST /hr/emp/bulk', { token, body: { items } })
+  await app.call('POST /hr/emp/bulk', { token, body: { items } })
   const get = (url: string, accepted: string) =>
-    at.app.inject({ url, headers: { authorization: `Bearer ${token}`, 'accept-encoding': accepted } })
+    app.fastify.inject({ url, headers: { authorization: `Bearer ${token}`, 'accept-encoding': accepted } })
   const [small, plain] = [await get('/api/hr/emps', 'gzip, deflate'), await get('/api/hr/emps', 'identity')]
   expect(small.headers['content-encoding']).toBe('gzip')
   expect(gunzipSync(small.rawPayload).toString()).toBe(plain.body)

@@ -5,20 +5,20 @@ import { moveDemoOn } from './demo-days'
 import { jobs } from './subsystems'
 import { shareTestApp } from './testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 async function plans() {
-  const rows = await at.database.sql<{ data: string }>`
+  const rows = await app.database.sql<{ data: string }>`
     select data from list_rows where company = 8 and list = 'maintenancePlans' and data is not null order by key`
   return rows.map(({ data }) => JSON.parse(data) as { id: string; next: string; rev: number })
 }
 
 async function boards() {
-  const token = await at.signIn('admin')
-  const { pl } = (await at.call(`GET /fin/report?period=${thisMonth()}`, { token })).data!
+  const token = await app.signIn('admin')
+  const { pl } = (await app.call(`GET /fin/report?period=${thisMonth()}`, { token })).data!
   return {
-    oee: (await at.call('GET /cockpit', { token })).data!.oee,
-    visitors: (await at.call('GET /park/access/stats', { token })).data!.inFactory,
+    oee: (await app.call('GET /cockpit', { token })).data!.oee,
+    visitors: (await app.call('GET /park/access/stats', { token })).data!.inFactory,
     overdue: (await plans()).filter(({ next }) => next < dayText()).length,
     revenue: pl.find(({ key }) => key === 'rev_main')!.value,
   }
@@ -29,19 +29,19 @@ test('after 40 days the demonstration is as busy as at first, and a changed row 
   const [start, first] = [Date.now(), await boards()]
   expect(first.oee).toBeGreaterThan(0)
   const changed = (await plans()).findLast(({ next }) => next > dayText(2))!
-  await at.database.change(
+  await app.database.change(
     ({ sql }) => sql`update list_rows set version = 99, data = ${JSON.stringify({ ...changed, rev: 99 })}
       where company = 8 and list = 'maintenancePlans' and key = ${changed.id}`,
   )
   // As a later release may do.
-  await at.database.change(({ sql }) => sql`alter table list_rows add column later text not null default ''`)
+  await app.database.change(({ sql }) => sql`alter table list_rows add column later text not null default ''`)
   for (const days of [1, 2, 40]) {
     vi.useFakeTimers({ toFake: ['Date'], now: start + days * DAY })
-    await runDueJobs(at.database, { ...jobs, moveDemoOn }, Date.now())
+    await runDueJobs(app.database, { ...jobs, moveDemoOn }, Date.now())
   }
   expect((await plans()).find(({ id }) => id === changed.id)!.next).toBe(changed.next)
   expect(await boards()).toEqual({ ...first, overdue: first.overdue + 1 })
-  const twice = await at.database.sql`select card_no from access_passages where company = 8 and card_no <> ''
+  const twice = await app.database.sql`select card_no from access_passages where company = 8 and card_no <> ''
     group by card_no, direction, substr(at, 1, 10) having count(*) > 1`
   expect(twice).toEqual([])
 })

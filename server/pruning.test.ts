@@ -5,13 +5,13 @@ import { runDueJobs } from './base/jobs'
 import { jobs } from './subsystems'
 import { COMPANY, shareTestApp } from './testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const DAY = 86_400_000
 const now = Date.now()
 
 test('expired rows and old read notices go, the others stay', async () => {
   const later = now + DAY
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     for (const [name, end] of [
       ['over', later - 1],
       ['live', later + 1],
@@ -31,8 +31,8 @@ test('expired rows and old read notices go, the others stay', async () => {
         values (${COMPANY}, 0, ${days}, '', ${title}, '', ${later - days * DAY}, ${read})`
     }
   })
-  await runDueJobs(at.database, jobs, later)
-  const left = await at.database.sql<{ name: string }>`
+  await runDueJobs(app.database, jobs, later)
+  const left = await app.database.sql<{ name: string }>`
     select token as name from tickets union all select name from attempts union all
     select phone from sms_codes union all select code from desktop_tickets union all
     select code from invite_codes union all select title from notices where user_id = 0 order by name`
@@ -41,19 +41,19 @@ test('expired rows and old read notices go, the others stay', async () => {
 
 test('a sign-in ends half a year after its last use', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'], now: now + 100 * DAY })
-  const app = buildApp(at.database)
-  await app.inject({ url: '/api/me', headers: { authorization: `Bearer ${at.staff}` } })
+  const later = buildApp(app.database)
+  await later.inject({ url: '/api/me', headers: { authorization: `Bearer ${app.staff}` } })
   vi.advanceTimersByTime(60_000)
   vi.useRealTimers()
   await expect
-    .poll(() => at.database.sql`select 1 from sessions where last_at > ${now + DAY}`, { timeout: 30_000 })
+    .poll(() => app.database.sql`select 1 from sessions where last_at > ${now + DAY}`, { timeout: 30_000 })
     .toHaveLength(1)
-  await app.close()
+  await later.close()
 
   const after = async (days: number) => {
-    await runDueJobs(at.database, jobs, now + days * DAY)
+    await runDueJobs(app.database, jobs, now + days * DAY)
     return Promise.all(
-      [at.admin, at.staff].map(async (token) => (await at.call('GET /me', { token })).status),
+      [app.admin, app.staff].map(async (token) => (await app.call('GET /me', { token })).status),
     )
   }
   expect(await after(180)).toEqual([200, 200])

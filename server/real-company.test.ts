@@ -4,8 +4,8 @@ import { sources } from './base/lists'
 import { endpoints } from './subsystems'
 import { openTestApp } from './testing/app'
 
-const at = await openTestApp()
-afterAll(() => at.close())
+const app = await openTestApp()
+afterAll(() => app.close())
 
 const DEMO_NAMES = [
   '演示工厂',
@@ -27,7 +27,7 @@ const READS = [
 async function demoTraces(token: string) {
   const traces = []
   for (const key of READS) {
-    const reply = await at.call(key, { token })
+    const reply = await app.call(key, { token })
     expect(reply.status, key).not.toBeOneOf([401, 500])
     const text = JSON.stringify(reply)
     const found = [...DEMO_NAMES.filter((name) => text.includes(name)), ...(DEMO_MARK.exec(text) ?? [])]
@@ -38,19 +38,19 @@ async function demoTraces(token: string) {
 
 async function register(industry: string, phone: string) {
   const printed = vi.spyOn(console, 'log').mockReturnValue()
-  await at.call('POST /auth/sendcode', { body: { phone } })
+  await app.call('POST /auth/sendcode', { body: { phone } })
   const code = /验证码 (\d{6})/.exec(String(printed.mock.lastCall))![1]
   printed.mockRestore()
   const company = { companyName: `海棠${industry}厂`, industry, scale: '', province: '浙江', city: '' }
   const owner = { name: '沈海棠', phone, code, password: 'abc12345', agentCode: '' }
-  const { token } = (await at.call('POST /company/register', { body: { ...company, ...owner } })).data!
+  const { token } = (await app.call('POST /company/register', { body: { ...company, ...owner } })).data!
   // A device asks for this at once, and the demonstration's employees are made by it.
-  await at.call('POST /hr/emp/enrol', { token })
+  await app.call('POST /hr/emp/enrol', { token })
   return token
 }
 
 test('the reads do find the demonstration in its own company', async () => {
-  expect((await demoTraces(await at.signIn('admin'))).length).toBeGreaterThan(50)
+  expect((await demoTraces(await app.signIn('admin'))).length).toBeGreaterThan(50)
 })
 
 test.each(['print', 'general', 'shop'].map((industry, place) => [industry, `1370000000${place}`]))(

@@ -8,15 +8,15 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from './testing/app'
 import { bookStock } from './warehouse/stock'
 import { WAREHOUSES } from './warehouse/warehouses'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 describe.each([
   ['the demonstration', COMPANY],
   ['a real company', OTHER_COMPANY],
 ])('%s', async (_, company) => {
-  const token = await at.signIn('admin', company)
+  const token = await app.signIn('admin', company)
   async function ask<Key extends keyof Api>(key: Key, body?: unknown) {
-    const reply = await at.call(key as string, { token, body })
+    const reply = await app.call(key as string, { token, body })
     expect(reply.msg).toBeUndefined()
     return reply.data as DataOf<Key>
   }
@@ -27,7 +27,7 @@ describe.each([
     await ask('POST /dept/save', { id: 0, name: '还没有人的部门' })
     await ask('POST /energy/save', { area: '一车间', kwh: 120.5, cost: 0, note: '' })
     const [late, absent] = await ask('GET /hr/emps')
-    await at.database.change(async ({ sql }) => {
+    await app.database.change(async ({ sql }) => {
       const change = { sql, session: { company, user: 1, name: '仓管' } }
       const fresh = { name: '两处都缺的胶水', min: 10 }
       const stores = (await WAREHOUSES.all(change)).slice(0, 2)

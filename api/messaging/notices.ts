@@ -30,35 +30,9 @@ export const NoticeRead = Type.Object({
 })
 export type NoticeRead = Static<typeof NoticeRead>
 
-export const AuditEntries = Type.Object({
-  entries: Type.Array(
-    Type.Object({
-      /** By the device's clock. */
-      at: Type.String({ maxLength: 40 }),
-      action: Type.String({ maxLength: 100 }),
-      detail: Type.String({ maxLength: 2000 }),
-    }),
-    { maxItems: 500 },
-  ),
-})
-export type AuditEntries = Static<typeof AuditEntries>
-
-export interface AuditEntry {
-  /** By the back end's clock. */
-  at: string
-  by: string
-  action: string
-  detail: string
-  /** Set where a device reported the entry, which the back end can't check: the time that the device gave. */
-  deviceAt?: string | null
-}
-
 export interface NoticesApi {
   /** `?of=approvals`: only notices of `APPROVAL_KINDS`, also in the count. */
   'GET /notice/list': { data: { list: ServerNotice[]; unread: number } }
   'POST /notice/read': { body: NoticeRead; data: null }
   'POST /notice/push': { body: NewNotice; data: null }
-  /** Administrators see the company's entries, everyone else their own. */
-  'GET /audit/list': { data: AuditEntry[] }
-  'POST /audit/add': { body: AuditEntries; data: null }
 }

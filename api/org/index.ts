@@ -1,4 +1,5 @@
 import type { AccountsApi } from './accounts'
+import type { AuditLogApi } from './audit-log'
 import type { BackupsApi } from './backups'
 import type { LeavingApi } from './leaving'
 import type { DepartmentsApi, EmployeesApi, InvitationsApi, MembersApi } from './people'
@@ -7,6 +8,7 @@ import type { RolesApi } from './roles'
 export interface OrgApi
   extends
     AccountsApi,
+    AuditLogApi,
     BackupsApi,
     DepartmentsApi,
     EmployeesApi,

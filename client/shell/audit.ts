@@ -2,7 +2,7 @@
  * Logs what happens on the device alone, such as an export. The company's log marks these entries as reported by a
  * device. What a request does is logged by its endpoint, with `audit`.
  */
-import type { AuditEntry } from '../../api/messaging/notices'
+import type { AuditEntry } from '../../api/org/audit-log'
 import { todayHM, ymd, ymdHM } from '../kit/dates'
 import { meName, myUser } from './company'
 import { firstRows, onReload, refill } from './storage/lists'

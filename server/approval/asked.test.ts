@@ -13,8 +13,8 @@ import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { templateSettings } from '../testing/template-settings'
 
-const at = await shareTestApp()
-const { post, get, inside } = await openCompany(at, 37)
+const app = await shareTestApp()
+const { post, get, inside } = await openCompany(app, 37)
 const [owner, chief, worker] = ['岚峪', '陈国梁', '李小满'].map((name, place) => ({ id: place + 1, name }))
 
 /** A reply's data, or the refusal as a text. */

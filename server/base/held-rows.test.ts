@@ -10,12 +10,12 @@ test('rows from memory are what the database holds, after every kind of change',
   const { database } = await openTestApp()
   const session = { company: 9 }
   const sql = withMemory(database)
-  const put = (at: InCompany, i: number, st: '生产中' | '已完工' = '生产中') =>
-    WORKORDERS.put(at, { ...demoWorkOrders()[0]!, no: `WO-${i}`, st })
-  const many = (count: number) => async (at: InCompany) => {
-    for (let i = 0; i < count; i++) await put(at, i)
+  const put = (change: InCompany, i: number, st: '生产中' | '已完工' = '生产中') =>
+    WORKORDERS.put(change, { ...demoWorkOrders()[0]!, no: `WO-${i}`, st })
+  const many = (count: number) => async (reading: InCompany) => {
+    for (let i = 0; i < count; i++) await put(reading, i)
   }
-  const changes: ((at: InCompany) => Promise<unknown>)[] = [
+  const changes: ((reading: InCompany) => Promise<unknown>)[] = [
     many(200),
     (at) => put(at, 7, '已完工'),
     (at) => put(at, 7),

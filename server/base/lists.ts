@@ -129,12 +129,12 @@ const EVERYTHING = Number.MAX_SAFE_INTEGER
 export interface List<Row> {
   key: keyof Row
   /** The row, whoever may see it. */
-  get(at: InCompany, key: Key): Promise<(Row & Stamps) | undefined>
+  get(reading: InCompany, key: Key): Promise<(Row & Stamps) | undefined>
   /** The whole row, unless the caller may not see it. An action on a row that not everybody sees begins with this. */
-  seen(at: Acting, key: Key): Promise<(Row & Stamps) | undefined>
+  seen(reading: Acting, key: Key): Promise<(Row & Stamps) | undefined>
   /** The row with what the user changed of these fields. Refuses like `edited`, and where the caller may not see the row. */
   edited(
-    at: Acting,
+    reading: Acting,
     key: Key,
     fields: TObject,
     edit: Edit<Row>,
@@ -143,11 +143,11 @@ export interface List<Row> {
   /** The fields of the row that the caller may not see. */
   hiddenFrom(caller: Caller, row: Row): readonly (keyof Row)[]
   /** All rows, or those of a window, oldest first, whoever may see them. */
-  all(at: InCompany, window?: Window): Promise<(Row & Stamps)[]>
+  all(reading: InCompany, window?: Window): Promise<(Row & Stamps)[]>
   /** As `all`, but only the rows and fields that the caller may see: for replies. */
-  shown(at: Acting, window?: Window): Promise<(Row & Stamps)[]>
+  shown(reading: Acting, window?: Window): Promise<(Row & Stamps)[]>
   /** How many rows there are, or how many belong to `of`. */
-  count(at: InCompany, of?: Key): Promise<number>
+  count(reading: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
   put(change: InCompany, row: Row & Partial<Stamps>): Promise<Row & Stamps>
   /** The same for many rows, in a fraction of the time. */
@@ -244,15 +244,15 @@ export function list<Name extends ListName, Sight = undefined>(
     select place, version, data from list_rows
     where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`
 
-  async function fromMemory(at: InCompany, of: Window['of']) {
-    const { company } = at.session
-    const [now] = await at.sql<{ version: number }>`
+  async function fromMemory(reading: InCompany, of: Window['of']) {
+    const { company } = reading.session
+    const [now] = await reading.sql<{ version: number }>`
       select version from list_versions where company = ${company} and list = ${name}`
-    return heldRows<Row>(memoryOf(at.sql)!, {
+    return heldRows<Row>(memoryOf(reading.sql)!, {
       name: JSON.stringify([company, name, of]),
       version: now?.version ?? 0,
-      all: () => pageOf(name, at, { of }, EVERYTHING),
-      changes: (since, most) => changes(at, since, most),
+      all: () => pageOf(name, reading, { of }, EVERYTHING),
+      changes: (since, most) => changes(reading, since, most),
       belongs: (row) => of === undefined || String(options.of?.(row) ?? '') === String(of),
     })
   }

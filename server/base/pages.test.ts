@@ -6,24 +6,24 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildApp } from '../app'
 import { openTestApp, type TestApp } from '../testing/app'
 
-let at: TestApp
-let app: ReturnType<typeof buildApp>
+let app: TestApp
+let served: ReturnType<typeof buildApp>
 const folder = mkdtempSync(join(tmpdir(), 'factory-pages-'))
 beforeAll(async () => {
   mkdirSync(join(folder, 'assets'))
   writeFileSync(join(folder, 'index.html'), '<h1>岚峪</h1>')
   writeFileSync(join(folder, 'assets/a-1.js'), 'start()')
   writeFileSync(join(folder, 'assets/a-1.js.gz'), gzipSync('start()'))
-  at = await openTestApp()
-  app = buildApp(at.database, { pages: folder })
+  app = await openTestApp()
+  served = buildApp(app.database, { pages: folder })
 })
 afterAll(async () => {
-  await at.close()
+  await app.close()
   rmSync(folder, { recursive: true, force: true })
 })
 
 test('pages are asked for each time and run only scripts of their own', async () => {
-  const page = await app.inject('/factory/?v=mes')
+  const page = await served.inject('/factory/?v=mes')
   expect(page.headers).toMatchObject({
     'content-type': 'text/html; charset=utf-8',
     'cache-control': 'no-cache',
@@ -38,7 +38,7 @@ test('pages are asked for each time and run only scripts of their own', async ()
 
 test('built files are kept for good, and come compressed to whoever takes that', async () => {
   const ask = (accepted: string) =>
-    app.inject({ url: '/factory/assets/a-1.js', headers: { 'accept-encoding': accepted } })
+    served.inject({ url: '/factory/assets/a-1.js', headers: { 'accept-encoding': accepted } })
   const [small, plain] = [await ask('gzip, br'), await ask('')]
   expect([small.headers['content-encoding'], small.rawPayload]).toEqual(['gzip', gzipSync('start()')])
   expect([plain.headers['content-encoding'], plain.body]).toEqual([undefined, 'start()'])
@@ -47,5 +47,5 @@ test('built files are kept for good, and come compressed to whoever takes that',
 
 test.each(['/factory/../package.json', '/factory/%2e%2e/package.json', '/factory/none.js', '/etc/passwd'])(
   '%s is no page',
-  async (url) => expect((await app.inject(url)).statusCode).toBe(404),
+  async (url) => expect((await served.inject(url)).statusCode).toBe(404),
 )

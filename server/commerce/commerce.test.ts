@@ -12,18 +12,18 @@ import { addCustomer, CUSTOMERS } from '../sales/customers/parties'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { nameOperator } from './operator'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
 
 async function ask<Key extends keyof Api>(key: Key, body?: BodyOf<Key>, query = ''): Promise<DataOf<Key>> {
-  const reply = await at.call((key + query) as string, { token, body })
+  const reply = await app.call((key + query) as string, { token, body })
   if (!reply.ok) throw new Error(reply.msg)
   return reply.data as DataOf<Key>
 }
 
 function post(url: string, form: Record<string, string | number>, remoteAddress?: string) {
   const payload = String(new URLSearchParams(Object.entries({ receipt: newToken(), ...form }) as string[][]))
-  return at.app.inject({
+  return app.fastify.inject({
     method: 'POST',
     url,
     payload,
@@ -86,18 +86,18 @@ test('a recipe is used up once, and shelves and takings follow the order through
 })
 
 test('who may edit them hears of a customer’s order and inquiry, and finds them on the to-do board', async () => {
-  const manager = await at.signIn('manager', OTHER_COMPANY)
-  const staff = await at.signIn('staff', OTHER_COMPANY)
+  const manager = await app.signIn('manager', OTHER_COMPANY)
+  const staff = await app.signIn('staff', OTHER_COMPANY)
   const heard = async (token: string, kind: string) =>
-    (await at.call('GET /notice/list', { token })).data!.list.filter((each) => each.kind === kind).length
+    (await app.call('GET /notice/list', { token })).data!.list.filter((each) => each.kind === kind).length
   const toDo = async (token: string) =>
-    (await at.call('GET /todo/board', { token })).data!.groups.filter(({ type }) =>
+    (await app.call('GET /todo/board', { token })).data!.groups.filter(({ type }) =>
       ['shop', 'inquiry'].includes(type),
     )
   const before = [await heard(manager, '网店'), await heard(manager, '询价')]
   const shop = await newShop()
   await shop.order(2, 27)
-  const [{ company } = { company: 0 }] = await at.database.sql<{ company: number }>`
+  const [{ company } = { company: 0 }] = await app.database.sql<{ company: number }>`
     select company from shops where id = ${shop.id}`
   const inquiry = { customer: '鸿运', phone: '0571-8888888', product: '纸盒', qty: '三千' }
   const receipt = newToken()
@@ -178,8 +178,8 @@ test('a coupon holds once for a phone and as often as it was issued; a pickup co
   expect((await shop.order(1, 11.88, { coupon, phone: '13900000003' })).body).toContain('已不能使用')
 
   expect((await post(address, { rating: 5 })).body).toContain('订单完成后才能评价')
-  const code = /class="code">(\d{6})/.exec((await at.app.inject(address)).body)![1]!
-  expect(await at.call('POST /shop/admin/verify', { token: at.admin, body: { code } })).toMatchObject({
+  const code = /class="code">(\d{6})/.exec((await app.fastify.inject(address)).body)![1]!
+  expect(await app.call('POST /shop/admin/verify', { token: app.admin, body: { code } })).toMatchObject({
     ok: false,
   })
   expect(await ask('POST /shop/admin/verify', { code })).toMatchObject({ total: 35.64 })
@@ -207,7 +207,7 @@ test('imports and saves change only what they name, and the export is safe to op
     ask('POST /shop/import/products', { site_id: 0, rows: [{ name, price: '面议' }] }),
   ).rejects.toThrow('价格不正确')
   const exported = (site: number) =>
-    at.app.inject({
+    app.fastify.inject({
       url: `/api/shop/export/platform?platform=jd&site_id=${site}`,
       headers: { authorization: `Bearer ${token}` },
     })
@@ -254,7 +254,7 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   const item_id = (await ask('GET /store/stock/list')).list.at(-1)!.id
   await ask('POST /shop/bom/save', { product_id: sold, ...editOf({}, { items: [{ item_id, qty: 0.5 }] }) })
   for (const products_upd of [1, 0]) expect(await sync()).toMatchObject([{ products_upd }])
-  const [, id] = /data-id="(\d+)"/.exec((await at.app.inject(`/shop/${second.slug}`)).body)!
+  const [, id] = /data-id="(\d+)"/.exec((await app.fastify.inject(`/shop/${second.slug}`)).body)!
   await post(`/shop/${second.slug}/checkout`, {
     cart: `${id}x1`,
     total: 15,
@@ -271,7 +271,7 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   await expect(ask('POST /shop/site/del', second)).rejects.toThrow('未完成的订单')
   await moveOrder(order.id, '已取消')
   await ask('POST /shop/site/del', second)
-  expect((await at.app.inject(`/shop/${second.slug}`)).statusCode).toBe(404)
+  expect((await app.fastify.inject(`/shop/${second.slug}`)).statusCode).toBe(404)
 })
 
 test('a domain is set up only when it points here and its certificate is served', async () => {
@@ -280,7 +280,8 @@ test('a domain is set up only when it points here and its certificate is served'
   vi.stubEnv('SHOP_SERVER_IP', '203.0.113.7').stubEnv('PLATFORM_DOMAIN', 'platform.example')
   for (const domain of ['a.com; rm', '../x.com', 'a.com/b', '10.0.0.1', 'localhost', 'app.platform.example'])
     await expect(ask('POST /shop/domain/set', { domain }), domain).rejects.toThrow('域名')
-  const squat = () => at.call('POST /shop/domain/set', { token: at.admin, body: { domain: 'luwei.example' } })
+  const squat = () =>
+    app.call('POST /shop/domain/set', { token: app.admin, body: { domain: 'luwei.example' } })
   expect(await squat()).toMatchObject({ ok: true })
   await ask('POST /shop/domain/set', { domain: 'https://WWW.Luwei.example/' })
   const addresses = vi.spyOn(domains, 'addressesOf').mockResolvedValue({ ips: ['198.51.100.1'], msg: '' })
@@ -289,18 +290,18 @@ test('a domain is set up only when it points here and its certificate is served'
   addresses.mockResolvedValue({ ips: ['203.0.113.7'], msg: '' })
   await expect(ask('POST /shop/domain/apply')).rejects.toThrow('证书还没有签发')
   certificate.mockResolvedValue(Date.now())
-  const app = buildApp(at.database).get('/', async () => 'the platform')
+  const platform = buildApp(app.database).get('/', async () => 'the platform')
   const leadsTo = async () =>
-    (await app.inject({ url: '/', headers: { host: 'www.luwei.example' } })).headers.location
-  onTestFinished(() => app.close())
+    (await platform.inject({ url: '/', headers: { host: 'www.luwei.example' } })).headers.location
+  onTestFinished(() => platform.close())
   expect(await leadsTo()).toBeUndefined()
   await ask('POST /shop/domain/apply')
   expect(await leadsTo()).toBe(`/shop/${slug}`)
   expect(await squat()).toMatchObject({ ok: false, msg: '这个域名已被其他网店绑定' })
-  expect(await at.call('POST /shop/domain/apply', { token: at.admin })).toMatchObject({ ok: false })
-  await at.call('POST /shop/domain/remove', { token: at.admin })
+  expect(await app.call('POST /shop/domain/apply', { token: app.admin })).toMatchObject({ ok: false })
+  await app.call('POST /shop/domain/remove', { token: app.admin })
   await ask('POST /shop/domain/remove')
-  expect((await app.inject('/api/shop/domain/known?domain=luwei.example')).statusCode).toBe(404)
+  expect((await platform.inject('/api/shop/domain/known?domain=luwei.example')).statusCode).toBe(404)
 })
 
 test('marketplace keys keep their secret, and nothing passes for authorised', async () => {
@@ -309,21 +310,21 @@ test('marketplace keys keep their secret, and nothing passes for authorised', as
   expect((await ask('GET /shop/platforms')).list).toEqual({
     jd: { app_key: 'k', app_key_set: true, app_secret_set: true, note: '', status: 1 },
   })
-  expect(JSON.stringify(await at.database.sql`select * from marketplace_accounts`)).not.toContain('s3cret')
+  expect(JSON.stringify(await app.database.sql`select * from marketplace_accounts`)).not.toContain('s3cret')
   await expect(ask('POST /wxpay/sub/set', { sub_mchid: '12345678' })).rejects.toThrow('尚未开通')
 })
 
 test('only the company that the operator names sees all merchants', async () => {
   await expect(ask('GET /isv/merchants')).rejects.toThrow('仅平台运营方')
   const { slug } = await newShop()
-  await nameOperator(at.database, OTHER_COMPANY)
+  await nameOperator(app.database, OTHER_COMPANY)
   await ask('POST /isv/config', { rate: 0.25 })
   expect(await ask('GET /isv/overview')).toMatchObject({ rate: 0.25 })
   const merchants = (await ask('GET /isv/merchants')).list
   expect(merchants.map(({ name }) => name)).not.toContain('岚峪演示小店')
   expect(merchants).toContainEqual(expect.objectContaining({ slug }))
-  expect(await at.call('GET /isv/overview', { token: at.admin })).toMatchObject({ status: 403 })
-  await nameOperator(at.database, 0)
+  expect(await app.call('GET /isv/overview', { token: app.admin })).toMatchObject({ status: 403 })
+  await nameOperator(app.database, 0)
   await expect(ask('GET /isv/overview')).rejects.toThrow('仅平台运营方')
 })
 
@@ -429,8 +430,8 @@ test('flour and boxes that a customer brings are two stocks, and tons add to kil
 })
 
 test('a renamed customer’s material stays one stock, and two of one name have a stock each', async () => {
-  const change = <Result>(act: (at: InCompany) => Promise<Result>) =>
-    at.database.change(({ sql }) => act({ sql, session: { company: OTHER_COMPANY } }))
+  const change = <Result>(act: (reading: InCompany) => Promise<Result>) =>
+    app.database.change(({ sql }) => act({ sql, session: { company: OTHER_COMPANY } }))
   const newCustomer = (n: string) => change((at) => addCustomer(at, { n }))
   const bring = (customer: string, more = {}) =>
     ask('POST /oem/orders', {

@@ -7,7 +7,7 @@ import { edited } from '../base/edits'
 import type { Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Waiting } from '../base/subsystem'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { found, MOST_LISTED } from './checks'
 
 export const inquiriesTables = [

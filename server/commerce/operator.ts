@@ -4,7 +4,7 @@ import { DEMO_COMPANY } from '../../api/demo'
 import type { Database } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 
 export const operatorTables = [
   `create table commissions (company bigint primary key, rate double precision not null)`,

@@ -11,7 +11,7 @@ import { limitOf } from '../base/input'
 import type { InCompany } from '../base/lists'
 import { monthly, nextCount } from '../base/numbers'
 import { byOwnName } from '../base/references'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { inUnit } from '../../api/warehouse/units'
 import { checkedName } from '../org/people'
 import { customerNamed, CUSTOMERS } from '../sales/customers/parties'
@@ -179,11 +179,11 @@ function overallLossRate(sums: Sums[]) {
   return orders ? round((sum(started, ({ n, rate }) => n * rate) / orders) * 100) : 0
 }
 
-const customersOf = async (at: InCompany) =>
-  (await CUSTOMERS.all(at)).map(({ id, n: name }) => ({ id, name }))
+const customersOf = async (reading: InCompany) =>
+  (await CUSTOMERS.all(reading)).map(({ id, n: name }) => ({ id, name }))
 
-async function presentNames(at: InCompany) {
-  const names = new Map((await customersOf(at)).map(({ id, name }) => [id, name]))
+async function presentNames(reading: InCompany) {
+  const names = new Map((await customersOf(reading)).map(({ id, name }) => [id, name]))
   return ({ party = '', customer }: Pick<TollOrder, 'party' | 'customer'>) => names.get(party) ?? customer
 }
 

@@ -5,9 +5,9 @@ import { text } from 'node:stream/consumers'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { OTHER_COMPANY, PHONES, shareTestApp } from '../testing/app'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
-const call = (key: string, body?: object) => at.call(key, { token, body })
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
+const call = (key: string, body?: object) => app.call(key, { token, body })
 
 const people = [
   { userid: 'a', name: '钉钉里的名字', mobile: PHONES.admin, title: '厂长' },
@@ -60,7 +60,7 @@ test('without the right keys, or without a way there, the synchronisation says s
   expect((await call('POST /ding/sync')).msg).toContain('不合法的凭证')
   await call('POST /ding/config', { corpId: '', appkey: 'k', appsecret: 'right-secret' })
   await call('POST /ding/config', { corpId: '', appkey: 'k' })
-  expect(JSON.stringify(await at.database.sql`select * from ding_apps`)).not.toContain('right-secret')
+  expect(JSON.stringify(await app.database.sql`select * from ding_apps`)).not.toContain('right-secret')
   vi.stubEnv('DINGTALK_API', 'http://127.0.0.1:1')
   expect((await call('POST /ding/sync')).msg).toBe('无法连接钉钉')
 })
@@ -82,7 +82,7 @@ test('approvals come with a copy of their files, and punches with their people�
   const approvals = (await call('GET /biz/approval')).data
   expect(approvals).toMatchObject([{ processName: '报销', operations: [{ result: 'agree' }] }])
   const [{ localUrl }] = JSON.parse(approvals[0].formValues[0].value)
-  expect((await at.app.inject(localUrl)).body).toBe('PDF1')
+  expect((await app.fastify.inject(localUrl)).body).toBe('PDF1')
   expect((await call('GET /biz/attendance')).data).toMatchObject([{ userName: '新同事', timeResult: 'Late' }])
-  expect((await at.call('GET /biz/approval', { token: at.admin })).data).toEqual([])
+  expect((await app.call('GET /biz/approval', { token: app.admin })).data).toEqual([])
 })

@@ -2,15 +2,15 @@ import { expect, test } from 'vitest'
 import { editOf } from '../../api/edits'
 import { COMPANY, shareTestApp } from '../testing/app'
 
-const at = await shareTestApp()
-const { admin, manager, staff } = at
+const app = await shareTestApp()
+const { admin, manager, staff } = app
 
 const picture = (bytes: string) => `data:image/png;base64,${Buffer.from(bytes).toString('base64')}`
-const rename = (name: string, token = staff) => at.call('POST /me/profile', { token, body: { name } })
+const rename = (name: string, token = staff) => app.call('POST /me/profile', { token, body: { name } })
 
 test('nobody takes a name that could be read as a colleague’s', async () => {
   const employee = { no: 'E050', name: '赵永福', dept: '生产部', pos: '机长' }
-  await at.call('POST /hr/emp/save', { token: admin, body: employee })
+  await app.call('POST /hr/emp/save', { token: admin, body: employee })
   const refused = [
     ['陈国梁', '陈国梁'],
     ['陈 国梁（厂长）', '陈国梁'],
@@ -31,28 +31,28 @@ test('nobody takes a name that could be read as a colleague’s', async () => {
 test('a new name and picture reach the person’s record and department, and nobody else’s', async () => {
   await rename('陈工', manager)
   const body = { name: '陈工', avatar: picture('face') }
-  const { data } = await at.call('POST /me/profile', { token: manager, body })
+  const { data } = await app.call('POST /me/profile', { token: manager, body })
   const avatar = data!.user.avatar
-  expect((await at.app.inject(avatar)).body).toBe('face')
+  expect((await app.fastify.inject(avatar)).body).toBe('face')
 
-  const { data: people } = await at.call('GET /hr/emps', { token: admin })
+  const { data: people } = await app.call('GET /hr/emps', { token: admin })
   expect(people!.find(({ userId }) => userId === 2)).toMatchObject({ name: '陈工', avatar })
   expect(people!.find(({ no }) => no === 'E050')).toMatchObject({ name: '赵永福' })
-  const { data: depts } = await at.call('GET /dept/list', { token: staff })
+  const { data: depts } = await app.call('GET /dept/list', { token: staff })
   expect(depts!.find(({ name }) => name === '生产部')!.heads).toEqual([{ id: 2, name: '陈工' }])
 
   // Saving the name alone keeps the picture; another picture takes the place of the first.
   expect((await rename('陈工', manager)).data!.user.avatar).toBe(avatar)
-  await at.call('POST /me/profile', { token: manager, body: { name: '陈工', avatar: picture('new') } })
-  expect((await at.app.inject(avatar)).statusCode).toBe(404)
-  const { data: elsewhere } = await at.call('GET /me', { token: await at.signIn('manager', 9) })
+  await app.call('POST /me/profile', { token: manager, body: { name: '陈工', avatar: picture('new') } })
+  expect((await app.fastify.inject(avatar)).statusCode).toBe(404)
+  const { data: elsewhere } = await app.call('GET /me', { token: await app.signIn('manager', 9) })
   expect(elsewhere!.user).toMatchObject({ name: '陈国梁', avatar: '' })
 })
 
 test('administrators change what they send of the company’s record, and nothing else', async () => {
   const change = async (now: object, token = admin) => {
-    const { data: was } = await at.call('GET /company/profile', { token })
-    return at.call('POST /company/profile', { token, body: editOf(was as object, now) })
+    const { data: was } = await app.call('GET /company/profile', { token })
+    return app.call('POST /company/profile', { token, body: editOf(was as object, now) })
   }
   expect(await change({ name: '我的' }, manager)).toMatchObject({ status: 403 })
   expect(await change({ name: ' ' })).toMatchObject({ ok: false, msg: '企业名称不能为空' })
@@ -62,8 +62,8 @@ test('administrators change what they send of the company’s record, and nothin
   await change({ shortName: '新厂', address: '' })
   const { data } = await change({ logo: picture('logo') })
   expect(data!.company).toMatchObject({ id: COMPANY, shortName: '新厂', industry: 'print' })
-  expect((await at.app.inject(data!.company.logo)).body).toBe('logo')
-  expect((await at.call('GET /company/profile', { token: staff })).data).toMatchObject({
+  expect((await app.fastify.inject(data!.company.logo)).body).toBe('logo')
+  expect((await app.call('GET /company/profile', { token: staff })).data).toMatchObject({
     name: '岚峪印刷演示工厂',
     industry: '包装印刷',
     contact_phone: '0571-1',
@@ -74,12 +74,12 @@ test('administrators change what they send of the company’s record, and nothin
   const large = `data:image/png;base64,${'A'.repeat(800_000)}`
   expect(await change({ logo: large })).toMatchObject({ ok: false, msg: 'Logo 过大，请换小一点的图' })
   expect(await change({ logo: 'data:image/svg+xml;base64,AAAA' })).toMatchObject({ ok: false })
-  expect((await at.call('GET /me', { token: staff })).data!.company.logo).toBe(data!.company.logo)
+  expect((await app.call('GET /me', { token: staff })).data!.company.logo).toBe(data!.company.logo)
 })
 
 test('without a gateway, a test message is not said to be sent', async () => {
   const send = (phone: string) =>
-    at.call('POST /sms/send', { token: staff, body: { phone, params: { code: '123456' } } })
+    app.call('POST /sms/send', { token: staff, body: { phone, params: { code: '123456' } } })
   expect(await send('13800000001')).toMatchObject({ ok: false, msg: '未配置短信网关，短信没有发出' })
   expect(await send('23800000001')).toMatchObject({ ok: false, msg: '手机号格式不正确' })
 })

@@ -149,8 +149,8 @@ function insideFence({ coord, place, range }: Hours, position: string) {
 }
 
 /** A line for each punch and each passed field punch. */
-async function logOf(at: InCompany, emp: string, days: Day[]): Promise<PunchLine[]> {
-  const inField = (await FIELD_PUNCHES.all(at, { of: emp, newest: 200 }))
+async function logOf(reading: InCompany, emp: string, days: Day[]): Promise<PunchLine[]> {
+  const inField = (await FIELD_PUNCHES.all(reading, { of: emp, newest: 200 }))
     .filter(({ st }) => st === '已通过')
     .toReversed()
   return days.flatMap(({ day, came, came_st, went, went_st }) => [

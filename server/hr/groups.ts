@@ -13,8 +13,8 @@ export const ATTGROUPS = list('attGroups', {
 })
 
 /** Answers a function that tells an employee's group: the first enabled one that lists them, else the very first. */
-export async function groupsOf(at: InCompany) {
-  const all: AttGroup[] = await ATTGROUPS.all(at)
+export async function groupsOf(reading: InCompany) {
+  const all: AttGroup[] = await ATTGROUPS.all(reading)
   const listed = new Map(
     all
       .filter(({ on }) => on)

@@ -16,16 +16,16 @@ export interface Duty {
 }
 
 /** Answers a function that tells where an employee stands in their shift at this moment. */
-export async function dutiesAt(at: InCompany, now = Date.now()) {
-  const groupOf = await groupsOf(at)
-  const groups = new Map((await ATTGROUPS.all(at)).map((group) => [group.id, group]))
+export async function dutiesAt(reading: InCompany, now = Date.now()) {
+  const groupOf = await groupsOf(reading)
+  const groups = new Map((await ATTGROUPS.all(reading)).map((group) => [group.id, group]))
   const [yesterday, today] = [dayText(-1, now), dayText(0, now)]
   const planned = new Map<string, Shift>()
   for (const day of [yesterday, today])
-    for (const shift of await ROSTER.all(at, { during: day })) planned.set(day + shift.emp, shift)
+    for (const shift of await ROSTER.all(reading, { during: day })) planned.set(day + shift.emp, shift)
 
   const hasNights = [...groups.values()].some((group) => group.out < group.in)
-  const gone = hasNights ? await whoLeftOn(at, yesterday) : new Set<string>()
+  const gone = hasNights ? await whoLeftOn(reading, yesterday) : new Set<string>()
 
   function dutyOn(day: string, emp: string): Duty {
     const shift = planned.get(day + emp)

@@ -13,14 +13,14 @@ import { person } from '../testing/people'
 import { bookedFor } from '../testing/books'
 import { OFFICE_HOURS } from './office-hours'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 afterEach(() => vi.useRealTimers())
 
 // Once enrolled, they are E001 of 总经办, E002 of 生产部 and E003, a piece worker of 后道车间.
 const [boss, head, worker] = [
-  await person(at, 'admin', OTHER_COMPANY),
-  await person(at, 'manager', OTHER_COMPANY),
-  await person(at, 'staff', OTHER_COMPANY),
+  await person(app, 'admin', OTHER_COMPANY),
+  await person(app, 'manager', OTHER_COMPANY),
+  await person(app, 'staff', OTHER_COMPANY),
 ]
 const month = thisMonth()
 const PICTURE = 'data:image/png;base64,AAAA'
@@ -46,7 +46,7 @@ test('every member gets one record, of which others see only what is theirs to s
     ['E004', false, undefined],
   ])
   const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' as const }
-  expect((await saveEmployee(at, head.token, resigned)).msg).toBe('只能修改本部门员工的档案')
+  expect((await saveEmployee(app, head.token, resigned)).msg).toBe('只能修改本部门员工的档案')
   expect((await head.call('GET /hr/dossier?no=E003')).ok).toBe(false)
 })
 
@@ -214,7 +214,7 @@ test('the general approval form makes the same requests as their own screens', a
 })
 
 test('requests are filed under their template’s labels, and count as an approver has changed them', async () => {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
     const flow = (await FLOWS.get(within, 'leave'))!
     await FLOWS.put(within, {
@@ -240,7 +240,7 @@ test('requests are filed under their template’s labels, and count as an approv
     }),
   }
   for (const [id, { no }] of Object.entries(filed)) {
-    const template = await at.database.change(({ sql }) =>
+    const template = await app.database.change(({ sql }) =>
       FTEMPLATES.get({ sql, session: { company: OTHER_COMPANY } }, id),
     )
     expect(Object.keys((await boss.must(`GET /approval/doc?no=${no}`)).vals)).toEqual(
@@ -278,7 +278,7 @@ test('assessments reach the assessed person and nobody beside them', async () =>
 })
 
 test('only a department whose calculation passed is paid, and a confirmed slip is final', async () => {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     for (const [id, status] of ['已确认', '待确认'].entries())
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
           bad_qty, remark, wd, hm, status, demo)
@@ -321,7 +321,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   expect(await boss.must('POST /hr/pay/pay', { month, net })).toEqual({ count: 1 })
   await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
   await boss.must('POST /hr/pay/pay', { month, net })
-  const payouts = await bookedFor(at, boss.token, `发放 ${month} 工资`)
+  const payouts = await bookedFor(app, boss.token, `发放 ${month} 工资`)
   expect(payouts.map((lines) => Number(/1002 ([^,]+)/.exec(lines)![1]))).toEqual([-net, net, -net])
   await worker.must('POST /hr/pay/confirm', { month, net })
   const { no: emp } = slip
@@ -339,7 +339,7 @@ test('中层 sees pay only as a head, who reaches no other department’s by mov
     () => head.call(`PUT /member/${chief!.id}`, editOf(chief!, { deptId: other!.id })),
     () => head.call(`PUT /member/${colleague!.id}`, editOf(colleague!, { deptId: own!.id })),
     () => head.call(`PUT /member/${colleague!.id}`, editOf(colleague!, { phone: '13700009999' })),
-    () => saveEmployee(at, head.token, { no: 'E002', name: chief!.name, dept: '后道车间', pos: '' }),
+    () => saveEmployee(app, head.token, { no: 'E002', name: chief!.name, dept: '后道车间', pos: '' }),
   ]
   for (const attempt of tries) expect((await attempt()).msg).toContain('请联系管理层')
 
@@ -356,7 +356,7 @@ test('中层 sees pay only as a head, who reaches no other department’s by mov
   expect((await head.call('POST /dept/save', { id: own!.id, ...heads })).msg).toContain('请联系管理层')
   expect(await slips()).toEqual([])
   const record = (await boss.must('GET /hr/emps')).find((each: Employee) => each.no === 'E002')!
-  await saveEmployee(at, boss.token, { ...record, isHead: true })
+  await saveEmployee(app, boss.token, { ...record, isHead: true })
   expect(await slips()).toMatchObject([{ no: 'E002' }, { no: 'E004', dept: '后道车间' }])
   expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
   await head.must('POST /dept/del', { id: other!.id })
@@ -379,7 +379,7 @@ test('a member has the department, post and name of their record', async () => {
     pos: '计划员',
   })
   const record = { no: 'E004', name: '改名', ph: '13700000001', dept: '生产部', pos: '调度' }
-  expect(await saveEmployee(at, head.token, record)).toMatchObject({ ok: true })
+  expect(await saveEmployee(app, head.token, record)).toMatchObject({ ok: true })
   expect((await boss.must('GET /member/list')).at(-1)).toMatchObject({
     name: '改名',
     dept: '生产部',
@@ -389,7 +389,7 @@ test('a member has the department, post and name of their record', async () => {
 
 test('who isn’t on the roster yet sees the crew of their workshop, whatever it is called today', async () => {
   await boss.must('POST /dept/save', { id: 0, name: '印刷车间' })
-  await saveEmployee(at, boss.token, { no: 'E003', name: '李小满', dept: '印刷车间', pos: '' })
+  await saveEmployee(app, boss.token, { no: 'E003', name: '李小满', dept: '印刷车间', pos: '' })
   await boss.must('POST /hr/shift/save', { date: dayText(), bz: '印刷组', who: '岚峪', cls: '早班' })
   await boss.must('POST /hr/shift/save', { date: dayText(), bz: '装订组', who: '改名', cls: '早班' })
   const crews = async () => (await worker.must('GET /hr/shifts')).map(({ bz }: Shift) => bz)

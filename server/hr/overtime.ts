@@ -13,26 +13,26 @@ import type { Upgrade } from '../base/upgrades'
 import { DEMO_CREDIT } from './demo'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
 
-export async function balanceOf(at: InCompany, emp: string): Promise<Balance> {
-  const left = await hoursToExchange(at, emp)
-  return { quota: await quotaOf(at, emp), credit: Math.max(0, sum([...left.values()])) }
+export async function balanceOf(reading: InCompany, emp: string): Promise<Balance> {
+  const left = await hoursToExchange(reading, emp)
+  return { quota: await quotaOf(reading, emp), credit: Math.max(0, sum([...left.values()])) }
 }
 
 /** Answers a function that tells how many of the month's hours an employee is paid for. */
-export async function hoursToPay(at: InCompany, month: string) {
+export async function hoursToPay(reading: InCompany, month: string) {
   const hours = new Map<string, number>()
   const add = (emp: string, more: number) => hours.set(emp, sum([hours.get(emp) ?? 0, more]))
-  for (const { emp, st, hours } of await OVERTIME.all(at, { during: month }))
+  for (const { emp, st, hours } of await OVERTIME.all(reading, { during: month }))
     if (stateOf(st).passed) add(emp, hours)
-  for (const { emp, hours = {} } of await EXCHANGES.all(at)) add(emp, -(hours[month] ?? 0))
+  for (const { emp, hours = {} } of await EXCHANGES.all(reading)) add(emp, -(hours[month] ?? 0))
   return (emp: string) => Math.max(0, hours.get(emp) ?? 0)
 }
 
 /** The hours that an employee can still exchange, by month, the oldest first. */
-export async function hoursToExchange(at: InCompany, emp: string) {
-  const left = await hoursNotExchanged(at, emp)
-  const slips = await at.sql<{ month: string; data: string }>`select month, data from payslips
-    where company = ${at.session.company} and emp = ${emp}`
+export async function hoursToExchange(reading: InCompany, emp: string) {
+  const left = await hoursNotExchanged(reading, emp)
+  const slips = await reading.sql<{ month: string; data: string }>`select month, data from payslips
+    where company = ${reading.session.company} and emp = ${emp}`
   for (const { month, data } of slips) {
     const { ot, otH }: Payslip = JSON.parse(data)
     const hours = left.get(month)
@@ -41,13 +41,13 @@ export async function hoursToExchange(at: InCompany, emp: string) {
   return left
 }
 
-async function hoursNotExchanged(at: InCompany, emp: string) {
+async function hoursNotExchanged(reading: InCompany, emp: string) {
   const left = new Map<string, number>()
   const add = (month: string, more: number) => left.set(month, sum([left.get(month) ?? 0, more]))
-  if (at.session.company === DEMO_COMPANY) add('', DEMO_CREDIT)
-  const passed = (await OVERTIME.all(at, { of: emp })).filter(({ st }) => stateOf(st).passed)
+  if (reading.session.company === DEMO_COMPANY) add('', DEMO_CREDIT)
+  const passed = (await OVERTIME.all(reading, { of: emp })).filter(({ st }) => stateOf(st).passed)
   for (const { date, hours } of passed) add(date.slice(0, 7), hours)
-  for (const { hours = {} } of await EXCHANGES.all(at, { of: emp }))
+  for (const { hours = {} } of await EXCHANGES.all(reading, { of: emp }))
     for (const [month, exchanged] of Object.entries(hours)) add(month, -exchanged)
   return new Map([...left].sort(([one], [other]) => one.localeCompare(other)))
 }

@@ -16,7 +16,8 @@ import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, list } from '../base/lists'
 import { monthly } from '../base/numbers'
-import { audit, notify } from '../messaging/notices'
+import { audit } from '../base/audit'
+import { notify } from '../messaging/notices'
 import { employeeByNo, ownRecord } from '../org/employees'
 import { headsOf, ownerOf } from '../org/people'
 import { keepFile } from '../shell/files'
@@ -179,10 +180,10 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
 }
 
 /** The named head confirms, and so does whoever sees all documents; but only an administrator confirms their own. */
-async function confirmerIn(at: Acting) {
-  const { user, role } = at.session
-  const seesAll = seesAllDocuments(await approvalRights(at), at.session)
-  const own = (await ownRecord(at))?.no
+async function confirmerIn(reading: Acting) {
+  const { user, role } = reading.session
+  const seesAll = seesAllDocuments(await approvalRights(reading), reading.session)
+  const own = (await ownRecord(reading))?.no
   return ({ approverId, emp }: FieldPunch) =>
     approverId === user || (seesAll && (role === 'admin' || emp !== own))
 }

@@ -53,16 +53,16 @@ async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
 }
 
 /** A leave counts against the year in which it begins. Days exchanged for overtime never lapse. */
-export async function quotaOf(at: InCompany, emp: string, year = dayText().slice(0, 4)) {
-  const totals = (await LEAVEQUOTA.get(at, 'quota')) ?? FIRST_TOTALS
-  const taken = (await LEAVES.all(at, { of: emp })).filter(({ st }) => stateOf(st).takes)
+export async function quotaOf(reading: InCompany, emp: string, year = dayText().slice(0, 4)) {
+  const totals = (await LEAVEQUOTA.get(reading, 'quota')) ?? FIRST_TOTALS
+  const taken = (await LEAVES.all(reading, { of: emp })).filter(({ st }) => stateOf(st).takes)
   const usedIn = (key: QuotaKey, year: string) =>
     sum(taken, ({ type, from, days }) => (type === QUOTAS[key] && from.startsWith(year) ? days : 0))
   const quota = Object.fromEntries(
     QUOTA_KEYS.map((key) => [key, { total: totals[key], used: usedIn(key, year) }]),
   ) as Balance['quota']
 
-  const exchanged = sum(await EXCHANGES.all(at, { of: emp }), ({ days }) => days)
+  const exchanged = sum(await EXCHANGES.all(reading, { of: emp }), ({ days }) => days)
   const otherYears = [...new Set(taken.map(({ from }) => from.slice(0, 4)))].filter((each) => each !== year)
   quota.comp.total += Math.max(
     0,

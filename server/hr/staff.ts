@@ -28,9 +28,9 @@ export async function myself(change: Acting) {
 }
 
 /** The people whose records the caller keeps, without those who have left. */
-export async function workingInScope(at: Acting) {
-  const scope = await scopeOf(at)
-  return (await employeesOf(at.sql, at.session.company)).filter(
+export async function workingInScope(reading: Acting) {
+  const scope = await scopeOf(reading)
+  return (await employeesOf(reading.sql, reading.session.company)).filter(
     (each) => isWorking(each) && inScope(scope, each),
   )
 }

@@ -9,14 +9,16 @@ import { OVERTIME } from './request-records'
 
 const NONE: Omit<Tally, 'otH'> = { days: 0, late: 0, early: 0, absent: 0, leave: 0 }
 
-export async function tallyOf(at: InCompany, emp: string, month: string) {
-  return (await talliesOf(at, month, emp))(emp)
+export async function tallyOf(reading: InCompany, emp: string, month: string) {
+  return (await talliesOf(reading, month, emp))(emp)
 }
 
 /** Answers a function that tells each employee's tally, or only that of one of them. */
-export async function talliesOf(at: InCompany, month: string, only = '') {
-  const counts = new Map((await countMonth(at, month, only)).map(({ emp, ...counted }) => [emp, counted]))
-  const requests = await OVERTIME.all(at, { of: only || undefined, during: month })
+export async function talliesOf(reading: InCompany, month: string, only = '') {
+  const counts = new Map(
+    (await countMonth(reading, month, only)).map(({ emp, ...counted }) => [emp, counted]),
+  )
+  const requests = await OVERTIME.all(reading, { of: only || undefined, during: month })
   const passed = groupBy(
     requests.filter(({ st }) => stateOf(st).passed),
     ({ emp }) => emp,

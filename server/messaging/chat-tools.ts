@@ -17,7 +17,8 @@ import { hasSmsGateway, sendSms } from '../outside/sms'
 import { hasVoiceGateway, placeCall } from '../outside/voice'
 import { keepFile } from '../shell/files'
 import { checkWords, EVERYONE, postMessage } from './chats'
-import { audit, notify } from './notices'
+import { audit } from '../base/audit'
+import { notify } from './notices'
 
 /** The last message from before the person came into the chat: those didn't go to them. */
 export const chatToolsTables = ['alter table chat_people add column joined bigint not null default 0']

@@ -1,15 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import { COMPANY, shareTestApp, OTHER_COMPANY } from '../testing/app'
 
-const at = await shareTestApp()
-const { admin, manager, staff } = at
+const app = await shareTestApp()
+const { admin, manager, staff } = app
 
 const send = (token: string, ckey: string, content: string, more = {}) =>
-  at.call('POST /corp/msg', { token, body: { ckey, content, ...more } })
+  app.call('POST /corp/msg', { token, body: { ckey, content, ...more } })
 const read = async (token: string, ckey: string, query = '') =>
-  (await at.call(`GET /corp/msgs?ckey=${ckey}${query}`, { token })).data!
+  (await app.call(`GET /corp/msgs?ckey=${ckey}${query}`, { token })).data!
 const listed = async (token: string, ckey: string) =>
-  (await at.call('GET /corp/chats', { token })).data?.chats.find((chat) => chat.ckey === ckey)
+  (await app.call('GET /corp/chats', { token })).data?.chats.find((chat) => chat.ckey === ckey)
 
 test('two colleagues write, read, take back and clear', async () => {
   const first = await send(admin, 'dm:1-2', '早，<b>"3 号机"</b> 好了吗？')
@@ -39,14 +39,14 @@ test('two colleagues write, read, take back and clear', async () => {
 
   // What changes later arrives with the next question; nobody takes back another's words.
   const { id } = first.data!
-  const recall = (token: string) => at.call('POST /corp/recall', { token, body: { ckey: 'dm:1-2', id } })
+  const recall = (token: string) => app.call('POST /corp/recall', { token, body: { ckey: 'dm:1-2', id } })
   expect(await recall(manager)).toMatchObject({ ok: false, msg: '只能撤回自己发出的消息' })
   await recall(admin)
   const later = await read(manager, 'dm:1-2', `&after=${page.next}`)
   expect(later.msgs).toMatchObject([{ id, recalled: true, content: '' }])
   expect((await read(manager, 'dm:1-2', `&after=${later.next}`)).msgs).toEqual([])
 
-  await at.call('POST /corp/clear', { token: manager, body: { ckey: 'dm:1-2' } })
+  await app.call('POST /corp/clear', { token: manager, body: { ckey: 'dm:1-2' } })
   expect(await listed(manager, 'dm:1-2')).toBeUndefined()
   expect((await read(manager, 'dm:1-2')).msgs).toEqual([])
   expect((await read(admin, 'dm:1-2')).msgs).toHaveLength(2)
@@ -57,8 +57,8 @@ test('two colleagues write, read, take back and clear', async () => {
 test('a message sent again after a lost reply stands there once, also when both arrive together', async () => {
   const request = { token: admin, body: { ckey: 'dm:1-3', content: '发货了' }, requestKey: 'k'.repeat(24) }
   const [one, two] = await Promise.all([
-    at.call('POST /corp/msg', request),
-    at.call('POST /corp/msg', request),
+    app.call('POST /corp/msg', request),
+    app.call('POST /corp/msg', request),
   ])
   expect(one.data).toEqual(two.data)
   expect((await read(staff, 'dm:1-3')).msgs).toMatchObject([{ once: request.requestKey }])
@@ -83,13 +83,13 @@ test.each([
 ])('refuses %s', async (_, ckey, token) => {
   const refusal = { ok: false, msg: '对方不在本企业，或已经离开' }
   expect(await send(token(), ckey, '你好')).toMatchObject(refusal)
-  expect(await at.call(`GET /corp/msgs?ckey=${ckey}`, { token: token() })).toMatchObject(refusal)
+  expect(await app.call(`GET /corp/msgs?ckey=${ckey}`, { token: token() })).toMatchObject(refusal)
 })
 
 test('what a colleague wrote before leaving is read, counted and removed, and nothing is written back', async () => {
   await send(staff, 'dm:2-3', '钥匙在门卫')
   const work = (status: number) =>
-    at.database.change(
+    app.database.change(
       ({ sql }) => sql`update members set status = ${status} where company = ${COMPANY} and user_id = 3`,
     )
   await work(0)
@@ -97,23 +97,23 @@ test('what a colleague wrote before leaving is read, counted and removed, and no
   expect((await read(manager, 'dm:2-3')).msgs).toMatchObject([{ content: '钥匙在门卫' }])
   expect(await listed(manager, 'dm:2-3')).toMatchObject({ unread: 0 })
   expect(await send(manager, 'dm:2-3', '谢谢')).toMatchObject({ ok: false })
-  await at.call('POST /corp/clear', { token: manager, body: { ckey: 'dm:2-3' } })
+  await app.call('POST /corp/clear', { token: manager, body: { ckey: 'dm:2-3' } })
   expect(await listed(manager, 'dm:2-3')).toBeUndefined()
   await work(1)
 })
 
 test('the company’s group goes before anybody has written to it, and nobody gets into a chat by removing it', async () => {
-  const elsewhere = await at.signIn('admin', OTHER_COMPANY)
+  const elsewhere = await app.signIn('admin', OTHER_COMPANY)
   expect(await listed(elsewhere, 'all')).toMatchObject({ last: '' })
-  await at.call('POST /corp/clear', { token: elsewhere, body: { ckey: 'all' } })
+  await app.call('POST /corp/clear', { token: elsewhere, body: { ckey: 'all' } })
   expect(await listed(elsewhere, 'all')).toBeUndefined()
-  await at.call('POST /corp/clear', { token: staff, body: { ckey: 'dm:1-2' } })
+  await app.call('POST /corp/clear', { token: staff, body: { ckey: 'dm:1-2' } })
   expect(await listed(staff, 'dm:1-2')).toBeUndefined()
 })
 
 test('who asks again gets what is new: nothing, or the chats without all members of the company', async () => {
   const ask = async (since: string) =>
-    (await at.call(`GET /corp/chats?since=${since}`, { token: admin })).data
+    (await app.call(`GET /corp/chats?since=${since}`, { token: admin })).data
   const first = await ask('')
   expect(await ask(first!.stamp)).toBeNull()
   await send(manager, 'all', '开会')
@@ -123,7 +123,7 @@ test('who asks again gets what is new: nothing, or the chats without all members
 })
 
 test('the same two people have another chat in another company', async () => {
-  const elsewhere = await at.signIn('admin', OTHER_COMPANY)
+  const elsewhere = await app.signIn('admin', OTHER_COMPANY)
   await send(admin, 'dm:1-2', '只在这家企业')
   expect((await read(elsewhere, 'dm:1-2')).msgs).toEqual([])
   expect(await listed(elsewhere, 'dm:1-2')).toBeUndefined()
@@ -132,20 +132,20 @@ test('the same two people have another chat in another company', async () => {
 test('a listed word is refused; an administrator lets the message pass, once', async () => {
   vi.stubEnv('SENSITIVE_WORDS', '底价,SECRET')
   const said = { ckey: 'all', content: '底价是多少 secret' }
-  expect((await at.call('POST /corp/msg', { token: staff, body: said })).msg).toBe(
+  expect((await app.call('POST /corp/msg', { token: staff, body: said })).msg).toBe(
     '内容含敏感词：底价、SECRET',
   )
-  const { data } = await at.call('POST /msg/force/request', {
+  const { data } = await app.call('POST /msg/force/request', {
     token: staff,
     body: { ...said, kind: 'chat', toId: 0 },
   })
-  const notices = await at.call('GET /notice/list', { token: admin })
+  const notices = await app.call('GET /notice/list', { token: admin })
   expect(notices.data!.list[0]!.content).toContain(`编号 ${data!.auditId}`)
 
   const decide = () =>
-    at.call('POST /msg/force/decide', { token: admin, body: { id: data!.auditId, pass: true } })
+    app.call('POST /msg/force/decide', { token: admin, body: { id: data!.auditId, pass: true } })
   expect((await Promise.all([decide(), decide()])).filter(({ ok }) => ok)).toHaveLength(1)
-  const { msgs } = (await at.call('GET /corp/msgs?ckey=all', { token: admin })).data!
+  const { msgs } = (await app.call('GET /corp/msgs?ckey=all', { token: admin })).data!
   expect(msgs.filter(({ content }) => content === said.content)).toMatchObject([{ from_name: '李小满' }])
   vi.unstubAllEnvs()
 })
@@ -153,14 +153,14 @@ test('a listed word is refused; an administrator lets the message pass, once', a
 test('a recall deletes the file that was uploaded for the message, and no other that a message names', async () => {
   async function afterRecall(uploader: string, chat?: true) {
     const { url } = (
-      await at.call('POST /files', { token: uploader, body: { data: 'data:image/png;base64,AAAA', chat } })
+      await app.call('POST /files', { token: uploader, body: { data: 'data:image/png;base64,AAAA', chat } })
     ).data!
     const file = { name: '图.png', size: '3 B', ext: 'png', kind: 'image', url }
     const { id } = (
-      await at.call('POST /corp/msg', { token: staff, body: { ckey: 'all', content: '图', more: { file } } })
+      await app.call('POST /corp/msg', { token: staff, body: { ckey: 'all', content: '图', more: { file } } })
     ).data!
-    await at.call('POST /corp/recall', { token: staff, body: { ckey: 'all', id } })
-    return (await at.call(`GET ${url.slice('/api'.length)}`)).status
+    await app.call('POST /corp/recall', { token: staff, body: { ckey: 'all', id } })
+    return (await app.call(`GET ${url.slice('/api'.length)}`)).status
   }
   expect([await afterRecall(staff, true), await afterRecall(staff), await afterRecall(admin, true)]).toEqual([
     404, 200, 200,
@@ -169,7 +169,7 @@ test('a recall deletes the file that was uploaded for the message, and no other 
 
 test('a search finds what stands in the caller’s own chats, by its text or its file’s name', async () => {
   const search = async (token: string, text: string) =>
-    (await at.call(`GET /corp/search?q=${encodeURIComponent(text)}`, { token })).data!.map(
+    (await app.call(`GET /corp/search?q=${encodeURIComponent(text)}`, { token })).data!.map(
       ({ content }) => content,
     )
   await send(admin, 'dm:1-3', '打样 100%_OK')
@@ -177,6 +177,6 @@ test('a search finds what stands in the caller’s own chats, by its text or its
   expect(await search(staff, '打样')).toEqual(['打样明天寄出', '打样 100%_OK'])
   expect(await search(staff, '0%_ok')).toEqual(['打样 100%_OK'])
   expect(await search(manager, '打样')).toEqual(['打样明天寄出'])
-  await at.call('POST /corp/clear', { token: staff, body: { ckey: 'dm:1-3' } })
+  await app.call('POST /corp/clear', { token: staff, body: { ckey: 'dm:1-3' } })
   expect(await search(staff, '100%')).toEqual([])
 })

@@ -5,14 +5,14 @@ import { runDueJobs } from '../base/jobs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { scheduledAnnouncements } from './announcements/records'
 
-const at = await shareTestApp()
-const { admin, manager, staff } = at
-const outsider = await at.signIn('admin', OTHER_COMPANY)
+const app = await shareTestApp()
+const { admin, manager, staff } = app
+const outsider = await app.signIn('admin', OTHER_COMPANY)
 
 const post = <Path extends string>(token: string, path: Path, body = {}) =>
-  at.call(`POST ${path}`, { token, body })
+  app.call(`POST ${path}`, { token, body })
 const get = async <Path extends string>(token: string, path: Path) =>
-  (await at.call(`GET ${path}`, { token })).data!
+  (await app.call(`GET ${path}`, { token })).data!
 const told = async (token: string, words: string) =>
   (await get(token, '/notice/list')).list.filter(({ title }: { title: string }) => title.includes(words))
     .length
@@ -33,7 +33,7 @@ test('a scheduled announcement is published once, however many back ends look', 
   expect((await announce(admin, '盘点', { when: '2026-02-30T09:00' })).msg).toBe('时间格式不正确')
   const { id } = (await announce(admin, '盘点', { when: IN_AN_HOUR })).data!
   const round = (hours: number) =>
-    runDueJobs(at.database, { scheduledAnnouncements }, Date.now() + hours * 3_600_000)
+    runDueJobs(app.database, { scheduledAnnouncements }, Date.now() + hours * 3_600_000)
   await round(0.5)
   expect(await told(staff, '新公告：盘点')).toBe(0)
   await Promise.all([round(2), round(2), round(3)])
@@ -94,7 +94,7 @@ test('likes and comments at once all count; mentions are told; filters fit toget
 
 test('of two colleagues with one name, the one who was picked hears of a mention', async () => {
   const rename = (name: string) =>
-    at.database.change(
+    app.database.change(
       ({ sql }) => sql`update members set name = ${name} where company = ${DEMO_COMPANY} and user_id = 2`,
     )
   onTestFinished(() => void rename('陈国梁'))
@@ -125,7 +125,7 @@ test('a renamed department keeps its work logs, and gets what was scheduled for 
   const scheduled = (await announce(admin, '搬迁', { scope: dept, when: IN_AN_HOUR })).data!
   const old = (await get(admin, '/dept/list')).find(({ name }: { name: string }) => name === dept)!
   const { deptId } = (await get(admin, '/member/list')).find(({ id }: { id: number }) => id === 2)!
-  await at.call('PUT /member/2', { token: admin, body: { was: { deptId }, now: { deptId: old.id } } })
+  await app.call('PUT /member/2', { token: admin, body: { was: { deptId }, now: { deptId: old.id } } })
   const renaming = { id: old.id, was: { name: dept }, now: { name: '新车间' } }
   expect((await post(admin, '/dept/save', renaming)).ok).toBe(true)
   expect((await get(manager, '/worklog/list?tab=team')).logs[0]).toMatchObject({ id })
@@ -164,7 +164,7 @@ test('a forwarded file outlives the recall, and only a member of the chat forwar
   await post(admin, '/corp/recall', { ckey: 'dm:1-2', id })
   expect(await get(manager, '/corp/files?ckey=dm:1-2')).toEqual([])
   const [copy] = await get(staff, '/corp/files?ckey=dm:2-3')
-  expect((await at.app.inject(copy!.more!.file!.url)).body).toBe('ABC')
+  expect((await app.fastify.inject(copy!.more!.file!.url)).body).toBe('ABC')
 })
 
 test('reminders go to who has not read, change no receipt, and claim nothing without a gateway', async () => {
@@ -203,7 +203,7 @@ test('a role without chats has no community, but speaks to the assistant', async
   await post(admin, '/perm/role/save', { id: 0, name: '仓管', note: '', perms: ['wms.edit'] })
   await post(admin, '/perm/assign', { uid: 3, roleId: (await get(admin, '/perm/roles')).at(-1)!.id })
   for (const key of ['GET /corp/chats', 'GET /comm/feed'] as const)
-    expect((await at.call(key, { token: staff })).status).toBe(403)
+    expect((await app.call(key, { token: staff })).status).toBe(403)
   expect((await post(staff, '/asr', { audio: 'AAAA' })).msg).toBe('未配置语音识别服务')
   await post(admin, '/perm/assign', { uid: 3, roleId: 0 })
 })

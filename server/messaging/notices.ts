@@ -1,15 +1,6 @@
-/** Notices to people, and the log of what was done. */
-import {
-  AuditEntries,
-  type AuditEntry,
-  type NoticesApi,
-  NewNotice,
-  NoticeRead,
-  type ServerNotice,
-} from '../../api/messaging/notices'
+/** Notices to people. */
+import { type NoticesApi, NewNotice, NoticeRead, type ServerNotice } from '../../api/messaging/notices'
 import { APPROVAL_KINDS, type NoticeKind } from '../../api/messaging/notice-kinds'
-import type { Caller } from '../base/caller'
-import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { timeText } from '../../api/times'
@@ -98,37 +89,6 @@ export const notices: Endpoints<NoticesApi> = {
       return null
     },
   },
-
-  // The back end's entries and the devices' have a thousand places each. The devices' places go round the people,
-  // newest first, so that one person's flood pushes out only that person's older entries.
-  'GET /audit/list': {
-    right: 'member',
-    run({ json, session: { company, user, role } }) {
-      const seesAll = role === 'admin'
-      return json<AuditEntry>`
-        select at, name as "by", action, detail, device_at as "deviceAt" from audit_log
-        where company = ${company} and id in (
-          select id from (
-            select id from audit_log
-            where company = ${company} and device_at is null and (user_id = ${user} or ${seesAll} = 1)
-            order by id desc limit 1000) of_back_end
-          union all
-          select id from (
-            select id, row_number() over (partition by user_id order by id desc) as turn from audit_log
-            where company = ${company} and device_at is not null and (user_id = ${user} or ${seesAll} = 1)
-            order by turn, id desc limit 1000) of_devices)
-        order by id desc`
-    },
-  },
-
-  'POST /audit/add': {
-    right: 'member',
-    body: AuditEntries,
-    async run(change) {
-      for (const { at, action, detail } of change.body.entries) await log(change, action, detail, at)
-      return null
-    },
-  },
 }
 
 /**
@@ -169,22 +129,6 @@ export async function notifyThoseWho(
   await notify(change, idsOf(await membersWho(change, right)), title, body, category, record)
 }
 
-/** Writes what the caller did into the company's log, as part of the change. */
-export function audit(change: ByCaller, action: string, detail: string) {
-  return log(change, action, detail, null)
-}
-
-interface ByCaller {
-  sql: Sql
-  session: Pick<Caller, 'company' | 'user' | 'name'>
-}
-
-async function log({ sql, session }: ByCaller, action: string, detail: string, deviceAt: string | null) {
-  const at = timeText(Date.now()).slice(0, 16)
-  await sql`insert into audit_log (company, id, user_id, name, at, action, detail, device_at)
-    values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${at}, ${action}, ${detail}, ${deviceAt})`
-}
-
 /** `sender` is the user whose device sent the notice, or null for the system. */
 async function deliver(
   { sql, session }: InCompany,
@@ -212,11 +156,3 @@ async function receivers(change: InCompany, to: NewNotice['to']) {
 }
 
 const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
-
-/** How many entries the company's audit log has, and how many of them are of that day. */
-export async function auditCount({ sql, session }: InCompany, day: string) {
-  const [entries] = await sql<{ count: number; ofDay: number }>`
-    select count(*) as count, count(*) filter (where at like ${`${day}%`}) as "ofDay"
-    from audit_log where company = ${session.company}`
-  return entries!
-}

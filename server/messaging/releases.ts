@@ -6,7 +6,8 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { activeMembers, memberById } from '../org/people'
 import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
-import { audit, notify, notifyAdmins } from './notices'
+import { audit } from '../base/audit'
+import { notify, notifyAdmins } from './notices'
 
 interface Row extends Pick<Release, 'id' | 'content' | 'st'> {
   user_id: number

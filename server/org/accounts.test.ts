@@ -2,28 +2,28 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { NewAccount } from '../../api/org/accounts'
 import { COMPANY, shareTestApp, OTHER_COMPANY, PASSWORD, PHONES } from '../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 /** The owner of the company, and of the other company, whose people the first must not touch. */
 let owner: string
 let stranger: string
 beforeEach(async () => {
-  owner = await at.signIn('admin')
-  stranger = await at.signIn('admin', OTHER_COMPANY)
+  owner = await app.signIn('admin')
+  stranger = await app.signIn('admin', OTHER_COMPANY)
 })
 
 let made = 0
 async function makeAccount(fields: Partial<NewAccount> = {}, token = owner) {
   const u = `person${++made}`
   const body = { u, n: `同事${made}`, r: '员工', st: '启用', ph: '', dept: '生产部', password: '', ...fields }
-  const reply = await at.call('POST /account/save', { token, body })
+  const reply = await app.call('POST /account/save', { token, body })
   if (!reply.ok) throw new Error(reply.msg)
-  const { data } = await at.call('GET /account/list', { token })
+  const { data } = await app.call('GET /account/list', { token })
   return { ...data!.find((row) => row.u === body.u)!, password: reply.data.password }
 }
 
 const login = (account: string, password: string) =>
-  at.call('POST /auth/login', {
+  app.call('POST /auth/login', {
     body: { loginType: 'password', account, password, device_type: 'pc', device_id: '', device_name: '' },
   })
 
@@ -38,15 +38,15 @@ describe('an account', () => {
     const person = await makeAccount({ ph: '13911112222' })
     const { token, user } = await enter(person)
     expect(user).toMatchObject({ name: person.n, role: 'staff', dept: '生产部', mustChange: true })
-    expect(JSON.stringify(await at.database.sql`select * from users`)).not.toContain(person.password)
+    expect(JSON.stringify(await app.database.sql`select * from users`)).not.toContain(person.password)
 
     const elsewhere = (await enter({ ...person, u: '13911112222' })).token
     const change = (oldPwd: string, newPwd: string) =>
-      at.call('POST /auth/change-pwd', { token, body: { oldPwd, newPwd } })
+      app.call('POST /auth/change-pwd', { token, body: { oldPwd, newPwd } })
     expect(await change('wrong-one', 'my-own-1')).toMatchObject({ ok: false, msg: '原密码不正确' })
     expect(await change(person.password, 'my-own-1')).toMatchObject({ ok: true })
-    expect((await at.call('GET /me', { token })).data!.user.mustChange).toBe(false)
-    expect((await at.call('GET /me', { token: elsewhere })).status).toBe(401)
+    expect((await app.call('GET /me', { token })).data!.user.mustChange).toBe(false)
+    expect((await app.call('GET /me', { token: elsewhere })).status).toBe(401)
     expect((await login(person.u, person.password)).ok).toBe(false)
     expect((await login(person.u, 'my-own-1')).ok).toBe(true)
   })
@@ -66,21 +66,21 @@ describe('an account', () => {
   test('ends at once: disabled, deleted, or with its password reset', async () => {
     const person = await makeAccount({ ph: '13911113333' })
     const status = (st: string) =>
-      at.call('POST /account/status', { token: owner, body: { id: person.id, st } })
+      app.call('POST /account/status', { token: owner, body: { id: person.id, st } })
     const { token } = await enter(person)
     await status('禁用')
-    expect((await at.call('GET /me', { token })).status).toBe(401)
+    expect((await app.call('GET /me', { token })).status).toBe(401)
     expect((await login(person.u, person.password)).ok).toBe(false)
     await status('启用')
-    expect((await at.call('GET /me', { token })).status).toBe(401)
+    expect((await app.call('GET /me', { token })).status).toBe(401)
 
     const { token: second } = await enter(person)
-    const reset = await at.call('POST /account/reset', { token: owner, body: { id: person.id } })
-    expect((await at.call('GET /me', { token: second })).status).toBe(401)
+    const reset = await app.call('POST /account/reset', { token: owner, body: { id: person.id } })
+    expect((await app.call('GET /me', { token: second })).status).toBe(401)
     const { token: third } = await enter({ u: person.u, password: reset.data!.password })
 
-    await at.call('POST /account/delete', { token: owner, body: { id: person.id } })
-    expect((await at.call('GET /me', { token: third })).status).toBe(401)
+    await app.call('POST /account/delete', { token: owner, body: { id: person.id } })
+    expect((await app.call('GET /me', { token: third })).status).toBe(401)
     // Login and phone are free again.
     await makeAccount({ u: person.u, ph: '13911113333' })
   })
@@ -88,18 +88,18 @@ describe('an account', () => {
   test('of another company’s people is out of reach, but for the membership', async () => {
     const person = await makeAccount()
     const requests = ['status', 'role', 'reset', 'delete'].map((what) =>
-      at.call(`POST /account/${what}`, { token: stranger, body: { id: person.id, st: '禁用', r: '员工' } }),
+      app.call(`POST /account/${what}`, { token: stranger, body: { id: person.id, st: '禁用', r: '员工' } }),
     )
     for (const reply of await Promise.all(requests))
       expect(reply).toMatchObject({ ok: false, msg: expect.stringMatching(/没有这个账号/) })
 
     // A manager of both companies: one of them ends the membership, and the account lives on.
     const shared = { token: owner, body: { id: 2 } }
-    expect(await at.call('POST /account/reset', shared)).toMatchObject({
+    expect(await app.call('POST /account/reset', shared)).toMatchObject({
       ok: false,
       msg: expect.stringMatching(/也属于其他企业/),
     })
-    expect(await at.call('POST /account/delete', shared)).toMatchObject({ ok: true })
+    expect(await app.call('POST /account/delete', shared)).toMatchObject({ ok: true })
     expect((await login(PHONES.manager, PASSWORD)).data).toMatchObject({ company: { id: OTHER_COMPANY } })
   })
 })
@@ -109,7 +109,7 @@ describe('an application from the sign-in card', () => {
 
   async function apply(fields: object) {
     const ph = `1391234${String(++made).padStart(4, '0')}`
-    await at.call('POST /auth/sendcode', { body: { phone: ph } })
+    await app.call('POST /auth/sendcode', { body: { phone: ph } })
     const line = terminal.mock.calls.flat().findLast((text) => String(text).includes(ph))
     const code = /验证码 (\d{6})/.exec(line)![1]!
     const body = {
@@ -122,10 +122,10 @@ describe('an application from the sign-in card', () => {
       dept: '',
       password: 'secret1',
     }
-    return at.call('POST /account/apply', { body: { ...body, ...fields } })
+    return app.call('POST /account/apply', { body: { ...body, ...fields } })
   }
   const waiting = async (u: string) =>
-    (await at.call('GET /account/list', { token: owner })).data!.find(
+    (await app.call('GET /account/list', { token: owner })).data!.find(
       (row) => row.u === u && row.st === '待审核',
     )
 
@@ -133,11 +133,11 @@ describe('an application from the sign-in card', () => {
     expect(await apply({ u: 'hopeful' })).toMatchObject({ ok: true })
     const asked = (await waiting('hopeful'))!
     expect(asked).toMatchObject({ r: '中层', dept: '未分部门' })
-    const { data } = await at.call('GET /notice/list', { token: owner })
+    const { data } = await app.call('GET /notice/list', { token: owner })
     expect(data!.list[0]).toMatchObject({ title: '📝 新账号待审核', content: 'hopeful（新人）申请中层 角色' })
 
     expect((await login('hopeful', 'secret1')).ok).toBe(false)
-    const approve = (token: string) => at.call('POST /account/approve', { token, body: { id: asked.id } })
+    const approve = (token: string) => app.call('POST /account/approve', { token, body: { id: asked.id } })
     expect(await approve(stranger)).toMatchObject({ ok: false })
     expect(await approve(owner)).toMatchObject({ ok: true })
     expect(await approve(owner)).toMatchObject({ ok: false })

@@ -12,7 +12,7 @@ import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { departmentId, noteDuty } from './department-ids'
 import { dependOnPeople, type Leaver } from './duties'
 import { employeesOf, enrolMembers, keepEmployee, refuseOwnGain, scopeOf } from './employees'
@@ -123,11 +123,11 @@ export async function departmentsOf(sql: Sql, company: number): Promise<ServerDe
 }
 
 /** The same with the names that their heads have today. */
-async function chartOf(at: InCompany) {
-  const depts = await departmentsOf(at.sql, at.session.company)
+async function chartOf(reading: InCompany) {
+  const depts = await departmentsOf(reading.sql, reading.session.company)
   const hasOthers = depts.some(({ heads }) => heads.some(({ id }) => !id))
-  const records = hasOthers ? await employeesOf(at.sql, at.session.company) : []
-  const members = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
+  const records = hasOthers ? await employeesOf(reading.sql, reading.session.company) : []
+  const members = new Map((await activeMembers(reading)).map(({ id, name }) => [id, name]))
   const todays = (who: Who) => {
     const name = members.get(who.id) ?? records.find((each) => isEmployee(who, each))?.name
     return name ? { ...who, name } : who

@@ -3,7 +3,7 @@ import type { Employee } from '../../api/org/people'
 import { mayUse, type Right } from '../../api/rights'
 import { refuse } from '../base/refusal'
 import type { Acting, InCompany } from '../base/lists'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { memberById, type Person } from './people'
 
 /** Somebody who leaves. */
@@ -11,7 +11,7 @@ export type Leaver = Pick<Employee, 'no' | 'userId' | 'name'>
 
 interface Duty {
   /** Names what of this kind depends on the person. */
-  find(at: InCompany, person: Leaver): Promise<string[]>
+  find(reading: InCompany, person: Leaver): Promise<string[]>
   /** Missing where the company's owner stands in by themselves. */
   pass?: {
     right: Right
@@ -28,12 +28,12 @@ export function dependOnPeople(what: string, duty: Duty) {
 
 const mayPass = ({ session }: Acting, { pass }: Duty) => pass !== undefined && mayUse(session, pass.right)
 
-export async function dutiesOf(at: Acting, person: Leaver) {
+export async function dutiesOf(reading: Acting, person: Leaver) {
   const found = []
   for (const [what, duty] of duties) {
-    const names = await duty.find(at, person)
+    const names = await duty.find(reading, person)
     if (names.length)
-      found.push({ what, names: names.slice(0, 5), count: names.length, passes: mayPass(at, duty) })
+      found.push({ what, names: names.slice(0, 5), count: names.length, passes: mayPass(reading, duty) })
   }
   return found
 }

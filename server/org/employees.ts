@@ -19,7 +19,7 @@ import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { logOrg } from './log'
 import { departmentId, departmentNames, NO_DEPT } from './department-ids'
 import { checkedName, postOf } from './people'
@@ -164,12 +164,12 @@ export async function ownRecord({ sql, session }: Acting): Promise<Employee | un
 }
 
 /** Whose records the caller keeps: an administrator everybody's, others with the right those of their own department. */
-export async function scopeOf(at: Acting): Promise<Scope> {
-  const { no = '', deptId = at.session.deptId, isHead } = (await ownRecord(at)) ?? {}
-  const keepsRecords = mayUse(at.session, { module: 'hr' })
+export async function scopeOf(reading: Acting): Promise<Scope> {
+  const { no = '', deptId = reading.session.deptId, isHead } = (await ownRecord(reading)) ?? {}
+  const keepsRecords = mayUse(reading.session, { module: 'hr' })
   return {
     no,
-    all: keepsRecords && at.session.role === 'admin',
+    all: keepsRecords && reading.session.role === 'admin',
     dept: keepsRecords ? deptId : undefined,
     isHead,
   }

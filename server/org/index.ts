@@ -3,6 +3,7 @@ import { joined } from '../../api/joined'
 import type { OrgApi } from '../../api/org'
 import type { Subsystem } from '../base/subsystem'
 import { accounts, accountsTables } from './accounts'
+import { auditLog } from './audit-log'
 import { backups, backupsTables } from './backups'
 import { departmentsTables } from './department-ids'
 import { departments } from './departments'
@@ -16,7 +17,17 @@ import { roles, rolesTables } from './roles'
 import { applicants, headCount, nobodyElse } from './tellers'
 
 export const org: Subsystem<OrgApi> = {
-  endpoints: joined(employees, departments, members, invitations, accounts, roles, backups, leaving),
+  endpoints: joined(
+    employees,
+    departments,
+    members,
+    invitations,
+    accounts,
+    roles,
+    backups,
+    leaving,
+    auditLog,
+  ),
   tables: {
     employees: employeesTables,
     departments: departmentsTables,

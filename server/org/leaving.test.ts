@@ -3,10 +3,10 @@ import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
 import { openCompany } from '../testing/company'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 test('who leaves names what depends on them, and is chosen for nothing more', async () => {
-  const { post, get, inside } = await openCompany(at, 41)
+  const { post, get, inside } = await openCompany(app, 41)
   await post('/hr/emp/enrol')
   const employee = async (name: string) => (await get('/hr/emps')).find((each: any) => each.name === name)
   const manager = await employee('陈国梁')
@@ -40,7 +40,7 @@ test('who leaves names what depends on them, and is chosen for nothing more', as
 })
 
 test('deleting an account also ends the work of its holder, where that is asked', async () => {
-  const { post, get } = await openCompany(at, 42)
+  const { post, get } = await openCompany(app, 42)
   await post('/hr/emp/enrol')
   const states = async () => (await get('/hr/emps')).map(({ name, st = '在职' }: any) => `${name} ${st}`)
   await post('/account/delete', { id: 3, leaves: true })
@@ -49,7 +49,7 @@ test('deleting an account also ends the work of its holder, where that is asked'
 })
 
 test('a department passes to somebody who has only just joined', async () => {
-  const { post, get } = await openCompany(at, 45)
+  const { post, get } = await openCompany(app, 45)
   await post('/hr/emp/enrol')
   const { no } = (await get('/hr/emps')).find(({ userId }: any) => userId === 2)
   const [dept] = await post('/dept/save', { name: '仓储部' })
@@ -70,7 +70,7 @@ test('a department passes to somebody who has only just joined', async () => {
 })
 
 test('lines, patrols, customers and departments pass to the colleague who takes over', async () => {
-  const { post, get, inside } = await openCompany(at, 43)
+  const { post, get, inside } = await openCompany(app, 43)
   await post('/hr/emp/enrol')
   const people: any[] = await get('/hr/emps')
   const [owner, leaver, next] = [1, 2, 3].map((user) => people.find(({ userId }) => userId === user))

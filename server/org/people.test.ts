@@ -8,27 +8,27 @@ import { employeesOf } from './employees'
 import { headsOf, memberById, memberByName, membersByRole, ownerOf } from './people'
 import { linkStep } from './record-links'
 
-const at = await shareTestApp()
-const { admin, staff } = at
-const within = { sql: at.database.sql, session: { company: COMPANY } }
+const app = await shareTestApp()
+const { admin, staff } = app
+const within = { sql: app.database.sql, session: { company: COMPANY } }
 
 const save = (no: string, name: string, more = {}) =>
-  saveEmployee(at, admin, { no, name, dept: '仓储部', pos: '', salary: 9000, ...more })
-const rename = (name: string) => at.call('POST /me/profile', { token: staff, body: { name } })
+  saveEmployee(app, admin, { no, name, dept: '仓储部', pos: '', salary: 9000, ...more })
+const rename = (name: string) => app.call('POST /me/profile', { token: staff, body: { name } })
 const openToStaff = async () =>
-  (await at.call('GET /hr/emps', { token: staff })).data!.filter(({ salary }) => salary).map(({ no }) => no)
+  (await app.call('GET /hr/emps', { token: staff })).data!.filter(({ salary }) => salary).map(({ no }) => no)
 const ownerOfRecord = async (no: string) =>
   (await employeesOf(within.sql, COMPANY)).find((each) => each.no === no)!.userId
 
 let accounts = 0
 async function addAccount(n: string, ph = '') {
   const body = { u: `user${++accounts}`, n, r: '员工', st: '启用', ph, dept: '', password: '' }
-  await at.call('POST /account/save', { token: admin, body })
-  return (await at.call('GET /member/list', { token: admin })).data!.at(-1)!.id
+  await app.call('POST /account/save', { token: admin, body })
+  return (await app.call('GET /member/list', { token: admin })).data!.at(-1)!.id
 }
 
 test.each(['王\u0000五', '王\u200b五'])('%j is refused wherever a name enters', async (name) => {
-  const { data } = await at.call('POST /company/invite/create', {
+  const { data } = await app.call('POST /company/invite/create', {
     token: admin,
     body: { deptName: '', expireDays: 1 },
   })
@@ -48,12 +48,14 @@ test.each(['王\u0000五', '王\u200b五'])('%j is refused wherever a name enter
     'POST /hr/emp/bulk': { items: [employee] },
   }
   for (const [key, body] of Object.entries(requests)) {
-    expect((await at.call(key, { token: admin, body })).msg, key).toContain('不可见字符')
+    expect((await app.call(key, { token: admin, body })).msg, key).toContain('不可见字符')
   }
 })
 
 test('a nickname opens no record, and the own record stays one’s own under any name', async () => {
-  await at.database.change(({ sql }) => sql`delete from employees where company = ${COMPANY} and user_id = 3`)
+  await app.database.change(
+    ({ sql }) => sql`delete from employees where company = ${COMPANY} and user_id = 3`,
+  )
   await rename('王五')
   await save('E100', '王五')
   expect(await openToStaff()).toEqual([])
@@ -78,7 +80,7 @@ test('a new member gets the record that is plainly theirs, and no other', async 
   const owners = () => Promise.all(['E110', 'E111', 'E112', 'E113', 'E114'].map(ownerOfRecord))
   expect(await owners()).toEqual([first, undefined, undefined, undefined, undefined])
 
-  await at.call('POST /account/delete', { token: admin, body: { id: first } })
+  await app.call('POST /account/delete', { token: admin, body: { id: first } })
   await addAccount('周一')
   await save('E113', '周三', { userId: third })
   expect(await owners()).toEqual([undefined, undefined, undefined, third, undefined])
@@ -94,15 +96,15 @@ test('people are found by id, whole name, role and department, while they are ac
   expect(await memberById({ ...within, session: { company: OTHER_COMPANY } }, one)).toBeUndefined()
 
   const heads = (dept: string) =>
-    at.database.change(async ({ sql }) => {
+    app.database.change(async ({ sql }) => {
       const id = await departmentId(sql, COMPANY, dept)
       return (await headsOf({ ...within, sql }, id)).map((head) => head.id)
     })
   await save('E120', '王伟（机长）', { dept: '行政部', isHead: true })
   expect([await heads('生产部'), await heads('行政部'), await heads('销售部')]).toEqual([[2], [one], []])
-  await at.call('POST /account/status', { token: admin, body: { id: one, st: '禁用' } })
+  await app.call('POST /account/status', { token: admin, body: { id: one, st: '禁用' } })
   expect([await heads('行政部'), await memberById(within, one)]).toEqual([[], undefined])
-  const { data: log } = await at.call('GET /audit/list', { token: admin })
+  const { data: log } = await app.call('GET /audit/list', { token: admin })
   expect(log![0]).toMatchObject({ action: '账号禁用', deviceAt: null })
 })
 
@@ -133,7 +135,7 @@ test('a head who has left is nobody’s change, and stands in the way of no othe
   await save('E130', '老主管', { dept: '品控部' })
   await save('E131', '新主管', { dept: '品控部' })
   const post = async (key: string, body: object) =>
-    (await at.call(key as string, { token: admin, body })) as any
+    (await app.call(key as string, { token: admin, body })) as any
   const { id } = (await post('POST /dept/save', { name: '品控部' })).data.at(-1)
   await post('POST /dept/save', { id, was: {}, now: { heads: ['E130'] } })
   await post('POST /hr/emp/save', { no: 'E130', was: {}, now: { st: '离职' } })

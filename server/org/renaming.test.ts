@@ -11,11 +11,11 @@ import { dayText, thisMonth } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { templateSettings } from '../testing/template-settings'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const [boss, head, worker] = (await Promise.all(
   (['admin', 'manager', 'staff'] as const).map(async (role) => {
-    const token = await at.signIn(role, OTHER_COMPANY)
-    return (key: string, body?: unknown): Promise<any> => at.call(key, { token, body })
+    const token = await app.signIn(role, OTHER_COMPANY)
+    return (key: string, body?: unknown): Promise<any> => app.call(key, { token, body })
   }),
 )) as [Send, Send, Send]
 type Send = (key: string, body?: unknown) => Promise<any>

@@ -1,23 +1,23 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { COMPANY, openTestApp, OTHER_COMPANY, type TestApp } from '../testing/app'
 
-let at: TestApp
+let app: TestApp
 let [owner, manager, staff] = ['', '', '']
 beforeEach(async () => {
-  at = await openTestApp()
-  owner = await at.signIn('admin')
-  manager = await at.signIn('manager')
-  staff = await at.signIn('staff')
+  app = await openTestApp()
+  owner = await app.signIn('admin')
+  manager = await app.signIn('manager')
+  staff = await app.signIn('staff')
 })
-afterEach(() => at.close())
+afterEach(() => app.close())
 
 const [OWNER, MANAGER, STAFF] = [1, 2, 3]
-const post = (token: string, path: string, body: object) => at.call(`POST ${path}`, { token, body })
+const post = (token: string, path: string, body: object) => app.call(`POST ${path}`, { token, body })
 
 async function makeRole(name: string, perms: string[], token = owner) {
   const saved = await post(token, '/perm/role/save', { name, perms, note: '' })
   if (!saved.ok) return saved
-  const { data } = await at.call('GET /perm/roles', { token })
+  const { data } = await app.call('GET /perm/roles', { token })
   return data!.find((role) => role.name === name)!.id
 }
 
@@ -35,21 +35,21 @@ test('a change of a role holds from the next request on', async () => {
     now: { perms: ['hr.view'] },
   })
   expect(await mayKeepEmployees(staff)).toBe(false)
-  expect((await at.call('GET /perm/my', { token: staff })).data).toMatchObject({
+  expect((await app.call('GET /perm/my', { token: staff })).data).toMatchObject({
     perms: ['hr.view'],
     roleName: '人事专员',
   })
 
   await post(owner, '/perm/role/del', { id })
-  expect((await at.call('GET /perm/my', { token: staff })).data!.roleName).toBe('')
-  const { data: changes } = await at.call('GET /perm/changes', { token: staff })
+  expect((await app.call('GET /perm/my', { token: staff })).data!.roleName).toBe('')
+  const { data: changes } = await app.call('GET /perm/changes', { token: staff })
   expect(
     changes!.map(({ user_name, from_role, to_role, op_name }) => [user_name, from_role, to_role, op_name]),
   ).toEqual([
     ['李小满', '人事专员', '', '岚峪'],
     ['李小满', '', '人事专员', '岚峪'],
   ])
-  const { data: log } = await at.call('GET /org/logs?limit=9&module=角色', { token: staff })
+  const { data: log } = await app.call('GET /org/logs?limit=9&module=角色', { token: staff })
   expect(log!.map((entry) => entry.action)).toEqual(['删除角色', '修改角色', '分配角色', '新建角色'])
 })
 
@@ -73,12 +73,12 @@ test('nobody gives what they don’t hold, and roles are the owner’s to assign
   expect(await post(manager, '/account/role', { id: STAFF, r: '中层' })).toMatchObject({ ok: false })
   // An employee to whom the company has given more than this administrator has.
   await post(owner, '/perm/assign', { uid: STAFF, roleId: await makeRole('出纳', ['fin.edit']) })
-  const { data: people } = await at.call('GET /member/list', { token: owner })
+  const { data: people } = await app.call('GET /member/list', { token: owner })
   const colleague = people!.find(({ id }) => id === STAFF)!
   const edit = { token: manager, body: { was: { phone: colleague.phone }, now: { phone: '13900000097' } } }
   for (const reply of [
     await post(manager, '/account/delete', { id: STAFF }),
-    await at.call(`PUT /member/${STAFF}`, edit),
+    await app.call(`PUT /member/${STAFF}`, edit),
   ])
     expect(reply).toMatchObject({ ok: false, msg: expect.stringMatching(/权限高于/) })
   expect(await post(staff, '/account/save', account)).toMatchObject({ status: 403 })
@@ -113,9 +113,9 @@ test('the owner can’t be lost: not by an administrator, not by themselves, onl
   // Two at once: one of them hands over, the other finds that it's done.
   const both = await Promise.all([MANAGER, STAFF].map((uid) => post(owner, '/perm/transfer', { uid })))
   expect(both.map((reply) => reply.ok).toSorted()).toEqual([false, true])
-  const { data } = await at.call('GET /perm/members', { token: owner })
+  const { data } = await app.call('GET /perm/members', { token: owner })
   expect(data!.list.filter((member) => member.isOwner)).toHaveLength(1)
-  expect((await at.call('GET /perm/my', { token: owner })).data).toMatchObject({
+  expect((await app.call('GET /perm/my', { token: owner })).data).toMatchObject({
     perms: ['*'],
     isOwner: false,
   })
@@ -124,15 +124,15 @@ test('the owner can’t be lost: not by an administrator, not by themselves, onl
 
 test('another company’s roles and people are refused', async () => {
   const id = await makeRole('车间主任', ['mes.edit'])
-  const stranger = await at.signIn('admin', OTHER_COMPANY)
+  const stranger = await app.signIn('admin', OTHER_COMPANY)
   const refused = { ok: false, msg: expect.stringMatching(/没有/) }
   expect(await post(stranger, '/perm/role/save', { id, was: {}, now: { name: 'x' } })).toMatchObject(refused)
   expect(await post(stranger, '/perm/role/del', { id })).toMatchObject(refused)
   expect(await post(stranger, '/perm/assign', { uid: STAFF, roleId: id })).toMatchObject(refused)
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`delete from members where company = ${COMPANY} and user_id = ${STAFF}`
   })
   expect(await post(owner, '/perm/assign', { uid: STAFF, roleId: id })).toMatchObject(refused)
   expect(await post(owner, '/perm/transfer', { uid: STAFF })).toMatchObject(refused)
-  expect((await at.call('GET /org/logs', { token: stranger })).data).toEqual([])
+  expect((await app.call('GET /org/logs', { token: stranger })).data).toEqual([])
 })

@@ -8,13 +8,13 @@ import { countOutput, finishedToday } from './output'
 import { PROC_LOGS } from './structure/process-logs'
 import { DISPATCHES, LINES, ROUTINGS } from './structure/records'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
 
 test('rows from before steps, people and goods had ids are linked where their names mean one', async () => {
-  const token = await at.signIn('admin', OTHER_COMPANY)
-  const get = async (path: string) => (await at.call(`GET ${path}`, { token })).data
-  await at.database.change(async (change) => {
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  const get = async (path: string) => (await app.call(`GET ${path}`, { token })).data
+  await app.database.change(async (change) => {
     const within = { ...change, session }
     for (const sku of ['M-1', 'M-2', 'M-3'])
       await bookStock(within, [{ sku, wh: 'WH-01', qty: 9, fresh: { name: sku === 'M-1' ? '纸' : '墨' } }])
@@ -48,7 +48,7 @@ test('rows from before steps, people and goods had ids are linked where their na
     for (const upgrade of [linkFinished, priceShifts]) await upgrade(within)
   })
 
-  const reading = { sql: at.database.sql, session }
+  const reading = { sql: app.database.sql, session }
   const [worker, stranger] = [
     { id: 'u3', name: '李小满' },
     { id: '', name: '外人' },

@@ -8,11 +8,11 @@ import { bookStock, stockAt } from '../warehouse/stock'
 import { ONDUTY } from './floor/records'
 import { ROUTINGS } from './structure/records'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 /** A company that has sold 200,000 books, dispatched in 万件, and makes each in two steps. */
 async function openPlant(company: number) {
-  const plant = await openCompany(at, company)
+  const plant = await openCompany(app, company)
   const { inside, post } = plant
   await inside(async (change) => {
     await MATERIALS.put(change, { ...MATERIAL, sku: 'M-1', name: '胶', unit: 'kg', price: 8 })

@@ -6,12 +6,12 @@ import { MATERIALS } from '../warehouse/materials'
 import { bookStock, followMaster, stockRows } from '../warehouse/stock'
 import { LINES, ROUTINGS } from './structure/records'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const WORKER = { id: 'u3', name: '李小满' }
 
 /** A plant in the middle of its work: two steps, a line, stock, dispatches, requests and a work order. */
 async function openPlant(company: number) {
-  const { inside, post, get } = await openCompany(at, company)
+  const { inside, post, get } = await openCompany(app, company)
   await inside(async (change) => {
     const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
     for (const [sku, name, unit, price, atLine] of [

@@ -15,20 +15,20 @@ interface Coming {
 }
 
 /** By code. Goods that no code names count for the one that has their name. */
-export async function goodsToCome(at: InCompany) {
+export async function goodsToCome(reading: InCompany) {
   const coming = new Map<string, Coming>()
-  const known = new Map((await stockRows(at)).toReversed().map((row) => [row.sku, row]))
+  const known = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
   async function add(sku: string, qty: number, unit: string) {
     if (!qty) return
     const { qty: before = 0, untold } = coming.get(sku) ?? {}
-    const told = await toldInStock(at, { qty, unit }, known.get(sku) ?? {})
+    const told = await toldInStock(reading, { qty, unit }, known.get(sku) ?? {})
     if (told === undefined) coming.set(sku, { qty: before, untold: [...(untold ?? []), `${qty} ${unit}`] })
     else coming.set(sku, { qty: round(before + told, 6), untold })
   }
-  for (const line of await PURCHASES.all(at)) await add(line.sku, stillToCome(line), line.unit)
+  for (const line of await PURCHASES.all(reading)) await add(line.sku, stillToCome(line), line.unit)
 
   const named = byOwnName([...known.values()])
-  for (const { sku, name, unit, toReceive } of await awaitedLines(at)) {
+  for (const { sku, name, unit, toReceive } of await awaitedLines(reading)) {
     const goods = sku ? known.get(sku) : named.get(name)
     if (goods) await add(goods.sku, toReceive, unit)
   }

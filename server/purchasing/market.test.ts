@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
 import { shareTestApp } from '../testing/app'
 
-const at = await shareTestApp()
-const ask = (body: object) => at.call('POST /market', { body })
+const app = await shareTestApp()
+const ask = (body: object) => app.call('POST /market', { body })
 afterEach(() => vi.unstubAllEnvs())
 
 test('without a service, news are said to be missing, and samples say what they are', async () => {

@@ -7,11 +7,11 @@ import { SUPPLIERS } from '../sales/customers/parties'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { goodsToCome } from './coming'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
 const PICTURE = 'data:image/png;base64,AAAA'
-const send = (path: string, body: object): Promise<any> => at.call(`POST ${path}`, { token, body })
-const get = async (path: string): Promise<any> => (await at.call(`GET ${path}`, { token })).data
+const send = (path: string, body: object): Promise<any> => app.call(`POST ${path}`, { token, body })
+const get = async (path: string): Promise<any> => (await app.call(`GET ${path}`, { token })).data
 
 async function post(path: string, body: object) {
   const reply = await send(path, body)
@@ -68,7 +68,7 @@ function receipt(po: string, known: number, whId: string) {
 async function figures() {
   const without = <Row extends object>(rows: Row[], ...names: string[]) =>
     rows.map((row) => Object.fromEntries(Object.entries(row).filter(([name]) => !names.includes(name))))
-  const session = (await findCaller(at.database.sql, `Bearer ${token}`))!
+  const session = (await findCaller(app.database.sql, `Bearer ${token}`))!
   return {
     accounts: without(await get('/pur/accounts'), 'sup'),
     ledger: without((await get('/stock/list')).list, 'name'),
@@ -78,7 +78,7 @@ async function figures() {
     delivered: await Promise.all(
       [one, two].map(async ({ vid }) => (await get(`/wms/docs?vid=${vid}`)).list.map(({ no }: any) => no)),
     ),
-    coming: [...(await goodsToCome({ sql: at.database.sql, session }))],
+    coming: [...(await goodsToCome({ sql: app.database.sql, session }))],
   }
 }
 
@@ -91,7 +91,7 @@ beforeAll(async () => {
   for (const { name, sku, vid, supId } of [one, two]) {
     await post('/mat/edit', { sku, was: { name }, now: { name: '新卡' } })
     await post('/pur/vendor/edit', { id: vid, was: { name: `${name}厂` }, now: { name: '新厂' } })
-    await at.database.change(async ({ sql }) => {
+    await app.database.change(async ({ sql }) => {
       const change = { sql, session: { company: OTHER_COMPANY } }
       await SUPPLIERS.put(change, { ...(await SUPPLIERS.get(change, supId))!, name: '新行' })
     })

@@ -12,11 +12,11 @@ import { PAYS, poById, PREPAYS, saveOrder } from './hub/records'
 import { linkHub, linkPurchases } from './upgrades'
 import { VENDORS } from './vendors'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
 
 test('records that named their materials and suppliers are linked, unless two have the name', async () => {
-  await at.database.change(async (given) => {
+  await app.database.change(async (given) => {
     const change = { ...given, session }
     /** As the versions before stored a row: without ids, and under its name where that was the key. */
     async function store(list: ListName, key: string, row: object) {
@@ -70,6 +70,6 @@ test('records that named their materials and suppliers are linked, unless two ha
     expect(await PREPAYS.all(change, { of: 'S001' })).toMatchObject([{ no: 'PRE-1' }])
     expect(await PREPAYS.all(change, { of: '青山' })).toMatchObject([{ no: 'PRE-2' }])
   })
-  const token = await at.signIn('admin', OTHER_COMPANY)
-  expect((await at.call('GET /wms/docs?vid=S-001', { token })).data!.list).toMatchObject([{ no: 'W-1' }])
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  expect((await app.call('GET /wms/docs?vid=S-001', { token })).data!.list).toMatchObject([{ no: 'W-1' }])
 })

@@ -7,7 +7,7 @@ import { NewVendor, VendorFields, type VendorsApi } from '../../api/purchasing/v
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { checkedName } from '../org/people'
 
 const DETAILS: (keyof VendorDetails)[] = [
@@ -32,8 +32,8 @@ export const VENDORS = list('vendors', {
 })
 
 /** The present name of the supplier that somebody chose; none where they chose none. */
-export async function vendorName(at: InCompany, vid = '') {
-  return vid ? ((await VENDORS.get(at, vid)) ?? refuse('供应商不存在')).name : ''
+export async function vendorName(reading: InCompany, vid = '') {
+  return vid ? ((await VENDORS.get(reading, vid)) ?? refuse('供应商不存在')).name : ''
 }
 
 export const vendors: Endpoints<VendorsApi> = {

@@ -10,13 +10,13 @@ import { openCompany } from '../testing/company'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, followMaster, stockRows } from '../warehouse/stock'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const ROLES = ['admin', 'manager', 'staff'] as const
 const [BOSS, WORKER] = [1, 3]
 const UNTYPED = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
 
 async function openBusiness(company: number) {
-  const { inside, post, get } = await openCompany(at, company)
+  const { inside, post, get } = await openCompany(app, company)
   await inside(async (change) => {
     const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
     for (const [sku, name, price] of [

@@ -10,10 +10,10 @@ import { ORDERS } from './orders/orders'
 import { CHAIN_ORDERS } from './orders/records'
 import { linkOrders } from './orders/upgrades'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 test('records that named customers, contracts and people are linked, unless two have the name', async () => {
-  await at.database.change(async (given) => {
+  await app.database.change(async (given) => {
     const change = { ...given, session: { company: OTHER_COMPANY } }
     const demonstration = { ...given, session: { company: COMPANY } }
     /** As the versions before stored a row. */

@@ -1,27 +1,27 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 test('an account sees and ends its own sign-ins, and nobody else’s', async () => {
-  const desk = await at.signIn('admin', 8)
-  const other = await at.signIn('admin', 9)
-  const stranger = await at.signIn('staff')
+  const desk = await app.signIn('admin', 8)
+  const other = await app.signIn('admin', 9)
+  const stranger = await app.signIn('staff')
   const listed = async (token: string) =>
-    (await at.call('GET /auth/devices', { token })).data!.list.map(({ dev_id }) => dev_id)
+    (await app.call('GET /auth/devices', { token })).data!.list.map(({ dev_id }) => dev_id)
   expect(await listed(desk)).toEqual(['admin9', 'admin8'])
 
-  const [newest] = (await at.call('GET /auth/devices', { token: desk })).data!.list
+  const [newest] = (await app.call('GET /auth/devices', { token: desk })).data!.list
   expect(newest!.last_at).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d/)
-  const kick = (token: string) => at.call('POST /auth/devices/kick', { token, body: { id: newest!.id } })
+  const kick = (token: string) => app.call('POST /auth/devices/kick', { token, body: { id: newest!.id } })
   expect(await kick(stranger)).toMatchObject({ ok: false })
-  expect((await at.call('GET /me', { token: other })).status).toBe(200)
+  expect((await app.call('GET /me', { token: other })).status).toBe(200)
   expect(await kick(desk)).toMatchObject({ ok: true })
-  expect((await at.call('GET /me', { token: other })).status).toBe(401)
+  expect((await app.call('GET /me', { token: other })).status).toBe(401)
 
-  await at.signIn('admin', 9)
+  await app.signIn('admin', 9)
   const body = { dev: 'admin8', dtype: 'pc' }
-  expect(await at.call('POST /auth/devices/kickall', { token: desk, body })).toMatchObject({
+  expect(await app.call('POST /auth/devices/kickall', { token: desk, body })).toMatchObject({
     data: { kicked: 1 },
   })
   expect(await listed(desk)).toEqual(['admin8'])

@@ -3,8 +3,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { dropFile, keepFile } from './files'
 
-const at = await shareTestApp()
-const { staff } = at
+const app = await shareTestApp()
+const { staff } = app
 afterEach(() => vi.unstubAllEnvs())
 
 test.each([
@@ -17,28 +17,28 @@ test.each([
 ])('a stored file of type %s comes back as %s, %s', async (type, served, shown) => {
   const bytes = Buffer.from([0, 1, 0xff, 0x3c])
   const data = `data:${type};base64,${bytes.toString('base64')}`
-  const stored = await at.call('POST /files', { token: staff, body: { data, name: '图 "1"\r\n.png' } })
-  const response = await at.app.inject(stored.data!.url)
+  const stored = await app.call('POST /files', { token: staff, body: { data, name: '图 "1"\r\n.png' } })
+  const response = await app.fastify.inject(stored.data!.url)
   expect(response.rawPayload).toEqual(bytes)
   expect(response.headers).toMatchObject({
     'content-type': served,
     'content-disposition': `${shown}; filename*=UTF-8''%E5%9B%BE%20%221%22%0D%0A.png`,
     'x-content-type-options': 'nosniff',
   })
-  const other = await at.call('POST /files', { token: staff, body: { data } })
+  const other = await app.call('POST /files', { token: staff, body: { data } })
   expect(stored.data!.url).toMatch(/^\/api\/files\/[\w-]{43}$/)
   expect(other.data!.url).not.toBe(stored.data!.url)
 })
 
 test('files and backups share the company’s quota, and what is deleted makes room again', async () => {
   vi.stubEnv('FILE_QUOTA_MB', '1')
-  const token = await at.signIn('staff', OTHER_COMPANY)
+  const token = await app.signIn('staff', OTHER_COMPANY)
   const full = { ok: false, msg: expect.stringContaining('存储空间已满（上限 1 MB）') }
   const data = `data:image/png;base64,${randomBytes(300_000).toString('base64')}`
-  const upload = (as = token) => at.call('POST /files', { token: as, body: { data } })
+  const upload = (as = token) => app.call('POST /files', { token: as, body: { data } })
   const backUp = (size: number) =>
-    at.call('POST /backup/upload', { token, body: { data: randomBytes(size).toString('base64'), note: '' } })
-  const drop = (company: number, url: string) => at.database.change(({ sql }) => dropFile(sql, company, url))
+    app.call('POST /backup/upload', { token, body: { data: randomBytes(size).toString('base64'), note: '' } })
+  const drop = (company: number, url: string) => app.database.change(({ sql }) => dropFile(sql, company, url))
 
   const uploads = await Promise.all([1, 2, 3, 4, 5].map(() => upload()))
   expect(uploads.filter(({ ok }) => !ok)).toMatchObject([full, full])
@@ -52,8 +52,8 @@ test('files and backups share the company’s quota, and what is deleted makes r
   expect(await backUp(300_000)).toMatchObject({ ok: true })
   expect(await upload()).toMatchObject(full)
 
-  const [backup] = (await at.call('GET /backup/list', { token })).data!.list
-  await at.call('POST /backup/delete', { token, body: { id: backup!.id } })
+  const [backup] = (await app.call('GET /backup/list', { token })).data!.list
+  await app.call('POST /backup/delete', { token, body: { id: backup!.id } })
   expect(await upload()).toMatchObject({ ok: true })
   // Ten of these fit. Each further one pushes out the oldest, and takes its room.
   for (let i = 0; i < 15; i++) expect(await backUp(13_000)).toMatchObject({ ok: true })
@@ -65,9 +65,9 @@ test('files and backups share the company’s quota, and what is deleted makes r
 
 test('the back end stores bytes of its own', async () => {
   const bytes = new Uint8Array([9, 0, 1, 255]).subarray(1)
-  const url = await at.database.change(({ sql }) =>
+  const url = await app.database.change(({ sql }) =>
     keepFile(sql, { company: COMPANY, user: 1 }, { type: 'image/jpeg', bytes }),
   )
-  const response = await at.app.inject(url)
+  const response = await app.fastify.inject(url)
   expect([response.headers['content-type'], ...response.rawPayload]).toEqual(['image/jpeg', 0, 1, 255])
 })

@@ -24,12 +24,15 @@ const MEMOS = (list as (name: string, options: object) => unknown)('memos', {
   hidden: ({ seesPrices }: Acting['session']) => (seesPrices ? [] : ['price']),
 }) as List<Memo>
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const WORKER = 3
-const [stranger, worker] = [await at.signIn('admin', OTHER_COMPANY), await at.signIn('staff', OTHER_COMPANY)]
+const [stranger, worker] = [
+  await app.signIn('admin', OTHER_COMPANY),
+  await app.signIn('staff', OTHER_COMPANY),
+]
 
-function change<T>(work: (change: Acting) => Promise<T>, token = at.admin) {
-  return at.database.change(async ({ sql }) =>
+function change<T>(work: (change: Acting) => Promise<T>, token = app.admin) {
+  return app.database.change(async ({ sql }) =>
     work({ sql, session: (await findCaller(sql, `Bearer ${token}`))! }),
   )
 }
@@ -43,7 +46,7 @@ function device(token: string) {
   const held = new Map<number, Memo>()
   let cursor = ''
   return async function load(): Promise<Memo[]> {
-    const changes = (await at.call(`GET /lists?memos=${cursor}`, { token })).data!.memos as ListChanges<Memo>
+    const changes = (await app.call(`GET /lists?memos=${cursor}`, { token })).data!.memos as ListChanges<Memo>
     if (changes?.afresh) held.clear()
     for (const [place, row] of changes?.rows ?? []) void (row ? held.set(place, row) : held.delete(place))
     cursor = changes?.cursor ?? cursor
@@ -53,7 +56,7 @@ function device(token: string) {
 const ids = (rows: unknown[]) => (rows as Memo[]).map(({ id }) => id)
 
 test('a device follows new, changed, deleted and handed-over rows, and gets only what its user may see', async () => {
-  const [own, boss] = [device(at.staff), device(at.admin)]
+  const [own, boss] = [device(app.staff), device(app.admin)]
   await put(...[1, 2, 3].map((id) => ({ id, user: id === 2 ? 1 : WORKER, day: '2026-11-30', price: 9 })))
   expect(await own()).toEqual([1, 3].map((id) => ({ id, user: WORKER, day: '2026-11-30', rev: id })))
   expect(await boss()).toMatchObject([{ price: 9 }, { price: 9 }, { price: 9 }])
@@ -63,16 +66,16 @@ test('a device follows new, changed, deleted and handed-over rows, and gets only
   expect([ids(await own()), ids(await boss())]).toEqual([[2], [1, 2]])
 
   // No row changes here, only the right.
-  await at.call('POST /stock/perm/set', { token: at.admin, body: { user_id: WORKER, see_price: 1 } })
+  await app.call('POST /stock/perm/set', { token: app.admin, body: { user_id: WORKER, see_price: 1 } })
   expect(await own()).toMatchObject([{ id: 2, price: 7 }])
-  await at.call('POST /stock/perm/set', { token: at.admin, body: { user_id: WORKER, see_price: 0 } })
+  await app.call('POST /stock/perm/set', { token: app.admin, body: { user_id: WORKER, see_price: 0 } })
   expect((await own())[0]).not.toHaveProperty('price')
 })
 
 test('an unchanged list costs nothing, and a cursor from a database that was put back begins afresh', async () => {
-  const { cursor } = (await at.call('GET /lists?stock=', { token: at.staff })).data!.stock as ListChanges
-  expect((await at.call(`GET /lists?stock=${cursor}`, { token: at.staff })).data).toEqual({})
-  expect((await at.call(`GET /lists?stock=9${cursor}`, { token: at.staff })).data).toMatchObject({
+  const { cursor } = (await app.call('GET /lists?stock=', { token: app.staff })).data!.stock as ListChanges
+  expect((await app.call(`GET /lists?stock=${cursor}`, { token: app.staff })).data).toEqual({})
+  expect((await app.call(`GET /lists?stock=9${cursor}`, { token: app.staff })).data).toMatchObject({
     stock: { afresh: true },
   })
 })
@@ -85,21 +88,21 @@ test('a long list comes in several replies, and windows cut a part out of it', a
       day: i % 2 ? '2025-02-01 08:00' : '2025-01-31',
     })),
   )
-  expect(await device(at.admin)()).toHaveLength(5202)
-  expect(ids(await device(at.staff)())).toEqual([2, 100, 101, 102])
+  expect(await device(app.admin)()).toHaveLength(5202)
+  expect(ids(await device(app.staff)())).toEqual([2, 100, 101, 102])
 
-  expect((await at.call('GET /lists/count?list=memos', { token: at.staff })).data).toBe(4)
+  expect((await app.call('GET /lists/count?list=memos', { token: app.staff })).data).toBe(4)
 
-  const window = async (query: string, token = at.admin) => {
-    const { rows, more } = (await at.call(`GET /lists/window?list=memos&${query}`, { token })).data!
+  const window = async (query: string, token = app.admin) => {
+    const { rows, more } = (await app.call(`GET /lists/window?list=memos&${query}`, { token })).data!
     return [ids(rows), more]
   }
   expect(await window('newest=2')).toEqual([[5299, 5298], true])
   expect(await window('during=2025-01&newest=2')).toEqual([[5298, 5296], true])
   expect(await window('during=2026')).toEqual([[2, 1], false])
   expect(await window(`of=${WORKER}&during=2025-02-01`)).toEqual([[101], false])
-  expect(await window('newest=3', at.staff)).toEqual([[102, 101, 100], true])
-  expect(await window('of=1', at.staff)).toEqual([[], false])
+  expect(await window('newest=3', app.staff)).toEqual([[102, 101, 100], true])
+  expect(await window('of=1', app.staff)).toEqual([[], false])
 })
 
 test('plain master data: edits by two people both stand, a late or foreign one is refused, no key is given twice', async () => {
@@ -130,7 +133,7 @@ test('plain master data: edits by two people both stand, a late or foreign one i
   await expect(edit({ price: 5 }, { price: 6 })).rejects.toMatchObject({ stands: { price: 0 } })
   await expect(edit({ day: 'second' }, {})).rejects.toThrow('请填写日期')
   await expect(edit({ day: 'second' }, { day: 'not theirs' }, worker)).rejects.toThrow('不存在')
-  const manager = await at.signIn('manager', OTHER_COMPANY)
+  const manager = await app.signIn('manager', OTHER_COMPANY)
   await expect(edit({}, { price: 1 }, manager)).rejects.toThrow('没有权限')
   expect(await change((change) => MEMOS.all(change), token)).toEqual([
     { id: 1, user: 1, day: 'second', price: 0, rev: 4 },
@@ -141,7 +144,7 @@ test('plain master data: edits by two people both stand, a late or foreign one i
 })
 
 test('devices that load while rows are written, handed over and deleted end with exactly their rows', async () => {
-  const [own, boss] = [device(at.staff), device(at.admin)]
+  const [own, boss] = [device(app.staff), device(app.admin)]
   const writing = Array.from({ length: 4 }, async (_, writer) => {
     for (let i = 0; i < 30; i++) {
       const id = 100 + ((i * 7 + writer * 3) % 20)
@@ -153,7 +156,7 @@ test('devices that load while rows are written, handed over and deleted end with
   const done = Promise.all(writing).finally(() => (written.isDone = true))
   while (!written.isDone) await Promise.all([own(), boss(), new Promise(setImmediate)])
   await done
-  expect(await own()).toEqual(await change((change) => MEMOS.shown(change), at.staff))
+  expect(await own()).toEqual(await change((change) => MEMOS.shown(change), app.staff))
   expect(await boss()).toEqual(await change((change) => MEMOS.shown(change)))
 })
 
@@ -164,17 +167,17 @@ test('of very large rows, a reply reads only a few more than it holds', async ()
     for (let id = 100; id < 500; id++) await MEMOS.put(change, { id, user: 1, day: '2024', note })
   }, token)
   const reads = vi.spyOn(sources.get('memos')!, 'changes')
-  const first = (await at.call('GET /lists?memos=', { token })).data!.memos as ListChanges
+  const first = (await app.call('GET /lists?memos=', { token })).data!.memos as ListChanges
   expect((await Promise.all(reads.mock.results.map(({ value }) => value))).flat().length).toBeLessThan(110)
   expect([first.more, (await device(token)()).length]).toEqual([true, 401])
-  const { rows, more } = (await at.call('GET /lists/window?list=memos', { token })).data!
+  const { rows, more } = (await app.call('GET /lists/window?list=memos', { token })).data!
   expect([rows.length < 400, more]).toEqual([true, true])
-  await at.database.change(({ sql }) => sql`delete from list_rows where list = 'memos'`)
+  await app.database.change(({ sql }) => sql`delete from list_rows where list = 'memos'`)
 })
 
 describe('every list', async () => {
   // A role of the company's own that permits nothing.
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '访客', '', '[]')`
     await sql`update members set role_id = 77 where company = ${OTHER_COMPANY} and user_id = ${WORKER}`
   })
@@ -182,7 +185,7 @@ describe('every list', async () => {
   test.each([...sources])(
     '%s needs a session and its right, and shows another company nothing',
     async (name, { read }) => {
-      await at.database.change(
+      await app.database.change(
         ({ sql }) => sql`
       insert into list_rows (company, list, key, place, version, ref, at, data)
       values (${COMPANY}, ${name}, 'secret', 9000, 9000, '1', '2026', '{"name":"甲方机密"}')`,
@@ -194,12 +197,12 @@ describe('every list', async () => {
         `GET /lists/window?list=${name}`,
       ]
       for (const ask of asks) {
-        expect((await at.call(ask)).status).toBe(401)
-        const reply = await at.call(ask, { token: stranger })
+        expect((await app.call(ask)).status).toBe(401)
+        const reply = await app.call(ask, { token: stranger })
         expect(reply.status).toBe(200)
         expect(JSON.stringify(reply)).not.toMatch(/甲方机密|"demo":true/)
         if (read === 'member') continue
-        const refused = await at.call(ask, { token: worker })
+        const refused = await app.call(ask, { token: worker })
         expect(refused.ok && refused.data[name]).toBe(false)
       }
     },

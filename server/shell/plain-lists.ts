@@ -6,7 +6,7 @@ import { Saving } from '../../api/schemas'
 import { declared } from '../base/edits'
 import { refuse, type Right } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 
 interface Plain<Row> {
   right: Exclude<Right, 'everyone'>

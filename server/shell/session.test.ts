@@ -3,12 +3,12 @@ import { expiredAttempts } from '../base/attempts'
 import { runDueJobs } from '../base/jobs'
 import { COMPANY, OTHER_COMPANY, openTestApp, PASSWORD, PHONES, type TestApp } from '../testing/app'
 
-let at: TestApp
-beforeAll(async () => (at = await openTestApp()))
-afterAll(() => at.close())
+let app: TestApp
+beforeAll(async () => (app = await openTestApp()))
+afterAll(() => app.close())
 
 const login = (account: string, password: string, device_id = 'D1') =>
-  at.call('POST /auth/login', {
+  app.call('POST /auth/login', {
     body: { loginType: 'password', account, password, device_type: 'phone', device_id, device_name: '' },
   })
 
@@ -22,12 +22,12 @@ describe('signing in', () => {
     ])
     const { ticket } = offered.data
     const body = { ticket, companyId: OTHER_COMPANY, device_type: 'phone', device_id: 'D1', device_name: '' }
-    const entered = await at.call('POST /auth/pick', { body })
+    const entered = await app.call('POST /auth/pick', { body })
     expect(entered.data).toMatchObject({
       company: { id: OTHER_COMPANY },
       user: { role: 'admin', phone: PHONES.admin },
     })
-    expect(await at.call('POST /auth/pick', { body })).toMatchObject({
+    expect(await app.call('POST /auth/pick', { body })).toMatchObject({
       ok: false,
       msg: '选择已过期，请重新登录',
     })
@@ -41,12 +41,12 @@ describe('signing in', () => {
       const { data } = await login(PHONES.staff, PASSWORD)
       const ticket = (data as { ticket: string }).ticket
       const body = { ticket, companyId: COMPANY, device_type, device_id, device_name: '' }
-      return (await at.call('POST /auth/pick', { body })).data!.token
+      return (await app.call('POST /auth/pick', { body })).data!.token
     }
     const desktop = await enter('pc', 'desk')
     const first = await enter('phone', 'one')
     const second = await enter('phone', 'two')
-    const states = await Promise.all([desktop, first, second].map((token) => at.call('GET /me', { token })))
+    const states = await Promise.all([desktop, first, second].map((token) => app.call('GET /me', { token })))
     expect(states.map((reply) => reply.status)).toEqual([200, 401, 200])
   })
 
@@ -65,7 +65,7 @@ describe('signing in', () => {
   ])('counts %s', async (account, addressOf, last) => {
     const body = { loginType: 'password', account, password: 'guess', device_type: 'pc', device_id: '' }
     const guess = (i: number) =>
-      at.app.inject({
+      app.fastify.inject({
         method: 'POST',
         url: '/api/auth/login',
         remoteAddress: addressOf(i),
@@ -78,9 +78,9 @@ describe('signing in', () => {
 
 test('guesses from many networks end in an SMS code, except on devices that the account knows', async () => {
   const account = PHONES.staff
-  await at.signIn('staff')
+  await app.signIn('staff')
   const guess = (i: number, password: string, device_id: string) =>
-    at.app.inject({
+    app.fastify.inject({
       method: 'POST',
       url: '/api/auth/login',
       remoteAddress: `192.0.2.${i % 250}`,
@@ -95,9 +95,9 @@ test('guesses from many networks end in an SMS code, except on devices that the 
 
 test('guesses leave nothing behind: none is kept past the limit of an address, nor past its time', async () => {
   const names = async () =>
-    (await at.database.sql<{ name: string }>`select name from attempts`).map(({ name }) => name)
+    (await app.database.sql<{ name: string }>`select name from attempts`).map(({ name }) => name)
   const count = (most: number, until: number) =>
-    at.database.change(
+    app.database.change(
       ({ sql }) => sql`insert into attempts (name, count, until) values ('login 127.0.0.1', ${most}, ${until})
         on conflict (name) do update set count = excluded.count, until = excluded.until`,
     )
@@ -107,23 +107,23 @@ test('guesses leave nothing behind: none is kept past the limit of an address, n
   await count(0, Date.now() + 60_000)
   await login('nobody', 'guess')
   expect(await names()).toContain('login nobody 127.0.0.1')
-  await at.database.change(({ sql }) => sql`update attempts set until = 1`)
-  await runDueJobs(at.database, { expiredAttempts }, Date.now())
+  await app.database.change(({ sql }) => sql`update attempts set until = 1`)
+  await runDueJobs(app.database, { expiredAttempts }, Date.now())
   expect(await names()).not.toContain('login nobody 127.0.0.1')
 })
 
 test('a token far too long to be one is refused, and not kept in memory', async () => {
-  const remember = vi.spyOn(at.database, 'remember')
-  expect((await at.call('GET /me', { token: 'short' })).status).toBe(401)
+  const remember = vi.spyOn(app.database, 'remember')
+  expect((await app.call('GET /me', { token: 'short' })).status).toBe(401)
   expect(remember).toHaveBeenCalledOnce()
-  expect((await at.call('GET /me', { token: 'x'.repeat(15_000) })).status).toBe(401)
+  expect((await app.call('GET /me', { token: 'x'.repeat(15_000) })).status).toBe(401)
   expect(remember).toHaveBeenCalledOnce()
 })
 
 test('switching moves the session: the old token ends', async () => {
-  const token = await at.signIn('admin')
-  const { data } = await at.call('POST /auth/switch', { token, body: { companyId: OTHER_COMPANY } })
+  const token = await app.signIn('admin')
+  const { data } = await app.call('POST /auth/switch', { token, body: { companyId: OTHER_COMPANY } })
   expect(data!.company.id).toBe(OTHER_COMPANY)
-  expect((await at.call('GET /me', { token })).status).toBe(401)
-  expect((await at.call('GET /me', { token: data!.token })).data!.company.id).toBe(OTHER_COMPANY)
+  expect((await app.call('GET /me', { token })).status).toBe(401)
+  expect((await app.call('GET /me', { token: data!.token })).data!.company.id).toBe(OTHER_COMPANY)
 })

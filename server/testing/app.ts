@@ -18,7 +18,7 @@ export const PHONES = { admin: '13800000001', manager: '13800000002', staff: '13
 
 export interface TestApp {
   database: Database
-  app: ReturnType<typeof buildApp>
+  fastify: ReturnType<typeof buildApp>
   /** A token of that person's session in that company. */
   signIn(role: keyof typeof PHONES, company?: number): Promise<string>
   /** Sends a request of the contract: `call('PUT /member/7', { token, body })`. */
@@ -66,7 +66,7 @@ export async function openTestApp(): Promise<TestApp> {
 
   return {
     database,
-    app,
+    fastify: app,
     call: call as TestApp['call'],
     async signIn(role, company = COMPANY) {
       const device = { device_type: 'pc', device_id: `${role}${company}`, device_name: '测试' }
@@ -88,14 +88,14 @@ export async function openTestApp(): Promise<TestApp> {
 
 /** One back end for all tests of a file, and a token of each of its people. */
 export async function shareTestApp() {
-  const at = await openTestApp()
-  afterAll(() => at.close())
+  const app = await openTestApp()
+  afterAll(() => app.close())
   const [admin, manager, staff] = [
-    await at.signIn('admin'),
-    await at.signIn('manager'),
-    await at.signIn('staff'),
+    await app.signIn('admin'),
+    await app.signIn('manager'),
+    await app.signIn('staff'),
   ]
-  return { ...at, admin, manager, staff }
+  return { ...app, admin, manager, staff }
 }
 
 /** An empty database of the engine under test. */

@@ -6,10 +6,10 @@ const ROLES = ['admin', 'manager', 'staff'] as const
 const PEOPLE = ['岚峪', '陈国梁', '李小满'] as const
 type Role = (typeof ROLES)[number]
 
-export async function openCompany(at: TestApp, company: number) {
+export async function openCompany(app: TestApp, company: number) {
   const session = { company, user: 1, name: PEOPLE[0] }
   const inside = <T>(work: (change: InCompany & { session: typeof session }) => Promise<T>) =>
-    at.database.change(({ sql }) => work({ sql, session }))
+    app.database.change(({ sql }) => work({ sql, session }))
   await inside(async (change) => {
     await change.sql`insert into companies (id, name, short_name, industry, created_at)
       values (${company}, ${`第${company}厂`}, '', 'general', 0)`
@@ -20,17 +20,17 @@ export async function openCompany(at: TestApp, company: number) {
   })
 
   const tokens = {
-    admin: await at.signIn('admin', company),
-    manager: await at.signIn('manager', company),
-    staff: await at.signIn('staff', company),
+    admin: await app.signIn('admin', company),
+    manager: await app.signIn('manager', company),
+    staff: await app.signIn('staff', company),
   }
   /** Answers the data. A refusal throws with its message. */
   async function post(path: string, body: object = {}, role: Role = 'admin', method = 'POST') {
-    const reply = await at.call(`${method} ${path}`, { token: tokens[role], body })
+    const reply = await app.call(`${method} ${path}`, { token: tokens[role], body })
     if (!reply.ok) throw new Error(`${path}: ${reply.msg}`)
     return reply.data
   }
   const get = async (path: string, role: Role = 'admin') =>
-    (await at.call(`GET ${path}`, { token: tokens[role] })).data
+    (await app.call(`GET ${path}`, { token: tokens[role] })).data
   return { inside, post, get }
 }

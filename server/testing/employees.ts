@@ -5,13 +5,13 @@ import { departmentId } from '../org/department-ids'
 import type { TestApp } from './app'
 
 /** Adds an employee's record, or changes the fields that are given of the one with that number. */
-export async function saveEmployee(at: Pick<TestApp, 'call' | 'database'>, token: string, record: Employee) {
-  const { data: people } = await at.call('GET /hr/emps', { token })
+export async function saveEmployee(app: Pick<TestApp, 'call' | 'database'>, token: string, record: Employee) {
+  const { data: people } = await app.call('GET /hr/emps', { token })
   const before = people?.find(({ no }) => no === record.no)
-  if (!before) return at.call('POST /hr/emp/save', { token, body: record })
+  if (!before) return app.call('POST /hr/emp/save', { token, body: record })
   const { no, dept, ...fields } = record
-  const deptId = await at.database.change(async ({ sql }) =>
+  const deptId = await app.database.change(async ({ sql }) =>
     departmentId(sql, (await findCaller(sql, `Bearer ${token}`))!.company, dept),
   )
-  return at.call('POST /hr/emp/save', { token, body: { no, ...editOf(before, { ...fields, deptId }) } })
+  return app.call('POST /hr/emp/save', { token, body: { no, ...editOf(before, { ...fields, deptId }) } })
 }

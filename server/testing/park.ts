@@ -23,9 +23,9 @@ export const DOOR = {
 export const GATEWAY_KEY = '0123456789abcdef01234567'
 
 export async function sharePark() {
-  const at = await shareTestApp()
+  const people = await shareTestApp()
   const as = (token: string) => {
-    const call = <Key extends string>(key: Key, body?: unknown) => at.call(key, { token, body })
+    const call = <Key extends string>(key: Key, body?: unknown) => people.call(key, { token, body })
     /** The data of a request that has to succeed. */
     async function must<Key extends string>(key: Key, body?: unknown) {
       const reply = await call(key, body)
@@ -36,33 +36,33 @@ export async function sharePark() {
       (await must('GET /notice/list')).list.filter((each) => each.kind === kind)
     return { call, must, notices }
   }
-  const admin = as(await at.signIn('admin', OTHER_COMPANY))
+  const admin = as(await people.signIn('admin', OTHER_COMPANY))
   await admin.must('POST /park/access/integration/save', {
     provider: 'http',
     was: {},
     now: { push_key: GATEWAY_KEY },
   })
   // Managers see the park only with a role of the company's own. One for everything doesn't make them the gate's guards.
-  await at.database.change(async ({ sql }) => {
+  await people.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 2, '总监', '', '["*"]')`
     await sql`update members set role_id = 2 where company = ${OTHER_COMPANY} and role = 'manager'`
   })
   return {
-    app: at.app,
-    database: at.database,
+    app: people.fastify,
+    database: people.database,
     admin,
-    manager: as(await at.signIn('manager', OTHER_COMPANY)),
-    staff: as(await at.signIn('staff', OTHER_COMPANY)),
+    manager: as(await people.signIn('manager', OTHER_COMPANY)),
+    staff: as(await people.signIn('staff', OTHER_COMPANY)),
     /** The administrator of the demonstration company. */
-    elsewhere: as(at.admin),
-    gateway: (path: string, body?: object, key = GATEWAY_KEY) => asGateway(at, path, body, key),
+    elsewhere: as(people.admin),
+    gateway: (path: string, body?: object, key = GATEWAY_KEY) => asGateway(people, path, body, key),
     /** Runs a job as if so many minutes had passed. */
     runAfter: (minutes: number, job: Job) =>
-      at.database.change((change) => job.run(change, Date.now() + minutes * 60_000, at.database)),
+      people.database.change((change) => job.run(change, Date.now() + minutes * 60_000, people.database)),
   }
 }
 
-async function asGateway({ app }: TestApp, path: string, body: object | undefined, key: string) {
+async function asGateway({ fastify: app }: TestApp, path: string, body: object | undefined, key: string) {
   const headers = { 'x-gw-key': key }
   const reply = await app.inject({
     method: body ? 'POST' : 'GET',

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
-const receive = (body: object) => at.call('POST /inv/batch/in', { token, body })
-const issue = (sku: string, qty: number) => at.call('POST /inv/batch/out', { token, body: { sku, qty } })
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
+const receive = (body: object) => app.call('POST /inv/batch/in', { token, body })
+const issue = (sku: string, qty: number) => app.call('POST /inv/batch/out', { token, body: { sku, qty } })
 const held = async (sku: string) =>
-  (await at.call('GET /inv/batch', { token })).data!.list.filter((each) => each.sku === sku)
+  (await app.call('GET /inv/batch', { token })).data!.list.filter((each) => each.sku === sku)
 
 async function newMaterial(name: string, min = 0) {
   const body = {
@@ -23,7 +23,7 @@ async function newMaterial(name: string, min = 0) {
     loc: '',
     std: '',
   }
-  return (await at.call('POST /mat/save', { token, body })).data!.sku
+  return (await app.call('POST /mat/save', { token, body })).data!.sku
 }
 
 test('an issue takes the oldest batches at their own prices, or nothing at all', async () => {
@@ -42,7 +42,7 @@ test('an issue takes the oldest batches at their own prices, or nothing at all',
     ],
   })
   expect(await held(sku)).toMatchObject([{ batch_no, qty: 4, amount: 28 }])
-  const { list } = (await at.call('GET /inv/moves', { token })).data!
+  const { list } = (await app.call('GET /inv/moves', { token })).data!
   expect(list.map(({ qty }) => qty)).toEqual([-1, -0.2, -0.1, 5, 0.2, 0.1])
 })
 
@@ -58,7 +58,7 @@ test('the alerts name what is short and what expires within 30 days', async () =
   const [short, enough] = [await newMaterial('光油', 5), await newMaterial('酒精', 1)]
   for (const days of [-1, 0, 30, 31]) await receive({ sku: short, qty: 1, exp_date: dayText(days) })
   await receive({ sku: enough, qty: 1 })
-  const { low_stock, expiring } = (await at.call('GET /inv/alerts', { token })).data!
+  const { low_stock, expiring } = (await app.call('GET /inv/alerts', { token })).data!
   expect(low_stock).toEqual([{ name: '光油', qty: 4, safe_qty: 5 }])
   expect(expiring.map(({ exp_days }) => exp_days)).toEqual([0, 30])
   expect((await held(short)).map(({ expired }) => expired)).toEqual([true, false, false, false])
@@ -70,7 +70,8 @@ test.each([
   [{ prod_date: '2026-03-01', exp_date: '2026-02-01' }, '有效期不能早于生产日期'],
 ])('a receipt with %j is refused', async (wrong, msg) => {
   expect(
-    (await at.call('POST /inv/batch/in', { token: at.admin, body: { sku: 'P-001', qty: 1, ...wrong } })).msg,
+    (await app.call('POST /inv/batch/in', { token: app.admin, body: { sku: 'P-001', qty: 1, ...wrong } }))
+      .msg,
   ).toBe(msg)
 })
 
@@ -78,9 +79,9 @@ test.each(['GET /inv/batch', 'GET /inv/alerts', 'GET /inv/moves', 'POST /inv/bat
   '%s tells prices only to who may see them',
   async (key) => {
     const answer = async (token: string) =>
-      JSON.stringify((await at.call(key, { token, body: { sku: 'P-001', qty: 1 } })).data)
-    expect(await answer(at.admin)).toMatch('price')
-    expect(await answer(at.staff)).toMatch('batch_no')
-    expect(await answer(at.staff)).not.toMatch(/price|cost|amount/)
+      JSON.stringify((await app.call(key, { token, body: { sku: 'P-001', qty: 1 } })).data)
+    expect(await answer(app.admin)).toMatch('price')
+    expect(await answer(app.staff)).toMatch('batch_no')
+    expect(await answer(app.staff)).not.toMatch(/price|cost|amount/)
   },
 )

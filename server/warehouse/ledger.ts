@@ -8,7 +8,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Acting, InCompany } from '../base/lists'
 import type { Teller, Waiting } from '../base/subsystem'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { materialsByCode } from './materials'
 import { WAREHOUSES } from './warehouses'
 

@@ -4,11 +4,11 @@ import { dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
 
 test('a material lives through a month with two storekeepers, two units, three warehouses and a new name', async () => {
-  const { post, get } = await openCompany(at, 710)
+  const { post, get } = await openCompany(app, 710)
   const texts = { cat: '钢材', spec: '', std: '', use: '', loc: 'B-03' }
   const { sku } = await post('/mat/save', {
     ...texts,

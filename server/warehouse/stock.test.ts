@@ -3,16 +3,16 @@ import type { ListChanges } from '../../api/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { bookStock, stockAt, type StockLine } from './stock'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const session = { company: COMPANY, user: 1, name: '岚峪' }
-const rowOf = (sku: string, wh: string) => stockAt({ sql: at.database.sql, session }, sku, wh)
-const post = (path: string, body: object, token = at.manager) => at.call(`POST ${path}`, { token, body })
-const book = (kind: string, sku: string, wh: string, qty: number, more = {}, token = at.manager) =>
+const rowOf = (sku: string, wh: string) => stockAt({ sql: app.database.sql, session }, sku, wh)
+const post = (path: string, body: object, token = app.manager) => app.call(`POST ${path}`, { token, body })
+const book = (kind: string, sku: string, wh: string, qty: number, more = {}, token = app.manager) =>
   post('/wms/doc/book', { kind, sku, wh, qty, loc: 'A-01', rel: '', by: '', ...more }, token)
-const documents = async (query: string, token = at.manager) =>
-  (await at.call(`GET /wms/docs?${query}`, { token })).data!
+const documents = async (query: string, token = app.manager) =>
+  (await app.call(`GET /wms/docs?${query}`, { token })).data!
 const notices = async (token: string) =>
-  (await at.call('GET /notice/list', { token })).data!.list.map(({ title }) => title)
+  (await app.call('GET /notice/list', { token })).data!.list.map(({ title }) => title)
 
 test('a count keeps what moved before its approval, and a transfer arrives once', async () => {
   const lines = [{ sku: 'F-003', sys: 900, real: 890 }]
@@ -27,9 +27,9 @@ test('a count keeps what moved before its approval, and a transfer arrives once'
   })
   expect(sent.data.no).toMatch(/^TR-\d{4}-004$/)
 
-  expect((await post('/wms/count/approve', count, at.staff)).status).toBe(403)
+  expect((await post('/wms/count/approve', count, app.staff)).status).toBe(403)
   const twice = (path: string, no: string) =>
-    Promise.all([at.manager, at.admin].map((token) => post(path, { no }, token)))
+    Promise.all([app.manager, app.admin].map((token) => post(path, { no }, token)))
   expect((await twice('/wms/count/approve', count.no)).map(({ msg }) => msg).sort()).toEqual([
     '该盘点单状态为「已完成」，不可审批',
     undefined,
@@ -44,8 +44,8 @@ test('a count keeps what moved before its approval, and a transfer arrives once'
   expect((await documents('touching=WH-06')).list).toMatchObject([
     { no: count.no, kind: '盘点', qty: 10, by: '李小满' },
   ])
-  expect(await notices(at.manager)).toEqual(['📋 盘点单待审批'])
-  expect(await notices(at.staff)).toEqual(['✅ 盘点单已通过', '🚛 调拨在途提醒'])
+  expect(await notices(app.manager)).toEqual(['📋 盘点单待审批'])
+  expect(await notices(app.staff)).toEqual(['✅ 盘点单已通过', '🚛 调拨在途提醒'])
 })
 
 test('a count that goods have left meanwhile is counted again, and no row waits in two counts', async () => {
@@ -88,7 +88,7 @@ test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
 
 test('several lines are booked whole or not at all', async () => {
   const foil = (qty: number, short?: 'takeAll'): StockLine => ({ sku: 'P-012', wh: 'WH-05', qty, short })
-  const run = (...lines: StockLine[]) => at.database.change(({ sql }) => bookStock({ sql, session }, lines))
+  const run = (...lines: StockLine[]) => app.database.change(({ sql }) => bookStock({ sql, session }, lines))
   await expect(run(foil(-8), foil(-8))).rejects.toThrow('库存不足：烫金箔 金色 仅 6 卷')
   expect((await run(foil(-0.1), foil(-0.2))).at(-1)!.row!.qty).toBe(13.7)
   expect(await run(foil(-20, 'takeAll'), { ...foil(-1, 'takeAll'), wh: 'WH-03' })).toMatchObject([
@@ -132,8 +132,8 @@ test.each([
 
 test('a real company begins with three warehouses and no stock, and keeps its prices from who has no right', async () => {
   const [owner, manager] = [
-    await at.signIn('admin', OTHER_COMPANY),
-    await at.signIn('manager', OTHER_COMPANY),
+    await app.signIn('admin', OTHER_COMPANY),
+    await app.signIn('manager', OTHER_COMPANY),
   ]
   const material = {
     name: '牛皮纸',
@@ -150,7 +150,7 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
   }
   const { sku } = (await post('/mat/save', material, owner)).data
   expect((await post('/mat/save', material, owner)).msg).toBe('该物料已存在：牛皮纸')
-  expect((await at.call('GET /todo/board', { token: manager })).data!.groups).toMatchObject([
+  expect((await app.call('GET /todo/board', { token: manager })).data!.groups).toMatchObject([
     { items: [{ qty: 0, safe: 20 }] },
   ])
   expect((await post('/wms/doc/replenish', {}, manager)).data).toEqual({ no: 'PR-1100', items: 1 })
@@ -159,7 +159,7 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
   const seenBy = (token: string) =>
     Promise.all(
       ['/stock/summary', '/stock/list?kw=牛', '/lists?materials=', '/stock/perm'].map(
-        async (path) => (await at.call(`GET ${path}`, { token })).data,
+        async (path) => (await app.call(`GET ${path}`, { token })).data,
       ),
     )
   expect(await seenBy(owner)).toMatchObject([
@@ -170,8 +170,8 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
   ])
   const seen = await seenBy(manager)
   expect(JSON.stringify(seen)).not.toMatch(/14\.6|2774|user_id/)
-  expect((await at.call('GET /stock/list?kw=%25', { token: owner })).data!.list).toEqual([])
-  expect((await at.call('GET /wms/docs/today', { token: owner })).data).toMatchObject({
+  expect((await app.call('GET /stock/list?kw=%25', { token: owner })).data!.list).toEqual([])
+  expect((await app.call('GET /wms/docs/today', { token: owner })).data).toMatchObject({
     total: 2,
     in: 1,
     out: 0,
@@ -184,9 +184,9 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
   expect((await seenBy(owner))[0].value).toBe(2774)
 
   // A corrected name and a new safety stock reach the stock, and the devices that mirror it.
-  const { cursor } = (await at.call('GET /lists?stock=', { token: manager })).data!.stock as ListChanges
+  const { cursor } = (await app.call('GET /lists?stock=', { token: manager })).data!.stock as ListChanges
   await edit({ name: '牛皮纸', min: 20 }, { name: '白牛皮纸', min: 200 })
-  expect((await at.call(`GET /lists?stock=${cursor}`, { token: manager })).data).toMatchObject({
+  expect((await app.call(`GET /lists?stock=${cursor}`, { token: manager })).data).toMatchObject({
     stock: { rows: [[1, { name: '白牛皮纸', min: 200, qty: 190 }]] },
   })
 })
@@ -195,7 +195,7 @@ test('today and this month count by the date, not the whole log', async () => {
   const read = () =>
     Promise.all(
       ['today', 'month'].map(
-        async (span) => (await at.call(`GET /wms/docs/${span}`, { token: at.staff })).data,
+        async (span) => (await app.call(`GET /wms/docs/${span}`, { token: app.staff })).data,
       ),
     )
   const [today, month] = await read()
@@ -210,7 +210,7 @@ test('today and this month count by the date, not the whole log', async () => {
     st: '已入库',
     at: '2020-01-05 08:00:00',
   } as const
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [], old))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [], old))
   expect(await read()).toEqual([{ ...today, total: today.total + 1 }, month])
 })
 
@@ -221,7 +221,7 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   ]
   const told = { mat: '白卡', sku: 'U-1', loc: '', rel: '', st: '' }
   const booked = (qty: number, unit: string) =>
-    at.database.change((change) =>
+    app.database.change((change) =>
       bookStock({ ...change, session }, lines(qty, unit), {
         ...told,
         kind: qty > 0 ? '入库' : '出库',
@@ -235,6 +235,6 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
     msg: '「白卡」的库存按「张」计量，无法按「令」登记',
   })
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
-  const { data: month } = await at.call('GET /wms/docs/month', { token: at.staff })
+  const { data: month } = await app.call('GET /wms/docs/month', { token: app.staff })
   expect(month!.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
 })

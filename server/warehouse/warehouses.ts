@@ -6,7 +6,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
-import { audit } from '../messaging/notices'
+import { audit } from '../base/audit'
 import { memberById, memberByName, ownerOf } from '../org/people'
 import { demoWarehouses } from './demo'
 

@@ -1,6 +1,6 @@
 /** The log of what was done: administrators read everyone's entries, everyone else their own. */
 import { html, nothing } from 'lit-html'
-import type { AuditEntry } from '../../../api/messaging/notices'
+import type { AuditEntry } from '../../../api/org/audit-log'
 import { tag } from '../../kit/figures'
 import { manyCards } from '../../kit/long-list'
 import { card, empty, note, page } from '../../kit/page'

@@ -3,29 +3,29 @@ import { HOUR } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { approvalRights, APPROVAL_PERM } from '../forms/lists'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 vi.useFakeTimers({ toFake: ['Date'] })
 afterAll(() => void vi.useRealTimers())
 
 const wait = (hours: number) => vi.setSystemTime(Date.now() + hours * HOUR)
 const figures = async (token: string, scope = 'all') =>
-  (await at.call(`GET /approval/dashboard?scope=${scope}`, { token })).data!
+  (await app.call(`GET /approval/dashboard?scope=${scope}`, { token })).data!
 
 let day = 10
-async function overtime(token = at.staff) {
+async function overtime(token = app.staff) {
   const vals = { 加班日期: `2026-03-${day++}`, 加班时长: '2', 加班事由: '赶工' }
-  return (await at.call('POST /approval/docs', { token, body: { template: 'overtime', vals } })).data!
+  return (await app.call('POST /approval/docs', { token, body: { template: 'overtime', vals } })).data!
 }
 
 test('a company without documents has figures of nothing, and staff get none', async () => {
-  const empty = await figures(await at.signIn('admin', OTHER_COMPANY))
+  const empty = await figures(await app.signIn('admin', OTHER_COMPANY))
   expect(empty).toMatchObject({ documents: 0, hours: 0, nodeHours: 0, types: [], approvers: [] })
-  expect(await at.call('GET /approval/dashboard', { token: at.staff })).toMatchObject({ status: 403 })
+  expect(await app.call('GET /approval/dashboard', { token: app.staff })).toMatchObject({ status: 403 })
 })
 
 // What else the demonstration's people have asked for would only add to the sums.
 beforeAll(() =>
-  at.database.change(
+  app.database.change(
     ({ sql }) =>
       sql`delete from approval_documents where company = ${COMPANY} and substr(no, 1, 1) in ('L', 'O', 'T')`,
   ),
@@ -38,14 +38,14 @@ test('documents, hours and late documents are counted from what happened', async
   for (const [{ no, step }, ok] of [[passed, true] as const, [rejected, false] as const]) {
     wait(2)
     const body = { no, step, ok, op: '意见' }
-    expect(await at.call('POST /approval/decide', { token: at.manager, body })).toMatchObject({ ok: true })
+    expect(await app.call('POST /approval/decide', { token: app.manager, body })).toMatchObject({ ok: true })
   }
   wait(late.limit - 5)
-  expect(await figures(at.admin)).toMatchObject({ soon: 1, soonDocs: [{ no: late.no }] })
+  expect(await figures(app.admin)).toMatchObject({ soon: 1, soonDocs: [{ no: late.no }] })
 
   wait(2)
-  await at.call('POST /approval/urge', { token: at.admin, body: { no: late.no } })
-  const now = await figures(at.admin)
+  await app.call('POST /approval/urge', { token: app.admin, body: { no: late.no } })
+  const now = await figures(app.admin)
   expect(now).toMatchObject({
     documents: 5,
     submitters: 2,
@@ -68,16 +68,16 @@ test('documents, hours and late documents are counted from what happened', async
     urgedDocs: [{ no: late.no, urges: [{ by: '岚峪' }] }],
   })
   expect(now.overdueDocs.map(({ no }) => no)).toContain(late.no)
-  expect(await figures(at.admin, 'mine')).toMatchObject({ documents: 0, overdueDocs: [], approvers: [] })
+  expect(await figures(app.admin, 'mine')).toMatchObject({ documents: 0, overdueDocs: [], approvers: [] })
 })
 
 test('a manager who may not see all documents counts only those they take part in', async () => {
   const vals = { 调岗员工: '甲', 原部门岗位: '乙', 调入部门岗位: '丙', 生效日期: '2026-03-05' }
-  await at.call('POST /approval/docs', { token: at.admin, body: { template: 'transfer', vals } })
-  expect((await figures(at.manager)).documents).toBe(6)
-  await at.database.change(async ({ sql }) => {
+  await app.call('POST /approval/docs', { token: app.admin, body: { template: 'transfer', vals } })
+  expect((await figures(app.manager)).documents).toBe(6)
+  await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: COMPANY } }
     await APPROVAL_PERM.put(within, { ...(await approvalRights(within)), viewRoles: ['admin'] })
   })
-  expect((await figures(at.manager)).documents).toBe(5)
+  expect((await figures(app.manager)).documents).toBe(5)
 })

@@ -15,7 +15,8 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
-import { audit, notify } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
@@ -230,25 +231,27 @@ async function handOver(change: Acting, { no, name, id }: Handover, how: 'transf
   return shownTo(change.session.user, await carryOut(change, doc, { do: how, to: whoOf(to) }))
 }
 
-async function peopleAround(at: Acting, doc: ApprovalDocument) {
-  const all = (await activeMembers(at)).map((each) => ({
+async function peopleAround(reading: Acting, doc: ApprovalDocument) {
+  const all = (await activeMembers(reading)).map((each) => ({
     ...whoOf(each),
     dept: each.dept,
     deptId: each.deptId,
     pos: postOf(each),
   }))
-  const node = doc.nodes[turnOf(doc, at.session.user)]
+  const node = doc.nodes[turnOf(doc, reading.session.user)]
   return {
     all,
-    next: node?.pickNext ? idsOf(nextCandidates(all, node, doc.deptId ?? 0, await departmentTree(at))) : [],
+    next: node?.pickNext
+      ? idsOf(nextCandidates(all, node, doc.deptId ?? 0, await departmentTree(reading)))
+      : [],
   }
 }
 
 /** A mention opens the document to a colleague, but no further than it is open to the approver. */
-async function mentioned(at: Acting, doc: ApprovalDocument, opinion: string, chosen: number[] = []) {
+async function mentioned(reading: Acting, doc: ApprovalDocument, opinion: string, chosen: number[] = []) {
   if (!opinion.includes('@')) return []
-  const [hidden, rights] = [hiddenFrom(at.session.user, doc), await approvalRights(at)]
-  return mentionsIn(opinion, await activeMembers(at), chosen).map(({ id, name, role }) =>
+  const [hidden, rights] = [hiddenFrom(reading.session.user, doc), await approvalRights(reading)]
+  return mentionsIn(opinion, await activeMembers(reading), chosen).map(({ id, name, role }) =>
     hidden.length && !seesAllDocuments(rights, { user: id, role }) ? { id, name, hidden } : { id, name },
   )
 }

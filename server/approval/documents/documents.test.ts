@@ -15,18 +15,18 @@ import { FLOWS, FTEMPLATES } from '../forms/lists'
 import { standingIn } from './decisions'
 import { fileDocument, onStatus } from './door'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const [boss, chief, worker] = [DEMO_PEOPLE[0]!, DEMO_PEOPLE[1]!, DEMO_PEOPLE[2]!]
 const [admin, manager, staff] = [
-  await at.signIn('admin', OTHER_COMPANY),
-  await at.signIn('manager', OTHER_COMPANY),
-  await at.signIn('staff', OTHER_COMPANY),
+  await app.signIn('admin', OTHER_COMPANY),
+  await app.signIn('manager', OTHER_COMPANY),
+  await app.signIn('staff', OTHER_COMPANY),
 ]
 const PICTURE = 'data:image/png;base64,AAAA'
 const AMOUNT: Field = { l: '金额', t: '金额', req: true }
 
 function as<Result>(token: string, work: (change: Acting) => Promise<Result>) {
-  return at.database.change(async ({ sql }) =>
+  return app.database.change(async ({ sql }) =>
     work({ sql, session: (await findCaller(sql, `Bearer ${token}`))! }),
   )
 }
@@ -43,9 +43,9 @@ async function draw(nodes: FlowNode[], flow: Partial<Flow> = {}, template: Parti
 }
 
 const post = (path: string, token: string, body?: object) =>
-  at.call(`POST /approval/${path}` as string, { token, body })
+  app.call(`POST /approval/${path}` as string, { token, body })
 const get = async (path: string, token: string) =>
-  (await at.call(`GET /approval/${path}` as string, { token })).data
+  (await app.call(`GET /approval/${path}` as string, { token })).data
 
 async function file(template: string, token = staff, more: object = {}): Promise<ApprovalDocument> {
   const reply = await post('docs', token, { template, vals: { 金额: '100' }, ...more })
@@ -57,7 +57,7 @@ const decide = ({ no, step }: ApprovalDocument, token: string, more: object = {}
   post('decide', token, { no, step, ok: true, op: '', ...more })
 
 async function notices(token: string, no: string) {
-  const { list } = (await at.call('GET /notice/list', { token })).data!
+  const { list } = (await app.call('GET /notice/list', { token })).data!
   return list.filter(({ title, content }) => (title + content).includes(no)).map(({ title }) => title)
 }
 
@@ -80,11 +80,11 @@ describe('filing', () => {
       noInv: false,
     })
     expect(doc.nodes.map(({ users }) => users[0]!.id)).toEqual([boss.id, boss.id])
-    const { groups } = (await at.call('GET /todo/board', { token: admin })).data!
+    const { groups } = (await app.call('GET /todo/board', { token: admin })).data!
     expect(groups).toContainEqual(
       expect.objectContaining({ type: 'appr', items: [expect.objectContaining({ no: doc.no })] }),
     )
-    expect(await get(`doc?no=${doc.no}`, at.staff)).not.toMatchObject({ type: '请假申请' })
+    expect(await get(`doc?no=${doc.no}`, app.staff)).not.toMatchObject({ type: '请假申请' })
   })
 
   test.each([
@@ -137,13 +137,13 @@ describe('filing', () => {
 })
 
 test('flows go by the employee record, and a head or a post without an account isn’t an empty node', async () => {
-  await at.call('POST /hr/emp/enrol', { token: admin, body: {} })
-  const before = (await at.call('GET /hr/emps', { token: admin })).data!.find(
+  await app.call('POST /hr/emp/enrol', { token: admin, body: {} })
+  const before = (await app.call('GET /hr/emps', { token: admin })).data!.find(
     ({ userId }) => userId === worker.id,
   )
   const record = { ...before, dept: '外协部', pos: '跟单员' }
   const head = { no: 'E2', name: '没有账号', dept: '外协部', pos: '外协主管', isHead: true }
-  for (const each of [record, head]) await saveEmployee(at, admin, each as Employee)
+  for (const each of [record, head]) await saveEmployee(app, admin, each as Employee)
   const conds = [
     { field: '发起人部门', op: '=' as const, val: '外协部' },
     { field: '发起人职务', op: '=' as const, val: '跟单员' },
@@ -158,7 +158,7 @@ test('flows go by the employee record, and a head or a post without an account i
     { filers: { users: [], depts: [], positions: ['跟单员'] } },
   )
   const doc = await file(template)
-  await saveEmployee(at, admin, before!)
+  await saveEmployee(app, admin, before!)
   await as(admin, ({ sql }) => sql`delete from employees where company = ${OTHER_COMPANY}`)
   expect(doc.nodes).toMatchObject([
     { state: 'open' },
@@ -280,7 +280,7 @@ describe('deciding', () => {
     const invoice = { no: '1234 5678', amt: 80, date: dayText(), imgs: [PICTURE] }
     const rejected = await file('claim', staff, { vals, invoice })
     await decide(rejected, admin, { ok: false, op: '补充说明' })
-    const { msgs } = (await at.call('GET /corp/msgs?ckey=dm:1-3', { token: staff })).data!
+    const { msgs } = (await app.call('GET /corp/msgs?ckey=dm:1-3', { token: staff })).data!
     expect(msgs.at(-1)!.content).toBe(
       `【审批驳回】${rejected.no} 费用报销\n驳回人：岚峪\n原因：补充说明\n请修改后重新提交`,
     )
@@ -309,11 +309,11 @@ describe('deciding', () => {
 
   test('the owner gets the turn of somebody who has left', async () => {
     const { no } = await file(await draw([nodeOf('审批', chief)]))
-    await at.database.change(async (change) => {
+    await app.database.change(async (change) => {
       const set = (status: number) =>
         change.sql`update members set status = ${status} where company = ${OTHER_COMPANY} and user_id = ${chief.id}`
       await set(0)
-      await standingIn.run(change, Date.now(), at.database)
+      await standingIn.run(change, Date.now(), app.database)
       await set(1)
     })
     expect((await decide(await get(`doc?no=${no}`, admin), admin)).data.st).toBe('已通过')

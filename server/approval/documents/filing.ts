@@ -64,21 +64,21 @@ export const filing: Endpoints<FilingApi> = {
   },
 }
 
-async function openTemplate(at: Acting, id: string) {
-  const template = (await FTEMPLATES.get(at, id)) ?? refuse('该单据模板不存在，可能已被删除')
+async function openTemplate(reading: Acting, id: string) {
+  const template = (await FTEMPLATES.get(reading, id)) ?? refuse('该单据模板不存在，可能已被删除')
   if (!template.filers) return template
-  const own = (await memberById(at, at.session.user)) ?? refuse('你已办理离职，无法进行此操作')
+  const own = (await memberById(reading, reading.session.user)) ?? refuse('你已办理离职，无法进行此操作')
   const filer = {
     ...own,
-    emp: (await ownRecord(at))?.no,
+    emp: (await ownRecord(reading))?.no,
     pos: postOf(own),
-    designs: mayDesign(await approvalRights(at), at.session),
+    designs: mayDesign(await approvalRights(reading), reading.session),
   }
   return mayFile(template, filer) ? template : refuse('你不在该单据的发起范围内')
 }
 
-async function conditionsFor(at: Acting, { name }: Template) {
-  return flowOf(await FLOWS.all(at), name)?.nodes.flatMap(conditionsOf) ?? []
+async function conditionsFor(reading: Acting, { name }: Template) {
+  return flowOf(await FLOWS.all(reading), name)?.nodes.flatMap(conditionsOf) ?? []
 }
 
 /** Checks a claim's invoice and enters it in the register. Answers what the claim's document gains. */
@@ -154,15 +154,15 @@ export async function presentNodes(change: Acting, old: ApprovalDocument) {
 }
 
 /** The template of a document, also where it was deleted and made again under its name. */
-async function templateOfDocument(at: Acting, { template, type }: ApprovalDocument) {
+async function templateOfDocument(reading: Acting, { template, type }: ApprovalDocument) {
   if (!template) return undefined
-  const all = await FTEMPLATES.all(at)
+  const all = await FTEMPLATES.all(reading)
   return all.find(({ id }) => id === template) ?? all.find(({ name }) => name === type)
 }
 
 /** Whom the filer chose last time, at the flow's present nodes. */
-async function earlierPicks(at: Acting, { type, nodes, byId }: ApprovalDocument) {
-  return (flowOf(await FLOWS.all(at), type)?.nodes ?? []).map(({ name }, node) => {
+async function earlierPicks(reading: Acting, { type, nodes, byId }: ApprovalDocument) {
+  return (flowOf(await FLOWS.all(reading), type)?.nodes ?? []).map(({ name }, node) => {
     const chosen = nodes.find((each) => each.atype === 'pick' && each.name === name)
     return { node, users: chosen?.users.map(({ id }) => id).filter((id) => id !== byId) ?? [] }
   })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 function claim(token: string, no: string, date = dayText()) {
   const vals = {
@@ -13,48 +13,48 @@ function claim(token: string, no: string, date = dayText()) {
     收款方式: '现金',
   }
   const invoice = { no, amt: 80, date, imgs: ['data:image/png;base64,AAAA'] }
-  return at.call('POST /approval/docs', { token, body: { template: 'claim', vals, invoice } })
+  return app.call('POST /approval/docs', { token, body: { template: 'claim', vals, invoice } })
 }
-const usedBy = async (no: string, token = at.admin) =>
-  (await at.call(`GET /approval/invoice?no=${encodeURIComponent(no)}`, { token })).data!.used
+const usedBy = async (no: string, token = app.admin) =>
+  (await app.call(`GET /approval/invoice?no=${encodeURIComponent(no)}`, { token })).data!.used
 
 test('of several people who claim one invoice at once, one gets it', async () => {
   const replies = await Promise.all([
-    claim(at.staff, '11112222'),
-    claim(at.manager, '1111 2222'),
-    claim(at.admin, '11112222\n'),
+    claim(app.staff, '11112222'),
+    claim(app.manager, '1111 2222'),
+    claim(app.admin, '11112222\n'),
   ])
   const [winner, ...others] = replies.toSorted((a, b) => Number(b.ok) - Number(a.ok))
   const msg = `发票已被使用\n该发票号已用于 ${winner!.data!.no}，不能重复报销。`
   expect(others).toMatchObject([{ msg }, { msg }])
   expect(await usedBy('1111 2222')).toBe(winner!.data!.no)
-  expect(await usedBy('11112222', await at.signIn('admin', OTHER_COMPANY))).toBeNull()
+  expect(await usedBy('11112222', await app.signIn('admin', OTHER_COMPANY))).toBeNull()
 })
 
 test('the back end checks an invoice itself, and a refused claim leaves it free', async () => {
-  expect((await claim(at.staff, '3333')).msg).toMatch(/^发票号码格式错误/)
-  expect((await claim(at.staff, '33334444', dayText(1))).msg).toMatch(/^开票日期异常/)
+  expect((await claim(app.staff, '3333')).msg).toMatch(/^发票号码格式错误/)
+  expect((await claim(app.staff, '33334444', dayText(1))).msg).toMatch(/^开票日期异常/)
   expect(await usedBy('33334444')).toBeNull()
 })
 
 test('an invoice stays used after a withdrawal and a rejection, but for its filer, and for one document at a time', async () => {
-  const { no } = (await claim(at.staff, '55556666')).data!
+  const { no } = (await claim(app.staff, '55556666')).data!
   const act = (action: string, no: string) =>
-    at.call(`POST /approval/${action}`, { token: at.staff, body: { no } })
+    app.call(`POST /approval/${action}`, { token: app.staff, body: { no } })
   const reject = ({ no, step }: { no: string; step: number }) =>
-    at.call('POST /approval/decide', { token: at.manager, body: { no, step, ok: false, op: '金额不符' } })
-  expect((await claim(at.staff, '55556666')).msg).toContain(no)
+    app.call('POST /approval/decide', { token: app.manager, body: { no, step, ok: false, op: '金额不符' } })
+  expect((await claim(app.staff, '55556666')).msg).toContain(no)
   expect(await act('withdraw', no)).toMatchObject({ ok: true })
-  expect([await usedBy('55556666'), await usedBy('55556666', at.staff)]).toEqual([no, null])
+  expect([await usedBy('55556666'), await usedBy('55556666', app.staff)]).toEqual([no, null])
   expect(await reject((await act('resubmit', no)).data)).toMatchObject({ ok: true })
-  expect((await claim(at.manager, '55556666')).msg).toContain(no)
+  expect((await claim(app.manager, '55556666')).msg).toContain(no)
 
-  expect((await claim(at.staff, '55556666', dayText(1))).msg).toMatch(/^开票日期异常/)
-  const corrected = (await claim(at.staff, '55556666')).data!
+  expect((await claim(app.staff, '55556666', dayText(1))).msg).toMatch(/^开票日期异常/)
+  const corrected = (await claim(app.staff, '55556666')).data!
   expect(await usedBy('55556666')).toBe(corrected.no)
   expect((await act('resubmit', no)).msg).toContain(corrected.no)
   await act('withdraw', corrected.no)
-  const third = (await claim(at.staff, '55556666')).data!
+  const third = (await claim(app.staff, '55556666')).data!
   expect((await act('resubmit', corrected.no)).msg).toContain(third.no)
 
   await reject(third)

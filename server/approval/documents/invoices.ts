@@ -44,25 +44,25 @@ export interface InvoiceUse extends TypedInvoice {
  * Checks an invoice and enters it, inside the transaction that makes its document. The table's key decides between two
  * people who bring the same invoice at once. `taken` words that refusal.
  */
-export async function useInvoice(at: InCompany, invoice: InvoiceUse, taken = usedFault) {
+export async function useInvoice(change: InCompany, invoice: InvoiceUse, taken = usedFault) {
   const { amt, date, used, sup, code = '', type = '费用发票' } = invoice
   checkInvoice(invoice)
   const no = plainInvoiceNo(invoice.no)
-  const [entered] = await at.sql`insert into used_invoices (company, no, code, type, amt, date, sup, used)
-    values (${at.session.company}, ${no}, ${code}, ${type}, ${amt}, ${date}, ${sup}, ${used})
+  const [entered] = await change.sql`insert into used_invoices (company, no, code, type, amt, date, sup, used)
+    values (${change.session.company}, ${no}, ${code}, ${type}, ${amt}, ${date}, ${sup}, ${used})
     on conflict (company, no) do nothing returning no`
-  if (!entered) refuseInvoice(taken((await invoiceUse(at, no)) ?? ''))
+  if (!entered) refuseInvoice(taken((await invoiceUse(change, no)) ?? ''))
 }
 
 /** The same for an expense claim, whose filer may have used the invoice for one that came to nothing. */
-export async function useForClaim(at: Acting, invoice: InvoiceUse) {
-  const earlier = await invoiceUse(at, invoice.no)
-  if (earlier === undefined || !(await isGivenUp(at, earlier))) return useInvoice(at, invoice)
+export async function useForClaim(change: Acting, invoice: InvoiceUse) {
+  const earlier = await invoiceUse(change, invoice.no)
+  if (earlier === undefined || !(await isGivenUp(change, earlier))) return useInvoice(change, invoice)
   checkInvoice(invoice)
-  await moveInvoice(at, invoice.no, earlier, invoice.used)
+  await moveInvoice(change, invoice.no, earlier, invoice.used)
   const { amt, date } = invoice
-  return at.sql`update used_invoices set amt = ${amt}, date = ${date}
-    where company = ${at.session.company} and used = ${invoice.used}`
+  return change.sql`update used_invoices set amt = ${amt}, date = ${date}
+    where company = ${change.session.company} and used = ${invoice.used}`
 }
 
 function checkInvoice(invoice: TypedInvoice) {
@@ -71,24 +71,24 @@ function checkInvoice(invoice: TypedInvoice) {
 }
 
 /** Whether the document is the caller's own, rejected or withdrawn, and unpaid. */
-async function isGivenUp(at: Acting, no: string) {
-  const doc = await findDocument(at, no)
-  return doc?.byId === at.session.user && !doc.payProof && ['已驳回', '已撤回'].includes(doc.st)
+async function isGivenUp(reading: Acting, no: string) {
+  const doc = await findDocument(reading, no)
+  return doc?.byId === reading.session.user && !doc.payProof && ['已驳回', '已撤回'].includes(doc.st)
 }
 
 /** Refuses to go on with a document whose invoice has been used for another one since. */
-export async function checkStillUsed(at: InCompany, { no, invoice }: ApprovalDocument) {
-  const used = invoice && (await invoiceUse(at, invoice.no))
+export async function checkStillUsed(reading: InCompany, { no, invoice }: ApprovalDocument) {
+  const used = invoice && (await invoiceUse(reading, invoice.no))
   if (used && used !== no) refuseInvoice(usedFault(used))
 }
 
 /** Hands an invoice from a document that came to nothing to the one that repeats it. A second repetition is refused. */
-export async function moveInvoice(at: InCompany, no: string, from: string, to: string) {
-  const { company } = at.session
-  const [moved] = await at.sql`update used_invoices set used = ${to}
+export async function moveInvoice(change: InCompany, no: string, from: string, to: string) {
+  const { company } = change.session
+  const [moved] = await change.sql`update used_invoices set used = ${to}
     where company = ${company} and no = ${plainInvoiceNo(no)} and used = ${from} returning no`
-  if (!moved) refuseInvoice(usedFault((await invoiceUse(at, no)) ?? ''))
-  await at.sql`update claim_figures set handed_on = 1 where company = ${company}
+  if (!moved) refuseInvoice(usedFault((await invoiceUse(change, no)) ?? ''))
+  await change.sql`update claim_figures set handed_on = 1 where company = ${company}
     and doc = (select id from approval_documents where company = ${company} and no = ${from})`
 }
 

@@ -11,7 +11,7 @@ type Given = Record<string, Pick<Who, 'id' | 'emp'>>
 
 /** By label. A person whom nobody fits has the id 0; a department that doesn't exist is refused, as nobody heads it. */
 export async function meantIn(
-  at: Acting,
+  reading: Acting,
   fields: readonly Pick<Field, 'l' | 't'>[],
   { vals, means: given = {} }: { vals: Record<string, string>; means?: Given },
 ) {
@@ -21,7 +21,7 @@ export async function meantIn(
   const means: Record<string, Who> = {}
 
   const [withDept, withPerson] = [filled('部门'), filled('人员')]
-  const depts = withDept.length ? await departmentTree(at) : []
+  const depts = withDept.length ? await departmentTree(reading) : []
   for (const label of withDept) {
     const id = chosen(label)?.id
     const dept = depts.find((each) => (id ? each.id === id : each.name === vals[label]))
@@ -29,7 +29,7 @@ export async function meantIn(
       ? { id: dept.id, name: dept.name }
       : refuse(`部门「${vals[label]}」不存在，请重新选择`)
   }
-  const people = withPerson.length ? await colleagues(at) : []
+  const people = withPerson.length ? await colleagues(reading) : []
   for (const label of withPerson) {
     const { id = 0, emp } = chosen(label) ?? {}
     const name = vals[label]!

@@ -5,12 +5,12 @@ import { approvalRights } from '../forms/lists'
 import { documentOf, type DocumentRow, shownTo } from './store'
 
 /** The documents whose type holds `kind` and whose values hold `text`, as far as the caller may see. Newest first. */
-export async function documentsHolding(at: Acting, kind: string, text: string) {
-  const { company, user } = at.session
-  const seesAll = Number(seesAllDocuments(await approvalRights(at), at.session))
+export async function documentsHolding(reading: Acting, kind: string, text: string) {
+  const { company, user } = reading.session
+  const seesAll = Number(seesAllDocuments(await approvalRights(reading), reading.session))
   // Values are stored as JSON, in which a quote or a backslash is written otherwise.
   const written = JSON.stringify(text).slice(1, -1)
-  const rows = await at.sql<DocumentRow>`
+  const rows = await reading.sql<DocumentRow>`
     select d.type, c.data from approval_documents d join approval_contents c on c.company = d.company and c.doc = d.id
     where d.company = ${company} and replace(d.type, ${kind}, '') <> d.type and replace(c.vals, ${written}, '') <> c.vals
       and (${seesAll} = 1 or d.id in (select doc from approval_parts where company = ${company} and user_id = ${user}))

@@ -175,12 +175,12 @@ export const waitingDocuments: Waiting<'appr'> = {
   },
 }
 
-async function feedOf(at: Acting, parts: (part: Part) => number, skip: number, most: number) {
+async function feedOf(reading: Acting, parts: (part: Part) => number, skip: number, most: number) {
   const {
     sql,
     session: { company, user },
-  } = at
-  const onBehalf = (await approvalRights(at)).onBehalf === user
+  } = reading
+  const onBehalf = (await approvalRights(reading)).onBehalf === user
   const [waiting] = await sql<{ everyone: number; own: number }>`
     select count(*) as everyone, count(case when by_id = ${user} then 1 end) as own
     from approval_documents where company = ${company} and due_at is not null`
@@ -193,7 +193,7 @@ async function feedOf(at: Acting, parts: (part: Part) => number, skip: number, m
   const toApprove = onBehalf ? waiting!.everyone : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
   return {
-    items: (await documentsOf(at, rows.slice(0, most))).flatMap((doc) => feedItems(doc, user, onBehalf)),
+    items: (await documentsOf(reading, rows.slice(0, most))).flatMap((doc) => feedItems(doc, user, onBehalf)),
     next: rows.length > most ? skip + most : undefined,
     count: badge + parts('cc') + parts('filed'),
     pending: toApprove + waiting!.own,

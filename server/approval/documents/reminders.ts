@@ -6,7 +6,8 @@ import { ByNumber } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { audit, notify } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { findDocument, saveDocument, seenDocument } from './store'
 
 export const reminders: Endpoints<RemindersApi> = {

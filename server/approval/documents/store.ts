@@ -56,12 +56,12 @@ export async function findDocument({ sql, session }: InCompany, no: string) {
 }
 
 /** The document, if the caller takes part in it or may see all. To anyone else it doesn't exist. */
-export async function seenDocument(at: Acting, no: string) {
-  const doc = (await findDocument(at, no)) ?? refuse('单据不存在')
-  if (partsOf(doc).some(({ user }) => user === at.session.user)) return doc
-  const rights = await approvalRights(at)
-  const standsIn = rights.onBehalf === at.session.user && stateOf(doc.st).waits
-  return standsIn || seesAllDocuments(rights, at.session) ? doc : refuse('单据不存在')
+export async function seenDocument(reading: Acting, no: string) {
+  const doc = (await findDocument(reading, no)) ?? refuse('单据不存在')
+  if (partsOf(doc).some(({ user }) => user === reading.session.user)) return doc
+  const rights = await approvalRights(reading)
+  const standsIn = rights.onBehalf === reading.session.user && stateOf(doc.st).waits
+  return standsIn || seesAllDocuments(rights, reading.session) ? doc : refuse('单据不存在')
 }
 
 /** All expense claims, or those that one user has filed, newest first, whoever may see them. */

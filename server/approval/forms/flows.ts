@@ -19,7 +19,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { departmentNames } from '../../org/department-ids'
 import { checkedName, ownerOf } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
@@ -129,12 +129,12 @@ export async function putFlow(
  * `find` looks for new ones. One that nobody fits can never hold: `none` hears of it.
  */
 export async function conditionsMeant(
-  at: InCompany,
+  reading: InCompany,
   find: (people: Who[], name: string) => Who | undefined,
   none: (fault: string) => unknown = () => {},
 ) {
-  const people = await colleagues(at)
-  const all = [...(await departmentNames(at))].map(([id, name]) => ({ id, name }))
+  const people = await colleagues(reading)
+  const all = [...(await departmentNames(reading))].map(([id, name]) => ({ id, name }))
   return (given: Condition, fields: readonly Field[] = []): Condition => {
     const { people: before = [], depts = [], ...condition } = given
     const type = fields.find(({ l }) => l === condition.field)?.t
@@ -179,8 +179,8 @@ async function unchangedFlow(change: InCompany, { type, rev }: { type: string; r
   return flow
 }
 
-async function fieldsOf(at: InCompany, type: string) {
-  return templateOf(await FTEMPLATES.all(at), type)?.fields
+async function fieldsOf(reading: InCompany, type: string) {
+  return templateOf(await FTEMPLATES.all(reading), type)?.fields
 }
 
 async function statistics({ sql, session: { company } }: InCompany, type: string): Promise<FlowStats> {

@@ -11,24 +11,24 @@ import type { ListName, Stored } from '../../../api/lists'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { templateSettings } from '../../testing/template-settings'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const [boss, supervisor, worker] = DEMO_PEOPLE.map(({ id, name }) => ({ id, name })) as FlowNode['users']
 
 const AMOUNT: Field = { l: '金额', t: '金额', req: true }
 const ABOVE: Partial<FlowNode> = { conds: [{ field: '金额', op: '>', val: 50_000 }] }
 const SETTINGS = templateSettings()
 
-const post = (path: string, body: unknown, token = at.admin) =>
-  at.call(`POST /approval/${path}` as string, { token, body })
+const post = (path: string, body: unknown, token = app.admin) =>
+  app.call(`POST /approval/${path}` as string, { token, body })
 
-async function rowsOf<Name extends ListName>(list: Name, token = at.admin) {
-  const { data } = await at.call(`GET /lists/window?list=${list}` as string, { token })
+async function rowsOf<Name extends ListName>(list: Name, token = app.admin) {
+  const { data } = await app.call(`GET /lists/window?list=${list}` as string, { token })
   return (data.rows as Stored<Name>[]).toReversed()
 }
 const templateNamed = async (name: string) => (await rowsOf('templates')).find((each) => each.name === name)!
 const flowFor = async (name: string) => flowOf(await rowsOf('flows'), name)!
 
-async function saveFlow(type: string, change: Partial<DesignFields> = {}, token = at.admin) {
+async function saveFlow(type: string, change: Partial<DesignFields> = {}, token = app.admin) {
   return post('flow/save', { type, ...editOf<DesignFields>(await flowFor(type), change) }, token)
 }
 
@@ -50,7 +50,7 @@ async function publish(name: string, more: object = {}) {
   })
 }
 
-const file = async (name: string, amount = '100', token = at.staff) =>
+const file = async (name: string, amount = '100', token = app.staff) =>
   post('docs', { template: (await templateNamed(name)).id, vals: { 金额: amount } }, token)
 
 describe('publishing', () => {
@@ -102,10 +102,10 @@ describe('publishing', () => {
     const conds = [{ field: '发起人', op: '=' as const, val: worker!.name }]
     await publish('借支', { nodes: [nodeOf('总经理', boss!, { conds })] })
     const rename = (name: string) =>
-      at.database.change(({ sql }) => sql`update members set name = ${name} where user_id = ${worker!.id}`)
+      app.database.change(({ sql }) => sql`update members set name = ${name} where user_id = ${worker!.id}`)
     await rename('小满子')
     const saving = await saveFlow('借支', { limit: 8 })
-    const [own, other] = [await file('借支'), await file('借支', '1', at.manager)]
+    const [own, other] = [await file('借支'), await file('借支', '1', app.manager)]
     await rename(worker!.name)
     const asked = [own, other].map(({ data }) => data.nodes[data.cur].name)
     expect([saving.ok, ...asked]).toEqual([true, '总经理', '主管理员审批'])
@@ -129,9 +129,9 @@ describe('publishing', () => {
       const name = `组${scope}${perms}`
       const perm = { ...SETTINGS.perm, groups: [{ name: '稽核', members: [worker], scope, perms }] }
       await publish(name, { settings: { ...SETTINGS, perm } })
-      await file(name, '1', at.admin)
-      const { data } = await at.call(`GET /approval/docs?scope=cc&type=${name}` as string, {
-        token: at.staff,
+      await file(name, '1', app.admin)
+      const { data } = await app.call(`GET /approval/docs?scope=cc&type=${name}` as string, {
+        token: app.staff,
       })
       expect(data.count).toBe(count)
     },
@@ -143,7 +143,7 @@ describe('publishing', () => {
       groups: [{ name: '默认权限组', members: [{ id: 0, name: ALL_DESIGNERS }], scope: 'all', perms: [] }],
     }
     await publish('调薪', { settings: templateSettings(perm) })
-    const replies = [await file('调薪', '1', at.admin), await file('调薪')]
+    const replies = [await file('调薪', '1', app.admin), await file('调薪')]
     expect(replies.map(({ ok }) => ok)).toEqual([true, false])
   })
 
@@ -156,8 +156,8 @@ describe('publishing', () => {
     }
     await publish('用车', { settings: { ...SETTINGS, perm } })
     expect((await file('用车')).ok).toBe(false)
-    const { data } = await file('用车', '1', at.manager)
-    expect((await at.call(`GET /approval/doc?no=${data.no}` as string, { token: at.staff })).ok).toBe(true)
+    const { data } = await file('用车', '1', app.manager)
+    expect((await app.call(`GET /approval/doc?no=${data.no}` as string, { token: app.staff })).ok).toBe(true)
   })
 })
 
@@ -201,7 +201,9 @@ test('a renamed template keeps its documents and its approvers, and so does one 
   await publish('借款续期', { nodes: undefined })
   const { no } = (await file('借款')).data
   expect((await post('template/rename', { id, name: '预支' })).ok).toBe(true)
-  expect((await at.call(`GET /approval/doc?no=${no}` as string, { token: at.staff })).data.type).toBe('预支')
+  expect((await app.call(`GET /approval/doc?no=${no}` as string, { token: app.staff })).data.type).toBe(
+    '预支',
+  )
   for (const name of ['预支', '借款续期']) expect(awaited((await file(name)).data)).toEqual([supervisor])
 })
 
@@ -257,7 +259,7 @@ test('a flow is copied to all of its targets or, when one lacks a field of its c
 
 test('the history keeps the newest 40 saves', async () => {
   for (let limit = 1; limit <= 41; limit++) await saveFlow('加班', { limit })
-  const history = await rowsOf('flowHistory', at.staff)
+  const history = await rowsOf('flowHistory', app.staff)
   expect(history).toHaveLength(40)
   expect(history[0]).toMatchObject({ flow: 'overtime', limit: 2, by: boss!.name })
 })
@@ -270,22 +272,22 @@ test('the statistics count the decisions of the flow’s documents by node', asy
     ['10', false],
   ] as const) {
     const { no, step } = (await file('用印', amount)).data
-    await post('decide', { no, step, ok, op: '意见' }, at.manager)
+    await post('decide', { no, step, ok, op: '意见' }, app.manager)
   }
   const stats = (token: string) =>
-    at.call(`GET /approval/flow/stats?type=${encodeURIComponent('用印')}` as string, { token })
-  expect((await stats(at.admin)).data).toEqual({
+    app.call(`GET /approval/flow/stats?type=${encodeURIComponent('用印')}` as string, { token })
+  expect((await stats(app.admin)).data).toEqual({
     documents: 3,
     pending: 1,
     overdue: 0,
     overdueNumbers: [],
     nodes: [{ name: '主管', count: 3, pass: 2, sum: 0, max: 0 }],
   })
-  expect((await stats(await at.signIn('admin', OTHER_COMPANY))).data).toMatchObject({
+  expect((await stats(await app.signIn('admin', OTHER_COMPANY))).data).toMatchObject({
     documents: 0,
     nodes: [],
   })
-  expect((await stats(at.staff)).status).toBe(403)
+  expect((await stats(app.staff)).status).toBe(403)
 })
 
 test('only those whom the rights name may design, and only an administrator changes the rights', async () => {
@@ -304,14 +306,14 @@ test('only those whom the rights name may design, and only an administrator chan
     'flow/conds': { flows: [{ type: '外出', was: {}, now: { cond: null } }] },
   }
   for (const [path, body] of Object.entries(requests))
-    expect((await post(path, body, at.manager)).status, path).toBe(403)
+    expect((await post(path, body, app.manager)).status, path).toBe(403)
 
   const [before] = await rowsOf('approvalRights')
   const change = (now: object) => editOf(before!, { roles: [], viewRoles: [], ...now })
   expect((await post('rights', change({ users: [] }))).msg).toBe('至少授权 1 个角色或 1 个人')
   expect((await post('rights', change({ users: [worker] }))).ok).toBe(true)
   expect((await post('rights', change({ users: [boss] }))).msg).toContain('刚被其他人修改过')
-  expect((await post('rights', change({ users: [worker] }), at.staff)).status).toBe(403)
+  expect((await post('rights', change({ users: [worker] }), app.staff)).status).toBe(403)
   expect((await saveFlow('外出', { limit: 5 })).status).toBe(403)
-  expect((await saveFlow('外出', { limit: 5 }, at.staff)).ok).toBe(true)
+  expect((await saveFlow('外出', { limit: 5 }, app.staff)).ok).toBe(true)
 })

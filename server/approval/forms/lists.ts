@@ -39,8 +39,8 @@ export const APPROVAL_PERM = list('approvalRights', {
   demo: () => [{ ...FIRST_RIGHTS, onBehalf: DEMO_PEOPLE[0]!.id }],
 })
 
-export async function approvalRights(at: InCompany): Promise<ApprovalRights> {
-  return (await APPROVAL_PERM.get(at, 'rights')) ?? FIRST_RIGHTS
+export async function approvalRights(reading: InCompany): Promise<ApprovalRights> {
+  return (await APPROVAL_PERM.get(reading, 'rights')) ?? FIRST_RIGHTS
 }
 
 function firstTemplates({ industry }: Owner): Template[] {

@@ -14,7 +14,7 @@ import type { Stored } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { Refusal } from '../../base/refusal'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { departmentNames } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { type Design, newFlow, putFlow, snapFlow } from './flows'
@@ -126,17 +126,17 @@ function byNames({ nodes, readers, ccs, limit }: Design): Design {
   }
 }
 
-async function stillHere(at: InCompany, flow: Flow | undefined) {
-  const members = new Set((await activeMembers(at)).map(({ id }) => id))
+async function stillHere(reading: InCompany, flow: Flow | undefined) {
+  const members = new Set((await activeMembers(reading)).map(({ id }) => id))
   const here = (people: Who[] = []) => people.filter(({ id }) => !id || members.has(id))
   return { readers: here(flow?.readers), ccs: here(flow?.ccs) }
 }
 
 /** The designer's settings, and what filing and the engine go by. */
-async function inForce(at: InCompany, settings: TemplateSettings) {
-  const checked = await peopleCheck(at)
+async function inForce(reading: InCompany, settings: TemplateSettings) {
+  const checked = await peopleCheck(reading)
   const { allowRevoke, revokeDays, dedupSelf, dedupPrev, commentMode } = settings.adv
-  const perm = await withDepartments(at, settings.perm)
+  const perm = await withDepartments(reading, settings.perm)
   const { dataScope } = perm
   const filers = filersOf(perm)
   return {
@@ -148,8 +148,8 @@ async function inForce(at: InCompany, settings: TemplateSettings) {
 }
 
 /** A draft that was begun before departments had numbers names them only. */
-export async function withDepartments(at: InCompany, perm: Permissions): Promise<Permissions> {
-  const ids = new Map([...(await departmentNames(at))].map(([id, name]) => [name, id]))
+export async function withDepartments(reading: InCompany, perm: Permissions): Promise<Permissions> {
+  const ids = new Map([...(await departmentNames(reading))].map(([id, name]) => [name, id]))
   const { visible, groups } = perm
   const found = (entry: Member, name: string) => ({ ...entry, dept: entry.dept || ids.get(name) })
   return {

@@ -9,7 +9,7 @@ import type { ServerRole } from '../../../api/shell/session'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { onlyOneNamed } from '../../org/people'
 import { colleagues } from '../../org/typed-names'
 import { APPROVAL_PERM, approvalRights } from './lists'
@@ -35,8 +35,8 @@ export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
 }
 
 /** Every action of the designers begins with this: the company itself says who may design. */
-export async function guardFlow(at: Acting) {
-  if (!mayDesign(await approvalRights(at), at.session))
+export async function guardFlow(reading: Acting) {
+  if (!mayDesign(await approvalRights(reading), reading.session))
     refuse('权限不足\n审批流程与单据模板的编辑仅限管理层管理员操作', 403)
 }
 
@@ -45,8 +45,8 @@ export async function guardFlow(at: Acting) {
  * It refuses a user id that isn't an active member's. A name alone means its only bearer; one that nobody or several
  * bear stays a name, and the owner stands in.
  */
-export async function peopleCheck(at: InCompany) {
-  const people = await colleagues(at)
+export async function peopleCheck(reading: InCompany) {
+  const people = await colleagues(reading)
   function checked({ id, emp, name }: Who): Who {
     const found = people.find((who) => (id ? who.id === id : emp !== undefined && who.emp === emp))
     if (id && !found) refuse(`${name} 已不是本企业的在职成员，请改选其他人`)

@@ -15,7 +15,7 @@ import { BUILT_IN } from '../../../api/approval/templates'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { renameDocuments } from '../documents/store'
 import { newFlow } from './flows'
@@ -124,11 +124,15 @@ export function checkedFields(given: readonly Field[]) {
 }
 
 /** Refuses to drop a field by which the template's flow chooses its way or its people: documents would pass that node by. */
-export async function checkFlowKeepsItsFields(at: InCompany, template: Template, kept: readonly Field[]) {
+export async function checkFlowKeepsItsFields(
+  reading: InCompany,
+  template: Template,
+  kept: readonly Field[],
+) {
   const before = template.fields
   const isDropped = (label: string) =>
     before.some(({ l }) => l === label) && !kept.some(({ l }) => l === label)
-  for (const node of flowOf(await FLOWS.all(at), template.name)?.nodes ?? []) {
+  for (const node of flowOf(await FLOWS.all(reading), template.name)?.nodes ?? []) {
     const used = conditionsOf(node).find(({ field }) => isDropped(field))
     if (used) refuse(`字段「${used.field}」是流程节点「${node.name}」的条件\n请先修改审批流程`)
     const fault = !nodeFault(node, before) && nodeFault(node, kept)

@@ -21,7 +21,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, LiveFile, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { storeItemOf } from '../../park/store/stock'
 import { found } from '../checks'
@@ -227,11 +227,11 @@ export function categoriesOf({ sql, session }: InCompany, shop: number) {
   return sql<Category>`select id, name from shop_categories where company = ${session.company} and shop = ${shop} order by id`
 }
 
-export async function catalogueOf(at: InCompany, shop: number): Promise<Catalogue> {
+export async function catalogueOf(reading: InCompany, shop: number): Promise<Catalogue> {
   return {
-    categories: await categoriesOf(at, shop),
-    products: await at.sql<Product>`select id, cat_id, name, price, orig_price, img, descr, stock, status
-      from shop_products where company = ${at.session.company} and shop = ${shop} order by id`,
+    categories: await categoriesOf(reading, shop),
+    products: await reading.sql<Product>`select id, cat_id, name, price, orig_price, img, descr, stock, status
+      from shop_products where company = ${reading.session.company} and shop = ${shop} order by id`,
   }
 }
 

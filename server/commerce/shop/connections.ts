@@ -15,7 +15,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { encipher } from '../../base/secrets'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { addressesOf, certificateEnd, domainSettings } from '../../outside/domains'
 import { edit, ownShop, view } from './records'
 
@@ -177,8 +177,8 @@ async function checkFree({ sql }: Pick<InCompany, 'sql'>, domain: string, shop: 
   if (taken) refuse('这个域名已被其他网店绑定')
 }
 
-async function boundDomain(at: InCompany) {
-  const domain = (await ownShop(at)).domain || refuse('请先保存域名')
+async function boundDomain(reading: InCompany) {
+  const domain = (await ownShop(reading)).domain || refuse('请先保存域名')
   return domainSettings().ip ? domain : refuse('平台尚未设置服务器地址，请联系平台管理员')
 }
 

@@ -15,7 +15,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { found } from '../checks'
 import { currentShop, edit, type OpenShop, ownShop, view } from './records'
@@ -30,7 +30,7 @@ export const couponsTables = [
     content text not null, reply text not null, d text not null, primary key (company, id))`,
 ]
 
-const currentId = async (at: InCompany) => (await currentShop(at))?.id ?? 0
+const currentId = async (reading: InCompany) => (await currentShop(reading))?.id ?? 0
 
 export const marketing: Endpoints<MarketingApi> = {
   'GET /shop/admin/coupons': { right: view, run: async (at) => couponsOf(at, await currentId(at)) },

@@ -70,10 +70,10 @@ export async function currentShop({ sql, session }: InCompany) {
 }
 
 /** The company's shop of that id, or its current one for 0. `status` is that of the refusal when there is none. */
-export async function ownShop(at: InCompany, id = 0, status?: number) {
-  if (id === 0) return (await currentShop(at)) ?? refuse('请先在「店铺」里创建店铺', status)
+export async function ownShop(reading: InCompany, id = 0, status?: number) {
+  if (id === 0) return (await currentShop(reading)) ?? refuse('请先在「店铺」里创建店铺', status)
   const [shop] =
-    await at.sql<Stored>`select * from shops where company = ${at.session.company} and id = ${id}`
+    await reading.sql<Stored>`select * from shops where company = ${reading.session.company} and id = ${id}`
   return shop ? shopOf(shop) : refuse('网店不存在，可能已被删除', status)
 }
 

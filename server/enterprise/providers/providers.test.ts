@@ -6,8 +6,8 @@ import { COMPANY, OTHER_COMPANY, PHONES, shareTestApp } from '../../testing/app'
 import { samples } from '../access-samples'
 import { leadsFlow } from './lead-records'
 
-const at = await shareTestApp()
-await nameOperator(at.database, COMPANY)
+const app = await shareTestApp()
+await nameOperator(app.database, COMPANY)
 afterEach(() => void vi.useRealTimers())
 
 const license_img = 'data:image/jpeg;base64,AAAA'
@@ -24,10 +24,10 @@ const details = {
 const as =
   (token: string) =>
   async (key: string, body?: object): Promise<any> => {
-    const reply = await at.call(key, { token, body })
+    const reply = await app.call(key, { token, body })
     return reply.ok ? reply.data : reply.msg
   }
-const [nobody, operator] = [as(''), as(at.admin)]
+const [nobody, operator] = [as(''), as(app.admin)]
 
 const apply = (name: string, phone: string) =>
   nobody('POST /agent/apply', {
@@ -83,7 +83,7 @@ const hire = (phone: string) =>
   east('POST /agent/staff/add', { name: '小周', phone, password: '', region: '' })
 
 test('an application passes every stage, and opens the centre only to the proven holder of its phone', async () => {
-  const applicant = as(await at.signIn('manager', OTHER_COMPANY))
+  const applicant = as(await app.signIn('manager', OTHER_COMPANY))
   await apply('南区', PHONES.manager)
   expect(await apply('南区二', PHONES.manager)).toContain('已提交过申请')
   expect(await decide('南区', { pass: false })).toBe('请填写驳回原因')
@@ -101,9 +101,9 @@ test('an application passes every stage, and opens the centre only to the proven
   await decide('南区')
   const centre = as((await applicant('GET /agent/whoami')).token)
   expect((await centre('GET /agent/my')).agent.name).toBe('南区')
-  expect(await as(at.staff)('GET /agent/whoami')).toEqual({ agent: false })
+  expect(await as(app.staff)('GET /agent/whoami')).toEqual({ agent: false })
   const giveOwnPassword = (own: number) =>
-    at.database.change(
+    app.database.change(
       ({ sql }) => sql`update users set own_password = ${own} where phone = ${PHONES.manager}`,
     )
   // An administrator who resets a colleague's password can sign in as that colleague.
@@ -114,10 +114,10 @@ test('an application passes every stage, and opens the centre only to the proven
   expect(await centre('GET /agent/my')).toContain('过期')
 
   // An administrator can give a colleague's account any number.
-  await at.database.change(
+  await app.database.change(
     ({ sql }) => sql`update users set phone = '13600000001', own_password = 0 where phone = ${PHONES.staff}`,
   )
-  expect(await as(at.staff)('GET /agent/whoami')).toEqual({ agent: false })
+  expect(await as(app.staff)('GET /agent/whoami')).toEqual({ agent: false })
 })
 
 test('no request of the centre answers without its token', async () => {
@@ -136,7 +136,7 @@ test('no request of the centre answers without its token', async () => {
     content: '好',
   })
   for (const key of samples.open!.filter((key) => !/apply|login|program/.test(key)))
-    for (const token of ['', at.admin, 'lent.abc']) expect(await as(token)(key, body), key).toContain('过期')
+    for (const token of ['', app.admin, 'lent.abc']) expect(await as(token)(key, body), key).toContain('过期')
 })
 
 test('a lead is its holder’s alone; released, it goes to one of two who claim it at once', async () => {
@@ -184,7 +184,9 @@ test('the stored answer to a repeated request goes only to the token that sent i
   const payload = { name: '小吴', phone: '13600000021', password: '', region: '' }
   async function send(token: string) {
     const headers = { authorization: `Bearer ${token}`, 'idempotency-key': 'k'.repeat(24) }
-    return (await at.app.inject({ method: 'POST', url: '/api/agent/staff/add', headers, payload })).json()
+    return (
+      await app.fastify.inject({ method: 'POST', url: '/api/agent/staff/add', headers, payload })
+    ).json()
   }
   const first = await send(token)
   expect(first.data.password).toBeTruthy()
@@ -216,7 +218,7 @@ test('a month’s claims end at the quota of the grade, which a new provider has
     claim = await north('POST /agent/lead/claim', { id })
   }
   expect(claim).toContain('已用完（10/10）')
-  await at.database.change(
+  await app.database.change(
     ({ sql }) => sql`update provider_sessions set expires_at = expires_at + ${200 * DAY}`,
   )
   vi.setSystemTime(Date.now() + 100 * DAY)
@@ -246,12 +248,12 @@ test('after too many wrong passwords, a code by SMS opens the centre, and the pa
   const login = { ...(await hire('13600000015')), device_id: 'own' }
   const enter = (body: object) => nobody('POST /agent/login', body)
   expect(await enter(login)).toHaveProperty('token')
-  await at.database.change(
+  await app.database.change(
     ({ sql }) => sql`update attempts set count = 100 where name like 'provider login of %'`,
   )
   expect(await enter({ ...login, device_id: 'new' })).toContain('请改用短信验证码登录')
   expect(await enter(login)).toHaveProperty('token')
-  await at.database.change(({ sql }) => sql`delete from attempts`)
+  await app.database.change(({ sql }) => sql`delete from attempts`)
 
   const codeFor = async (phone: string) => {
     await nobody('POST /auth/sendcode', { phone })
@@ -293,7 +295,7 @@ test('as the days pass, an idle lead flows through every pool, a visited one sta
   const staff = await signIn(await hire('13600000013'))
   const ids = [await added(staff, '闲置', 'staff'), await added(east, '常访'), await added(east, '成交')]
   await east('POST /agent/lead/update', { id: ids[2], stage: 'deal', ...untouched })
-  await at.database.change(
+  await app.database.change(
     ({ sql }) => sql`update provider_sessions set expires_at = expires_at + ${900 * DAY}`,
   )
   const start = Date.now()
@@ -306,7 +308,7 @@ test('as the days pass, an idle lead flows through every pool, a visited one sta
     [800, 'area', 'area', 'agent'],
   ] as const) {
     vi.setSystemTime(start + days * DAY)
-    await at.database.change((change) => leadsFlow.run(change, Date.now(), at.database))
+    await app.database.change((change) => leadsFlow.run(change, Date.now(), app.database))
     expect(await Promise.all(ids.map((id) => placeOf(east, id))), `day ${days}`).toEqual(places)
     // Back in the provider's own list, the idle lead has its days anew, until its protection ends.
     const { lead } = await east(`GET /agent/lead/detail?id=${ids[0]}`)

@@ -9,11 +9,11 @@ import { ROUTINGS } from '../../production/structure/records'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 // The other company has no demonstration rows.
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
 const session = { company: OTHER_COMPANY }
-const post = (path: string, body: object) => at.call(`POST ${path}`, { token, body })
-const get = async (path: string) => (await at.call(`GET ${path}`, { token })).data
+const post = (path: string, body: object) => app.call(`POST ${path}`, { token, body })
+const get = async (path: string) => (await app.call(`GET ${path}`, { token })).data
 
 let shifts = 0
 function closeShift(day: string, hours: number, outQty: number, bad: number, kwh: number, begun = '08:00') {
@@ -33,7 +33,7 @@ function closeShift(day: string, hours: number, outQty: number, bad: number, kwh
     bad,
     energy,
   } as Shift
-  return at.database.change(({ sql }) => keepShift({ sql, session }, shift))
+  return app.database.change(({ sql }) => keepShift({ sql, session }, shift))
 }
 
 test('a company without records has boards of zeros', async () => {
@@ -44,7 +44,7 @@ test('a company without records has boards of zeros', async () => {
 })
 
 test('the boards add up shifts, downtime and what is entered by hand', async () => {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const [routing] = await ROUTINGS.all({ sql, session: { company: COMPANY } })
     const steps = [{ ...routing!.steps[0]!, name: '裁切', speed: 200 }]
     await ROUTINGS.put({ sql, session }, { ...routing!, code: 'RT-1', steps })
@@ -93,7 +93,7 @@ test('a crew runs its step once, and pieces that are paid and reported at the en
   await closeShift(day, 4, 300, 0, 0)
   await closeShift(day, 4, 300, 0, 0, '10:00')
   await closeShift(day, 1, 100, 0, 0, '11:00')
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const routing = (await ROUTINGS.get({ sql, session }, 'RT-1'))!
     const report = { qty: 750, by: { id: 'u1', name: '岚峪' }, shiftDay: day }
     await logProcess({ sql, session: { ...session, user: 1 } }, routing, routing.steps[0]!, report)
@@ -105,7 +105,7 @@ test('a crew runs its step once, and pieces that are paid and reported at the en
 
 test('quantities entered on a work order or its operation count on all boards', async () => {
   const before = [(await get('/oee/board')).total.good, (await get('/energy/board')).total.output]
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const [order] = await WORKORDERS.all({ sql, session: { company: COMPANY } })
     const op = {
       id: 1,

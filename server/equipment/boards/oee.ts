@@ -12,7 +12,7 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { byDay, edit, periodOf, read, since } from './period'
 import { NO_WORK, reportedWork, type Work } from './work'
 

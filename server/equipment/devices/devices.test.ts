@@ -4,9 +4,9 @@ import { COMPANY, shareTestApp } from '../../testing/app'
 import { FAN } from '../../testing/devices'
 import { bookStock, stockAt } from '../../warehouse/stock'
 
-const at = await shareTestApp()
-const post = (path: string, body: object, token = at.manager) => at.call(`POST ${path}`, { token, body })
-const get = async (path: string, token = at.manager) => (await at.call(`GET ${path}`, { token })).data
+const app = await shareTestApp()
+const post = (path: string, body: object, token = app.manager) => app.call(`POST ${path}`, { token, body })
+const get = async (path: string, token = app.manager) => (await app.call(`GET ${path}`, { token })).data
 const rowsOf = async (list: string): Promise<any[]> => (await get(`/lists/window?list=${list}`)).rows
 const rowOf = async (list: string, key: string) =>
   (await rowsOf(list)).find(({ id, sku }) => (id ?? sku) === key)
@@ -16,10 +16,10 @@ const FORM = { ...FAN, name: '#09 风机', line: 'L-99' }
 const newDevice = async (more = {}): Promise<string> =>
   (await post('/bizdata/device/save', { ...FORM, ...more })).data.id
 const report = (id: string, fault = '异响') =>
-  post('/device/repair/report', { id, fault, level: '中', by: '李小满' }, at.staff)
+  post('/device/repair/report', { id, fault, level: '中', by: '李小满' }, app.staff)
 const check = (id: string, results: string[], note = '') =>
-  post('/device/check', { id, by: '', results, note }, at.staff)
-const assign = (id: string, sku = '', qty = 1, token = at.manager) =>
+  post('/device/check', { id, by: '', results, note }, app.staff)
+const assign = (id: string, sku = '', qty = 1, token = app.manager) =>
   post('/device/repair/assign', { id, assignee: '李小满', estH: 2, sku, qty }, token)
 
 test('a fault stops device and line, its repair takes spares that are there, and the reporter is told', async () => {
@@ -27,7 +27,7 @@ test('a fault stops device and line, its repair takes spares that are there, and
   expect(data).toEqual({ fid: 'FX-2208', stoppedLine: 'L-01' })
   expect(await rowOf('devices', 'EQ-01')).toMatchObject({ st: '故障' })
   expect(await rowOf('lines', 'L-01')).toMatchObject({ st: '停机维护', util: 0 })
-  expect(await newestNotice(at.manager)).toMatchObject({ content: 'FX-2208 #01 胶印机：异响（中级）' })
+  expect(await newestNotice(app.manager)).toMatchObject({ content: 'FX-2208 #01 胶印机：异响（中级）' })
   const waiting = async () =>
     (await get('/todo/board')).groups.find(({ type }: any) => type === 'repair').count
   expect(await waiting()).toBe(2)
@@ -36,18 +36,18 @@ test('a fault stops device and line, its repair takes spares that are there, and
 
   const session = { company: COMPANY, user: 1, name: '岚峪' }
   const stocked = { sku: 'SP-02', wh: 'WH-01', qty: 3, fresh: { name: '模切刀模' } }
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [stocked]))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [stocked]))
   expect((await assign('FX-2208', 'SP-02', 2)).data).toEqual({ left: 4 })
-  const both = await Promise.all([assign('FX-2209', 'SP-02', 3), assign('FX-2201', 'SP-02', 3, at.admin)])
+  const both = await Promise.all([assign('FX-2209', 'SP-02', 3), assign('FX-2201', 'SP-02', 3, app.admin)])
   expect(both.flatMap(({ msg }) => msg ?? [])).toEqual(['备件库存不足\n模切刀模 仅剩 1 套'])
   expect(await rowOf('spares', 'SP-02')).toMatchObject({ qty: 1 })
-  expect(await stockAt({ sql: at.database.sql, session }, 'SP-02', 'WH-01')).toMatchObject({ qty: 0 })
+  expect(await stockAt({ sql: app.database.sql, session }, 'SP-02', 'WH-01')).toMatchObject({ qty: 0 })
   expect(await waiting()).toBe(1)
   expect((await assign('FX-2208', 'SP-02', 0)).msg).toBe('备件数量要大于 0')
   expect((await assign('FX-2208', 'SP-77')).msg).toBe('备件不存在')
 
   expect((await post('/device/repair/done', { id: 'FX-2208' })).data).toEqual({ st: '运行' })
-  expect(await newestNotice(at.staff)).toMatchObject({
+  expect(await newestNotice(app.staff)).toMatchObject({
     title: '✅ 设备已修复',
     content: 'FX-2208 #01 胶印机',
   })
@@ -57,24 +57,24 @@ test('a fault stops device and line, its repair takes spares that are there, and
 
 test('a worker closes only the repairs that are assigned to them', async () => {
   const { fid } = (await report(await newDevice())).data
-  expect((await post('/device/repair/done', { id: fid }, at.staff)).ok).toBe(false)
+  expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(false)
   await assign(fid)
-  expect((await post('/device/repair/done', { id: fid }, at.staff)).ok).toBe(true)
+  expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(true)
 })
 
 test('who is named for a repair does it, even with a role that leaves devices out', async () => {
   const [mine, foreign] = [(await report(await newDevice())).data, { fid: 'FX-2201' }]
   await assign(mine.fid)
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${COMPANY}, 3, '出纳', '', '["fin.view"]')`
     await sql`update members set role_id = 3 where company = ${COMPANY} and user_id = 3`
   })
-  const seen = (await get('/lists/window?list=repairs', at.staff)).rows
+  const seen = (await get('/lists/window?list=repairs', app.staff)).rows
   expect(seen.map(({ id }: any) => id)).toContain(mine.fid)
   expect(seen.every(({ byId, assigneeId }: any) => [byId, assigneeId].includes(3))).toBe(true)
-  expect((await post('/device/repair/done', { id: foreign.fid }, at.staff)).status).toBe(403)
-  expect((await post('/device/repair/done', { id: mine.fid }, at.staff)).ok).toBe(true)
-  await at.database.change(({ sql }) => sql`update members set role_id = null where company = ${COMPANY}`)
+  expect((await post('/device/repair/done', { id: foreign.fid }, app.staff)).status).toBe(403)
+  expect((await post('/device/repair/done', { id: mine.fid }, app.staff)).ok).toBe(true)
+  await app.database.change(({ sql }) => sql`update members set role_id = null where company = ${COMPANY}`)
 })
 
 test.each([
@@ -137,16 +137,16 @@ test('an edit neither undoes a fault nor passes over one that came meanwhile', a
 test('maintenance that two people tick off is logged once, under its owner', async () => {
   const { id, rev } = await rowOf('maintenancePlans', 'MT-04')
   await Promise.all(
-    [at.manager, at.admin].map((token) => post('/device/maintenance/done', { id, rev }, token)),
+    [app.manager, app.admin].map((token) => post('/device/maintenance/done', { id, rev }, token)),
   )
   expect(await rowOf('maintenancePlans', id)).toMatchObject({ last: dayText(), next: dayText(7) })
   expect(await rowsOf('maintenanceLog')).toMatchObject([{ id: 'ML-1111', by: '李小满' }, {}, {}])
-  expect(await newestNotice(at.staff)).toMatchObject({ title: '🗓 保养完成' })
+  expect(await newestNotice(app.staff)).toMatchObject({ title: '🗓 保养完成' })
 })
 
 test('a worker performs the maintenance that they are named for, and no other', async () => {
   const plans = await rowsOf('maintenancePlans')
-  const done = ({ id, rev }: any) => post('/device/maintenance/done', { id, rev }, at.staff)
+  const done = ({ id, rev }: any) => post('/device/maintenance/done', { id, rev }, app.staff)
   expect((await done(plans.find(({ ownerId }) => ownerId === 3))).ok).toBe(true)
   expect((await done(plans.find(({ ownerId }) => ownerId !== 3))).status).toBe(403)
 })

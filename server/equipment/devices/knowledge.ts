@@ -4,7 +4,7 @@ import { FaultEntry, type KnowledgeApi, ById } from '../../../api/equipment/devi
 import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { edit, FAULT_KB } from './records'
 
 export const knowledge: Endpoints<KnowledgeApi> = {

@@ -11,7 +11,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { deviceOf, DEVICES, edit, move, STATUS_LOG } from './records'
 

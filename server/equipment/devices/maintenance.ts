@@ -7,7 +7,8 @@ import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Teller } from '../../base/subsystem'
-import { audit, notify } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { DEVICES, edit, MAINT, MAINT_LOG, read } from './records'
 
 export const maintenance: Endpoints<MaintenanceApi> = {

@@ -18,7 +18,8 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
-import { audit, notify } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
 import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
@@ -178,23 +179,23 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
 }
 
 /** Whoever files for a colleague without an account hears of the repair in their place. */
-async function reporter(at: Acting, { by, byId }: { by: string; byId?: number }) {
-  const { user, name } = at.session
-  const person = by.trim() ? await personNamed(at, checkedName(by, '姓名'), byId) : { name, id: user }
+async function reporter(reading: Acting, { by, byId }: { by: string; byId?: number }) {
+  const { user, name } = reading.session
+  const person = by.trim() ? await personNamed(reading, checkedName(by, '姓名'), byId) : { name, id: user }
   return { by: person.name, byId: person.id ?? user }
 }
 
 /** The colleague that a form has chosen, or that a name alone means. */
 async function personNamed(
-  at: Acting,
+  reading: Acting,
   name: string,
   chosen?: number,
 ): Promise<{ name: string; id?: number }> {
-  if (chosen) return (await memberById(at, chosen)) ?? refuse(`${name}已不是本企业的在职成员`)
+  if (chosen) return (await memberById(reading, chosen)) ?? refuse(`${name}已不是本企业的在职成员`)
   if (chosen === 0) return { name }
   // A caller who names themselves is meant, even where a colleague has the same name.
-  if (name === at.session.name) return { name, id: at.session.user }
-  return theOneCalled(await colleagues(at), name) ?? { name }
+  if (name === reading.session.name) return { name, id: reading.session.user }
+  return theOneCalled(await colleagues(reading), name) ?? { name }
 }
 
 /** Who hears of a fault: the heads of the department that keeps the devices, else the managers, else the owner. */

@@ -2,21 +2,21 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { DAY, dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const [admin, manager, staff] = [
-  await at.signIn('admin', OTHER_COMPANY),
-  await at.signIn('manager', OTHER_COMPANY),
-  await at.signIn('staff', OTHER_COMPANY),
+  await app.signIn('admin', OTHER_COMPANY),
+  await app.signIn('manager', OTHER_COMPANY),
+  await app.signIn('staff', OTHER_COMPANY),
 ]
 const [ADMIN, MANAGER, WORKER] = [1, 2, 3]
 const PHOTO = 'data:image/jpeg;base64,/9j/4AAQ'
 
-const post = (path: string, body: object, token = admin) => at.call(`POST /patrol/${path}`, { token, body })
+const post = (path: string, body: object, token = admin) => app.call(`POST /patrol/${path}`, { token, body })
 const rowsOf = async (list: string) =>
-  (await at.call(`GET /lists/window?list=${list}`, { token: admin })).data!.rows as any[]
+  (await app.call(`GET /lists/window?list=${list}`, { token: admin })).data!.rows as any[]
 const today = async (point: string, token = admin) =>
-  (await at.call('GET /patrol/today', { token })).data!.tasks.filter((task) => task.point === point)
-const fileStatus = async (url: string) => (await at.app.inject({ url })).statusCode
+  (await app.call('GET /patrol/today', { token })).data!.tasks.filter((task) => task.point === point)
+const fileStatus = async (url: string) => (await app.fastify.inject({ url })).statusCode
 
 const USUAL = { id: 0, area: '', freq: '', typeId: 1, ownerId: MANAGER, users: [WORKER] }
 async function newPoint(point: string, fields = {}) {
@@ -40,8 +40,8 @@ test('a submission logs its evidence, raises an order for each abnormal item and
     { no: 'R-1001', item: '应急照明可用', st: '待整改', due: dayText(2) },
     { no: 'R-1000', item: '设备防护罩完好', point: '配电房' },
   ])
-  expect(JSON.stringify(await at.call('GET /dashboard/cfg', { token: manager }))).toContain('巡检异常待整改')
-  expect((await at.call('GET /patrol/figures', { token: manager })).data).toEqual({
+  expect(JSON.stringify(await app.call('GET /dashboard/cfg', { token: manager }))).toContain('巡检异常待整改')
+  expect((await app.call('GET /patrol/figures', { token: manager })).data).toEqual({
     points: 1,
     open: 2,
     month: { count: 1, rate: 33, abnormal: 2, open: 2 },
@@ -49,7 +49,7 @@ test('a submission logs its evidence, raises an order for each abnormal item and
 
   // Submitted again, it is the same patrol with the same findings.
   await post('task/submit', { id }, staff)
-  expect((await at.call('GET /patrol/figures', { token: manager })).data).toMatchObject({
+  expect((await app.call('GET /patrol/figures', { token: manager })).data).toMatchObject({
     open: 2,
     month: { count: 1, abnormal: 2 },
   })
@@ -58,7 +58,7 @@ test('a submission logs its evidence, raises an order for each abnormal item and
 
   // The log keeps a photo that is taken off the task afterwards.
   await post('task/photo/del', { id, url: task.photos[0] }, staff)
-  const { lines } = (await at.call('GET /patrol/log', { token: manager })).data!
+  const { lines } = (await app.call('GET /patrol/log', { token: manager })).data!
   expect(await fileStatus(lines[0]!.photos[0]!)).toBe(200)
 
   const step = async (st: string, token = manager) =>
@@ -69,14 +69,14 @@ test('a submission logs its evidence, raises an order for each abnormal item and
     false,
   ])
   expect([await step('整改中'), await step('整改中')]).toEqual([true, false])
-  const { groups } = (await at.call('GET /todo/board', { token: manager })).data!
+  const { groups } = (await app.call('GET /todo/board', { token: manager })).data!
   expect(groups.find(({ type }) => type === 'rectify')).toMatchObject({ count: 1, items: [{ no: 'R-1001' }] })
 })
 
 test('a worker does only what the plan allows now, and removes no file but a photo of the task', async () => {
   const { id: point, task: id } = await newPoint('锅炉房')
   const [photo] = (await post('task/photo', { id, data: PHOTO }, staff)).data.photos
-  const { url } = (await at.call('POST /files', { token: admin, body: { data: PHOTO } })).data!
+  const { url } = (await app.call('POST /files', { token: admin, body: { data: PHOTO } })).data!
   for (const each of [photo, url]) await post('task/photo/del', { id, url: each }, staff)
   expect([await fileStatus(photo), await fileStatus(url)]).toEqual([404, 200])
 
@@ -87,7 +87,7 @@ test('a worker does only what the plan allows now, and removes no file but a pho
 })
 
 test('who is named patrols and puts right what they found, even with a role that leaves patrols out', async () => {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 3, '出纳', '', '["fin.view"]')`
     await sql`update members set role_id = 3 where company = ${OTHER_COMPANY} and user_id = ${WORKER}`
   })
@@ -101,7 +101,7 @@ test('who is named patrols and puts right what they found, even with a role that
   expect((await post('rectify/next', next, staff)).ok).toBe(true)
   const [foreign] = (await rowsOf('rectifications')).filter(({ ownerId }) => ownerId !== WORKER)
   expect((await post('rectify/next', { no: foreign.no, st: foreign.st }, staff)).ok).toBe(false)
-  await at.database.change(
+  await app.database.change(
     ({ sql }) => sql`update members set role_id = null where company = ${OTHER_COMPANY}`,
   )
 })

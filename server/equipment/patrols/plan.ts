@@ -15,7 +15,7 @@ import { Editing, Saving } from '../../../api/schemas'
 import type { Stamps } from '../../../api/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberById } from '../../org/people'
 import { deleting } from '../../shell/plain-lists'
@@ -140,8 +140,8 @@ async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoi
 }
 
 /** Somebody without an account has none, nor those that nobody is named for. */
-const pointsOf = async (at: InCompany, { userId }: Leaver) =>
-  userId ? (await IPLAN.all(at)).filter((point) => [point.ownerId, ...point.users].includes(userId)) : []
+const pointsOf = async (reading: InCompany, { userId }: Leaver) =>
+  userId ? (await IPLAN.all(reading)).filter((point) => [point.ownerId, ...point.users].includes(userId)) : []
 
 dependOnPeople('巡检点', {
   find: async (at, person) => (await pointsOf(at, person)).map(({ point }) => point),

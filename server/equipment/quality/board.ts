@@ -8,7 +8,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { madeSince } from '../../production/output'
 import { type OrderColumns, orderOf } from './door'
 

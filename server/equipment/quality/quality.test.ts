@@ -4,15 +4,15 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { refuse } from '../../base/endpoints'
 import { onInspected, raiseInspection } from './door'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
 
 const raise = (
   qty: number,
   source_no = 'WO-1',
   ...rest: [found?: Parameters<typeof raiseInspection>[2], at?: string]
 ) =>
-  at.database.change(({ sql }) =>
+  app.database.change(({ sql }) =>
     raiseInspection(
       { sql, session: { company: OTHER_COMPANY } },
       { source_type: 'semi', source_no, mat_name: '内页', qty },
@@ -20,8 +20,8 @@ const raise = (
     ),
   )
 const submit = (id: number, ok_qty: string, ng_qty: string, by = token) =>
-  at.call('POST /qc/insp/submit', { token: by, body: { id, ok_qty, ng_qty, defect_type: '色差', note: '' } })
-const stats = async () => (await at.call('GET /qc/insp/stats', { token })).data
+  app.call('POST /qc/insp/submit', { token: by, body: { id, ok_qty, ng_qty, defect_type: '色差', note: '' } })
+const stats = async () => (await app.call('GET /qc/insp/stats', { token })).data
 
 const released: number[] = []
 onInspected(async (_, { id, source_no }) =>
@@ -34,7 +34,7 @@ test('the figures and the board add up orders and samplings of their period', as
   await submit((await raise(100)).id, '100', '')
   const waiting = await raise(70)
   const sample = (checked: number, defects: number) =>
-    at.call('POST /aiqc/save', {
+    app.call('POST /aiqc/save', {
       token,
       body: { batch: 'B1', product: '', checked, defects, defect_type: '色差', note: '' },
     })
@@ -51,30 +51,30 @@ test('the figures and the board add up orders and samplings of their period', as
     month: { rate: 95 },
     ever: { total: 800, pass: 285 },
   })
-  expect((await at.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({
+  expect((await app.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({
     total: { rate: 95, batches: 3, checked: 300, ok: 285, ng: 15, ng_rate: 5 },
     defects: [{ type: '色差', qty: 15, cnt: 2 }],
     trend: [{ d: dayText().slice(5), checked: 300, rate: 95 }],
     recent: [{ result: '合格' }, { result: '部分合格' }],
     manual: [{ batch: 'B1', checked: 100 }],
   })
-  const { groups } = (await at.call('GET /todo/board', { token })).data!
+  const { groups } = (await app.call('GET /todo/board', { token })).data!
   expect(groups[0]).toMatchObject({ type: 'qc', count: 1, items: [{ no: waiting.qc_no, qty: 70 }] })
 })
 
 test('of a finished batch that is rejected, the store and the sales side hear, and who ships it is warned', async () => {
   const goods = { source_type: 'finish', source_no: 'WO-77', mat_name: '画册', qty: 30 } as const
-  const { id, qc_no } = await at.database.change(({ sql }) =>
+  const { id, qc_no } = await app.database.change(({ sql }) =>
     raiseInspection({ sql, session: { company: OTHER_COMPANY } }, goods),
   )
   await submit(id, '0', '30')
-  expect((await at.call('GET /qc/rejected', { token })).data).toMatchObject([{ qc_no, source_no: 'WO-77' }])
-  const { list } = (await at.call('GET /notice/list', { token })).data!
+  expect((await app.call('GET /qc/rejected', { token })).data).toMatchObject([{ qc_no, source_no: 'WO-77' }])
+  const { list } = (await app.call('GET /notice/list', { token })).data!
   expect(JSON.stringify(list[0])).toMatch(/成品检验不合格.*批次 WO-77/)
 })
 
 test('the rate of production comes from its reports', async () => {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     for (const [id, status, bad] of [
       [1, '已确认', 10],
       [2, '已驳回', 500],
@@ -84,7 +84,7 @@ test('the rate of production comes from its reports', async () => {
         values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 190, ${bad}, '', ${dayText()}, '', ${status}, 0)`
     }
   })
-  expect((await at.call('GET /aiqc/board', { token })).data!.prod).toEqual({ rate: 95 })
+  expect((await app.call('GET /aiqc/board', { token })).data!.prod).toEqual({ rate: 95 })
 })
 
 test.each([
@@ -99,13 +99,13 @@ test.each([
 
 test('a verdict releases what waits once, and stands only together with that', async () => {
   const { id } = await raise(10)
-  expect((await submit(id, '10', '0', at.admin)).msg).toBe('检验单不存在')
+  expect((await submit(id, '10', '0', app.admin)).msg).toBe('检验单不存在')
   const replies = await Promise.all([submit(id, '10', '0'), submit(id, '0', '10')])
   expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
   expect(released.filter((each) => each === id)).toHaveLength(1)
 
   const closed = await raise(10, '已关闭')
   expect((await submit(closed.id, '10', '0')).msg).toBe('工单已关闭')
-  const { list } = (await at.call(`GET /qc/insp/list?result=${encodeURIComponent('待检')}`, { token })).data!
+  const { list } = (await app.call(`GET /qc/insp/list?result=${encodeURIComponent('待检')}`, { token })).data!
   expect(list[0]!.id).toBe(closed.id)
 })

@@ -17,7 +17,7 @@ import {
 import { Editing } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { kwhPriceOf, setKwhPrice } from '../../production/structure/factories'
 import { declared, edited } from '../../base/edits'

@@ -9,13 +9,13 @@ import { bookStock } from '../../warehouse/stock'
 import { postVoucher } from '../ledger/vouchers'
 import { WORK_COSTS } from './records'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
-const session = (await findCaller(at.database.sql, `Bearer ${token}`))!
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
+const session = (await findCaller(app.database.sql, `Bearer ${token}`))!
 const period = dayText().slice(0, 7)
 
 const attempt = (key: string, body?: unknown, as = token) =>
-  at.call(key as 'GET /cost/list', { token: as, body })
+  app.call(key as 'GET /cost/list', { token: as, body })
 async function send<Key extends keyof Api>(key: Key, body?: unknown, query = '', as = token) {
   const reply = await attempt(key + query, body, as)
   if (!reply.ok) throw new Error(reply.msg)
@@ -74,7 +74,7 @@ test('settings that are not sent stay, and the price of power is the factory’s
 test('a trial prices the bill and the line’s hours, and its sheet is kept once', async () => {
   const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
   const { sku } = await send('POST /mat/save', { ...texts, name: '铜版纸', price: 10, min: 0, shelf: 12 })
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 5000 }]))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 5000 }]))
   const line = { product_code: 'G1', product_name: '画册', sku, mat_name: sku, qty: 0.5, loss_pct: 4 }
   const order = { product_code: 'G1', qty: 1000, oh_total: 54 }
   expect(await refusal('POST /cost/calc', order)).toContain('没有 BOM')
@@ -111,7 +111,7 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
     { code: '5101', debit: 30_000 },
     { code: '1002', credit: 30_000 },
   ]
-  await at.database.change(({ sql }) =>
+  await app.database.change(({ sql }) =>
     postVoucher({ sql, session }, { source: 'manual', summary: '车间水电', lines }),
   )
   expect(await send('POST /cost/wo/calc', {})).toEqual({ count: 2 })
@@ -130,7 +130,7 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   expect((await sheets()).sum).toEqual({ count: 1, total: 5771.5, mat: 5200, labor: 219, oh: 352.5 })
 
   // Had an earlier month taken the finished work order, this one would leave it out.
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const cost = (await WORK_COSTS.get({ sql, session }, large.wo_no))!
     expect(cost.settled).toBe(period)
     await WORK_COSTS.put({ sql, session }, { ...cost, settled: '2020-01' })
@@ -174,10 +174,10 @@ test('a segment is reported once, and the next only after its inspection', async
 
 test('production’s work orders cost their picks and their booked hours', async () => {
   const query = '?wo_no=WO-2202'
-  await send('POST /cost/wo/calc', {}, '', at.admin)
-  const { cost } = await send('GET /cost/wo/detail', undefined, query, at.admin)
-  expect(cost.mat_cost).toBe((await send('GET /prod/wo/cost', undefined, '?no=WO-2202', at.admin)).cost)
-  const { segs } = await send('GET /prod/op/cost', undefined, query, at.admin)
+  await send('POST /cost/wo/calc', {}, '', app.admin)
+  const { cost } = await send('GET /cost/wo/detail', undefined, query, app.admin)
+  expect(cost.mat_cost).toBe((await send('GET /prod/wo/cost', undefined, '?no=WO-2202', app.admin)).cost)
+  const { segs } = await send('GET /prod/op/cost', undefined, query, app.admin)
   // 烫金 has only its standard hours so far, and they are longer than those booked on 印刷.
   expect(segs[1]).toMatchObject({ hours: 16, hours_src: 'est' })
   expect((await attempt(`GET /cost/wo/detail${query}`)).ok).toBe(false)

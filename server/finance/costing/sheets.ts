@@ -9,7 +9,7 @@ import { materialFor } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { declared } from '../../base/edits'
 import { materialsByCode } from '../../warehouse/materials'
@@ -154,8 +154,8 @@ async function added(change: Acting, line: BillLine) {
     : { ...declared(BillLine, line), id: await PRODUCT_BILLS.newKey(change, Number) }
 }
 
-async function lineOf(at: InCompany, { product_code, sku }: Pick<BillLine, 'product_code' | 'sku'>) {
-  return (await PRODUCT_BILLS.all(at, { of: product_code })).find((line) => line.sku === sku)
+async function lineOf(reading: InCompany, { product_code, sku }: Pick<BillLine, 'product_code' | 'sku'>) {
+  return (await PRODUCT_BILLS.all(reading, { of: product_code })).find((line) => line.sku === sku)
 }
 
 export function keepSheet(change: InCompany, sheet: CostSheet & { summed?: boolean }) {

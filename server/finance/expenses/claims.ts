@@ -158,11 +158,11 @@ async function bookClaim(change: InCompany, row: Row, date: string) {
 
 /** Without a place, the claims of the whole company. */
 async function expensesOf(
-  at: InCompany,
+  reading: InCompany,
   place: Pick<Placed, 'deptId' | 'itemId'> | undefined,
   most: number,
 ): Promise<Expenses> {
-  const { sql, session } = at
+  const { sql, session } = reading
   const { deptId, itemId } = place ?? { deptId: 0, itemId: 0 }
   const everywhere = place ? 0 : 1
   const rows: Row[] = []
@@ -177,7 +177,7 @@ async function expensesOf(
       where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}))`
     totals[st] = { count: total!.count, amt: toYuan(total!.cents) }
   }
-  return { list: rows.sort((a, b) => b.id - a.id).map(await expensesNamed(at)), totals }
+  return { list: rows.sort((a, b) => b.id - a.id).map(await expensesNamed(reading)), totals }
 }
 
 async function countOf({ sql, session }: InCompany) {
@@ -187,8 +187,8 @@ async function countOf({ sql, session }: InCompany) {
 }
 
 /** Answers a function that makes a claim of its row, with the names that its department and item have today. */
-async function expensesNamed(at: InCompany) {
-  const called = await namesToday(at)
+async function expensesNamed(reading: InCompany) {
+  const called = await namesToday(reading)
   return ({ no, date, dept, dept_id, item, item_id, cents, by_name, memo, st }: Row): Expense => {
     const names = called({ deptId: dept_id, dept, itemId: item_id, item })
     return { no, date, dept: names.dept, item: names.item, amt: toYuan(cents), by: by_name, memo, st }

@@ -7,25 +7,25 @@ import { bookedFor } from '../../testing/books'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
 
 // A real company: its owner and two managers.
-await at.database.change(async ({ sql }) => {
+await app.database.change(async ({ sql }) => {
   for (const user of [1, 2, 3]) {
     await sql`insert into members (company, user_id, name, role, owner, dept, pos, status)
       values (${OTHER_COMPANY}, ${user}, ${`同事${user}`}, ${user === 1 ? 'admin' : 'manager'}, ${user === 1 ? 1 : 0}, '市场部', '', 1)
       on conflict (company, user_id) do update set name = excluded.name, role = excluded.role, owner = excluded.owner, dept = excluded.dept`
   }
 })
-const owner = await at.signIn('admin', OTHER_COMPANY)
-const first = await at.signIn('manager', OTHER_COMPANY)
-const second = await at.signIn('staff', OTHER_COMPANY)
+const owner = await app.signIn('admin', OTHER_COMPANY)
+const first = await app.signIn('manager', OTHER_COMPANY)
+const second = await app.signIn('staff', OTHER_COMPANY)
 
 const post = (path: string, body: object, token = owner): Promise<any> =>
-  at.call(`POST /expense${path}`, { token, body })
+  app.call(`POST /expense${path}`, { token, body })
 const get = async (path: string, token = owner): Promise<any> =>
-  (await at.call(`GET /expense${path}`, { token })).data
+  (await app.call(`GET /expense${path}`, { token })).data
 const book = (): Promise<BudgetBook> => get('/book')
 const dept = '市场部'
 const budgetOf = async (item: string) => (await book()).budgets.find((row) => row.item === item)!
@@ -41,13 +41,13 @@ async function newItem(item: string, amt: number) {
   return item
 }
 
-const linesOf = (no: string) => at.database.sql`
+const linesOf = (no: string) => app.database.sql`
   select v.period, v.summary, l.code, l.debit, l.credit from fin_vouchers v
   join fin_lines l on l.company = v.company and l.voucher = v.id
   where v.company = ${OTHER_COMPANY} and v.source_key = ${`claim ${no}`} order by l.place`
 
 async function waiting(type: string, token: string) {
-  const { data } = await at.call('GET /todo/board', { token })
+  const { data } = await app.call('GET /todo/board', { token })
   return data!.groups.find((group) => group.type === type)?.count ?? 0
 }
 
@@ -84,7 +84,7 @@ test('two managers pass one claim of 39,120 against 48,000 at once: one voucher,
   expect(yearBudget(await book())).toEqual({ budget: 48_000, used: 39_120 })
   expect(await waiting('expense', first)).toBe(0)
 
-  const reminders = async () => (await at.call('GET /dashboard/cfg', { token: first })).data!.reminders
+  const reminders = async () => (await app.call('GET /dashboard/cfg', { token: first })).data!.reminders
   expect(await reminders()).toContainEqual(expect.objectContaining({ lines: ['市场部 · 差旅招待 82%'] }))
   await post('/alert', { was: { threshold: 80 }, now: { threshold: 85 } })
   expect(await reminders()).not.toContainEqual(expect.objectContaining({ view: 'cost' }))
@@ -200,7 +200,7 @@ test('a short claim uses its invoice once, also when two people file at once or 
   expect(doc.nodes.map(({ name }: { name: string }) => name)).toContain('厂长审核')
 
   const document = (path: string, body: object, token: string): Promise<any> =>
-    at.call(`POST /approval${path}`, { token, body })
+    app.call(`POST /approval${path}`, { token, body })
   expect(
     await document('/decide', { no: doc.no, step: doc.step, ok: false, op: '重填' }, owner),
   ).toMatchObject({ ok: true })
@@ -234,7 +234,7 @@ test('a short claim uses its invoice once, also when two people file at once or 
 test('the summary groups by department, kind and order, and a repeated invoice shows', async () => {
   const before = await get('/summary')
   expect(before).toMatchObject({ count: 3, passed: 0, rejected: 1, amt: 1800, byDept: [[dept, 1800]] })
-  await at.database.change(async (change) => {
+  await app.database.change(async (change) => {
     const session = (await findCaller(change.sql, `Bearer ${first}`))!
     const invoice = { no: '1234 5678', amt: 1, date: dayText(), imgs: [] }
     for (const [amt, kind, order] of [
@@ -261,17 +261,17 @@ test('the summary groups by department, kind and order, and a repeated invoice s
 test('purchase invoices need the price right, and a manager whose role only looks changes nothing', async () => {
   const kinds = async (token: string) =>
     (await get('/invoices', token)).list.map(({ kind }: { kind: string }) => kind)
-  expect(await kinds(at.admin)).toEqual(['采购发票', '无票报销'])
-  expect(await kinds(at.manager)).toEqual(['无票报销'])
+  expect(await kinds(app.admin)).toEqual(['采购发票', '无票报销'])
+  expect(await kinds(app.manager)).toEqual(['无票报销'])
 
-  await at.call('POST /perm/role/save', {
+  await app.call('POST /perm/role/save', {
     token: owner,
     body: { id: 0, name: '只看', note: '', perms: ['fin.view'] },
   })
-  const roleId = (await at.call('GET /perm/roles', { token: owner })).data!.find(
+  const roleId = (await app.call('GET /perm/roles', { token: owner })).data!.find(
     ({ name }) => name === '只看',
   )!.id
-  await at.call('POST /perm/assign', { token: owner, body: { uid: 3, roleId } })
+  await app.call('POST /perm/assign', { token: owner, body: { uid: 3, roleId } })
   expect(await get('/book', second)).toBeDefined()
   expect((await post('/budget/adjust', { id: 1, was: {}, now: { budget: 1 } }, second)).status).toBe(403)
 })
@@ -285,11 +285,11 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
     const proof = { amt, date: dayText(), way: '现金', serial: '', imgs }
     while (doc.st === '待审批') {
       const decision = { no: doc.no, step: doc.step, ok: true, op: '同意', proof }
-      const reply = await at.call('POST /approval/decide', { token: owner, body: decision })
+      const reply = await app.call('POST /approval/decide', { token: owner, body: decision })
       expect(reply).toMatchObject({ ok: true })
       doc = reply.data
     }
-    return (await bookedFor(at, owner, `报销 ${doc.no}`)).join()
+    return (await bookedFor(app, owner, `报销 ${doc.no}`)).join()
   }
   const enter = async (number: string, total: number) => {
     const texts = { code: '', seller: '', seller_taxno: '', check_code: '', category: '', applicant: '' }
@@ -303,10 +303,10 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
       total,
       ...texts,
     }
-    return (await at.call('POST /fin/invoice/save', { token: owner, body: invoice })).data!.id
+    return (await app.call('POST /fin/invoice/save', { token: owner, body: invoice })).data!.id
   }
   const book = async (id: number) =>
-    (await at.call('POST /fin/invoice/to-voucher', { token: owner, body: { ids: [id] } })).data!.created
+    (await app.call('POST /fin/invoice/to-voucher', { token: owner, body: { ids: [id] } })).data!.created
 
   await post('/item/rename', { name: '运输费用', to: '物流费' })
   expect(await pay('20000000000000000001', '物流费', 80)).toBe('6601 80, 1001 -80')
@@ -329,16 +329,16 @@ test('what was spent before its budget existed counts, and only the management s
 
 test('a department that takes the name of a deleted one also takes its budgets and claims', async () => {
   for (const name of ['装配一组', '装配二组']) {
-    await at.call('POST /dept/save', { token: owner, body: { name } })
+    await app.call('POST /dept/save', { token: owner, body: { name } })
     await post('/budget/add', { dept: name, item: '办公费用', amt: 1000 })
     const { data } = await post('/claim', { dept: name, item: '办公费用', amt: 100, memo: '' }, first)
     await post('/claim/decide', { no: data.no, act: 'pass' })
   }
-  const { data: depts } = await at.call('GET /dept/list', { token: owner })
+  const { data: depts } = await app.call('GET /dept/list', { token: owner })
   const [gone, id] = ['装配一组', '装配二组'].map((name) => depts!.find((each) => each.name === name)!.id)
-  await at.call('POST /dept/del', { token: owner, body: { id: gone } })
+  await app.call('POST /dept/del', { token: owner, body: { id: gone } })
   const renamed = { id, was: { name: '装配二组' }, now: { name: '装配一组' } }
-  expect(await at.call('POST /dept/save', { token: owner, body: renamed })).toMatchObject({ ok: true })
+  expect(await app.call('POST /dept/save', { token: owner, body: renamed })).toMatchObject({ ok: true })
   const own = (await book()).budgets.filter((row) => row.dept.startsWith('装配'))
   expect(own).toMatchObject([{ dept: '装配一组', budget: 2000, used: 200 }])
 })

@@ -28,8 +28,8 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
   },
 }
 
-async function purchaseLines(at: Acting): Promise<LedgerLine[]> {
-  const payments = at.session.seesPrices ? (await PAYS.all(at)).toReversed() : []
+async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
+  const payments = reading.session.seesPrices ? (await PAYS.all(reading)).toReversed() : []
   return payments.map(({ no: source, sup, invoice: { no, amt, date, img } }) => {
     return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
   })

@@ -95,13 +95,13 @@ export const items: Endpoints<ItemsApi> = {
   },
 }
 
-async function itemStats(at: InCompany): Promise<ItemStats[]> {
-  const budgets = await budgetsOf(at)
-  const spent = isDemo(at) ? undefined : await spentIn(at, calendarOf(at).year)
-  const claims = await at.sql<{ item: number; count: number }>`
+async function itemStats(reading: InCompany): Promise<ItemStats[]> {
+  const budgets = await budgetsOf(reading)
+  const spent = isDemo(reading) ? undefined : await spentIn(reading, calendarOf(reading).year)
+  const claims = await reading.sql<{ item: number; count: number }>`
     select item_id as item, count(*) as count from expense_claims
-    where company = ${at.session.company} group by item_id`
-  return (await itemsOf(at)).map(({ id, name }) => {
+    where company = ${reading.session.company} group by item_id`
+  return (await itemsOf(reading)).map(({ id, name }) => {
     const rows = budgets.filter(({ item }) => item === name)
     const docs = claims.find(({ item }) => item === id)?.count ?? 0
     const { budget, used } = totalOf(rows)
@@ -110,11 +110,12 @@ async function itemStats(at: InCompany): Promise<ItemStats[]> {
   })
 }
 
-const isTaken = async (at: InCompany, name: string) => (await itemsOf(at)).some((item) => item.name === name)
+const isTaken = async (reading: InCompany, name: string) =>
+  (await itemsOf(reading)).some((item) => item.name === name)
 
 /** The department that gets a new item's first budget. In a company without a head office it is the caller's own. */
-async function headOffice(at: Acting) {
-  const depts = await departmentsOf(at)
-  const office = (await departmentNames(at)).get(await departmentOfDuty(at, '总经办'))
-  return [office, at.session.dept].find((dept) => dept && depts.includes(dept)) ?? depts[0] ?? '总经办'
+async function headOffice(reading: Acting) {
+  const depts = await departmentsOf(reading)
+  const office = (await departmentNames(reading)).get(await departmentOfDuty(reading, '总经办'))
+  return [office, reading.session.dept].find((dept) => dept && depts.includes(dept)) ?? depts[0] ?? '总经办'
 }

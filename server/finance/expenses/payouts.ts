@@ -29,8 +29,8 @@ onPayout(async (change, doc) => {
 })
 
 /** The account of the item that the claim names, also when the item has been renamed since. */
-async function subjectOf(at: InCompany, name: string) {
-  const items = await ITEMS.all(at)
+async function subjectOf(reading: InCompany, name: string) {
+  const items = await ITEMS.all(reading)
   const item =
     items.find((each) => each.name === name && !each.gone) ??
     items.findLast((each) => each.name === name || each.formerly?.includes(name))

@@ -79,57 +79,62 @@ export const BUDGET_ALERT = list('budgetAlert', { ...sights, key: 'id' })
 
 export const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
 
-export function calendarOf(at: InCompany) {
+export function calendarOf(reading: InCompany) {
   const today = dayText()
-  return isDemo(at) ? DEMO_CALENDAR : { year: Number(today.slice(0, 4)), month: Number(today.slice(5, 7)) }
+  return isDemo(reading)
+    ? DEMO_CALENDAR
+    : { year: Number(today.slice(0, 4)), month: Number(today.slice(5, 7)) }
 }
 
 /** The year's passed claims, summed by month, department and item. Every figure of what was spent comes from here. */
-export async function spentIn(at: InCompany, year: number) {
-  const rows = await at.sql<Placed & { month: string; cents: number }>`
+export async function spentIn(reading: InCompany, year: number) {
+  const rows = await reading.sql<Placed & { month: string; cents: number }>`
     select substr(passed_on, 6, 2) as month, dept_id as "deptId", item_id as "itemId", max(dept) as dept,
       max(item) as item, cast(sum(cents) as bigint) as cents from expense_claims
-    where company = ${at.session.company} and passed_on >= ${`${year}-01-01`} and passed_on <= ${`${year}-12-31`}
+    where company = ${reading.session.company} and passed_on >= ${`${year}-01-01`} and passed_on <= ${`${year}-12-31`}
     group by substr(passed_on, 6, 2), dept_id, item_id`
   return rows.map(({ month, cents, ...place }) => ({ ...place, month: Number(month), amt: toYuan(cents) }))
 }
 
-export async function bookOf(at: InCompany, year = calendarOf(at).year): Promise<BudgetBook> {
-  const spent = await spentIn(at, year)
-  const called = await namesToday(at)
+export async function bookOf(reading: InCompany, year = calendarOf(reading).year): Promise<BudgetBook> {
+  const spent = await spentIn(reading, year)
+  const called = await namesToday(reading)
   return {
     year,
-    month: calendarOf(at).month,
-    isDemo: isDemo(at),
-    items: (await itemsOf(at)).map(({ name, overrides }) => ({ name, overrides: overrides[year] ?? {} })),
-    budgets: await budgetsOf(at, year),
+    month: calendarOf(reading).month,
+    isDemo: isDemo(reading),
+    items: (await itemsOf(reading)).map(({ name, overrides }) => ({
+      name,
+      overrides: overrides[year] ?? {},
+    })),
+    budgets: await budgetsOf(reading, year),
     spent: spent.map(called).map(({ month, dept, item, amt }) => ({ month, dept, item, amt })),
-    carries: (await CARRY_LOG.all(at))
+    carries: (await CARRY_LOG.all(reading))
       .filter((carry) => carry.year === year)
       .map(called)
       .toReversed(),
-    alert: await alertOf(at),
+    alert: await alertOf(reading),
   }
 }
 
-export async function budgetsOf(at: InCompany, year = calendarOf(at).year) {
-  const rows = (await BUDGETS.all(at)).map(await namesToday(at))
-  const spent = isDemo(at) ? [] : await spentIn(at, year)
+export async function budgetsOf(reading: InCompany, year = calendarOf(reading).year) {
+  const rows = (await BUDGETS.all(reading)).map(await namesToday(reading))
+  const spent = isDemo(reading) ? [] : await spentIn(reading, year)
   return rows.map(({ id, deptId, itemId, dept, item, budget, used }) => {
     const own = spent.filter((each) => each.deptId === deptId && each.itemId === itemId)
-    return { id, dept, item, budget, used: isDemo(at) ? (used[year] ?? 0) : sum(own, ({ amt }) => amt) }
+    return { id, dept, item, budget, used: isDemo(reading) ? (used[year] ?? 0) : sum(own, ({ amt }) => amt) }
   })
 }
 
-export async function alertOf(at: InCompany) {
-  const { threshold = 80, enabled = true } = (await BUDGET_ALERT.get(at, 1)) ?? {}
+export async function alertOf(reading: InCompany) {
+  const { threshold = 80, enabled = true } = (await BUDGET_ALERT.get(reading, 1)) ?? {}
   return { threshold, enabled }
 }
 
 type Ids = Pick<Placed, 'deptId' | 'itemId'>
 
-export async function findBudget(at: InCompany, { deptId, itemId }: Ids) {
-  return (await BUDGETS.all(at)).find((row) => row.deptId === deptId && row.itemId === itemId)
+export async function findBudget(reading: InCompany, { deptId, itemId }: Ids) {
+  return (await BUDGETS.all(reading)).find((row) => row.deptId === deptId && row.itemId === itemId)
 }
 
 /** Gives the department this budget for the item, in a new row if it has none. */
@@ -140,9 +145,9 @@ export async function setBudget(change: InCompany, { deptId, dept, itemId, item 
 }
 
 /** Answers a function that gives a stored row the names of today. */
-export async function namesToday(at: InCompany) {
-  const depts = await departmentNames(at)
-  const items = new Map((await ITEMS.all(at)).map(({ id, name }) => [id, name]))
+export async function namesToday(reading: InCompany) {
+  const depts = await departmentNames(reading)
+  const items = new Map((await ITEMS.all(reading)).map(({ id, name }) => [id, name]))
   return <Row extends Partial<Placed>>(row: Row): Row => ({
     ...row,
     ...(row.deptId !== undefined && { dept: depts.get(row.deptId) ?? row.dept }),
@@ -167,35 +172,35 @@ export async function logChange(change: Acting, entry: Placed & Omit<BudgetChang
 
 export const signed = ({ session }: Acting) => ({ by: bareName(session.name), at: timeText() })
 
-export const itemsOf = async (at: InCompany) => (await ITEMS.all(at)).filter(({ gone }) => !gone)
+export const itemsOf = async (reading: InCompany) => (await ITEMS.all(reading)).filter(({ gone }) => !gone)
 
-export async function itemNamed(at: InCompany, name: string) {
-  const items = await itemsOf(at)
+export async function itemNamed(reading: InCompany, name: string) {
+  const items = await itemsOf(reading)
   return items.find((item) => item.name === name) ?? refuse(`科目「${name}」不存在，可能已被改名或删除`)
 }
 
 /** The item of a stored row, unless it was deleted since. */
-export async function itemOf(at: InCompany, { itemId, item }: Pick<Placed, 'itemId' | 'item'>) {
-  const found = await ITEMS.get(at, itemId)
+export async function itemOf(reading: InCompany, { itemId, item }: Pick<Placed, 'itemId' | 'item'>) {
+  const found = await ITEMS.get(reading, itemId)
   return found && !found.gone ? found : refuse(`科目「${item}」不存在，可能已被删除`)
 }
 
 /** The departments in which people work; in a real company also those that have nobody yet. */
-export async function departmentsOf(at: InCompany) {
-  const records = await employeesOf(at.sql, at.session.company)
-  const members = await activeMembers(at)
-  const empty = isDemo(at) ? [] : (await departmentTree(at)).map(({ name }) => name).sort()
+export async function departmentsOf(reading: InCompany) {
+  const records = await employeesOf(reading.sql, reading.session.company)
+  const members = await activeMembers(reading)
+  const empty = isDemo(reading) ? [] : (await departmentTree(reading)).map(({ name }) => name).sort()
   return [...new Set([...[...records, ...members].map(({ dept }) => dept), ...empty])].filter(Boolean)
 }
 
 /** Finds what the names of today mean. An unknown item or department is refused; one with budgets is known. */
-export async function placeNamed(at: InCompany, { dept, item }: Place): Promise<Placed> {
-  const { id: itemId } = await itemNamed(at, item)
+export async function placeNamed(reading: InCompany, { dept, item }: Place): Promise<Placed> {
+  const { id: itemId } = await itemNamed(reading, item)
   const known = [
-    ...(await departmentsOf(at)),
-    ...(await budgetsOf(at)).map((row) => row.dept),
-    ...(isDemo(at) ? DEMO_DEPARTMENTS : []),
+    ...(await departmentsOf(reading)),
+    ...(await budgetsOf(reading)).map((row) => row.dept),
+    ...(isDemo(reading) ? DEMO_DEPARTMENTS : []),
   ]
   if (!known.includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
-  return { deptId: await departmentId(at.sql, at.session.company, dept), dept, itemId, item }
+  return { deptId: await departmentId(reading.sql, reading.session.company, dept), dept, itemId, item }
 }

@@ -103,9 +103,9 @@ function sumsBy<Row extends Group>(groups: Row[], nameOf: (group: Row) => string
 type Filer = Pick<ApprovalDocument, 'byId' | 'dept' | 'deptId'>
 
 /** Tells a filer's present department. Who has left keeps the one from which they filed. */
-async function filersDepartments(at: InCompany) {
-  const depts = new Map((await activeMembers(at)).map(({ id, dept }) => [id, dept]))
-  const names = await departmentNames(at)
+async function filersDepartments(reading: InCompany) {
+  const depts = new Map((await activeMembers(reading)).map(({ id, dept }) => [id, dept]))
+  const names = await departmentNames(reading)
   return ({ byId, dept, deptId = 0 }: Filer) => depts.get(byId) || names.get(deptId) || dept || '—'
 }
 
@@ -116,9 +116,9 @@ export async function reimbursementCount({ sql, session }: InCompany) {
 }
 
 /** Newest first. */
-export async function allReimbursements(at: InCompany) {
-  const deptOf = await filersDepartments(at)
-  return (await claimDocuments(at)).map((doc) => reimbursementOf(doc, deptOf(doc)))
+export async function allReimbursements(reading: InCompany) {
+  const deptOf = await filersDepartments(reading)
+  return (await claimDocuments(reading)).map((doc) => reimbursementOf(doc, deptOf(doc)))
 }
 
 function reimbursementOf(doc: ApprovalDocument, dept: string): Reimbursement {

@@ -9,9 +9,11 @@ import { theOneCalled } from '../../org/typed-names'
 
 type Holders = Pick<AssetRecord, 'use_dept' | 'deptId' | 'keeper' | 'keeperIs'>
 
-export async function holdersOf(at: InCompany) {
-  const depts = await departmentNames(at)
-  const employees = (await employeesOf(at.sql, at.session.company)).filter(({ st }) => st !== '离职')
+export async function holdersOf(reading: InCompany) {
+  const depts = await departmentNames(reading)
+  const employees = (await employeesOf(reading.sql, reading.session.company)).filter(
+    ({ st }) => st !== '离职',
+  )
   const people = toldApart(
     employees,
     ({ name }) => name,

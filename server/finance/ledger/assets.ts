@@ -19,7 +19,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { renewRows, type Upgrade } from '../../base/upgrades'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { onDepartmentsJoined } from '../../org/departments'
 import { LINES } from '../../production/structure/records'
 import { holdersOf } from './asset-holders'
@@ -242,12 +242,12 @@ export async function depreciate(change: InCompany, period: string) {
 }
 
 /** What each asset still has to be charged for the month, and how many have been charged. */
-export async function dueDepreciation(at: InCompany, period: string) {
-  const rows = await at.sql<{ asset: number }>`
-    select asset from fin_depreciations where company = ${at.session.company} and period = ${period}`
+export async function dueDepreciation(reading: InCompany, period: string) {
+  const rows = await reading.sql<{ asset: number }>`
+    select asset from fin_depreciations where company = ${reading.session.company} and period = ${period}`
   const done = new Set(rows.map(({ asset }) => asset))
-  const begin = (await firstMonth(at)) ?? period
-  const due = (await assetsOf(at, begin))
+  const begin = (await firstMonth(reading)) ?? period
+  const due = (await assetsOf(reading, begin))
     .filter((asset) => !done.has(asset.id) && period >= begin && isInTerm(asset, period))
     .map((asset) => {
       const [left, monthly] = [toCents(leftToDepreciate(asset)), toCents(asset.monthly)]
@@ -271,10 +271,10 @@ function isInTerm({ buy_date, dep_years }: AssetRecord, period: string) {
 }
 
 /** Oldest first. What a machine lost in value before the books `begin` counts, but is never booked. */
-export async function assetsOf(at: InCompany, begin?: string): Promise<Asset[]> {
-  const first = begin ?? (await firstMonth(at)) ?? thisMonth()
-  const booked = await bookedByAsset(at)
-  return (await FIXED_ASSETS.all(at)).map((record) => {
+export async function assetsOf(reading: InCompany, begin?: string): Promise<Asset[]> {
+  const first = begin ?? (await firstMonth(reading)) ?? thisMonth()
+  const booked = await bookedByAsset(reading)
+  return (await FIXED_ASSETS.all(reading)).map((record) => {
     const { name, subject } = CATEGORIES.get(record.cat)!
     const { base, monthly, months } = straightLine(record.origin_value, record.dep_years, record.salvage_rate)
     const charged = toYuan(booked.get(record.id) ?? 0)
@@ -305,6 +305,6 @@ function leftToDepreciate(asset: Pick<Asset, 'origin_value' | 'dep_years' | 'sal
   return round(straightLine(asset.origin_value, asset.dep_years, asset.salvage_rate).base - asset.acc_dep)
 }
 
-async function assetOf(at: InCompany, id: number) {
-  return (await FIXED_ASSETS.get(at, id)) ?? refuse('资产不存在，可能已被删除')
+async function assetOf(reading: InCompany, id: number) {
+  return (await FIXED_ASSETS.get(reading, id)) ?? refuse('资产不存在，可能已被删除')
 }

@@ -7,13 +7,13 @@ import { sum, toCents, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
 
 type Route<Key> = (Key extends `${infer Path}?${string}` ? Path : Key) & keyof Api
 
 async function ask<Key extends string>(key: Key, body?: unknown) {
-  const reply = await at.call(key, { token, body })
+  const reply = await app.call(key, { token, body })
   expect(reply, key).toMatchObject({ ok: true })
   return reply.data as DataOf<Route<Key>>
 }
@@ -73,7 +73,7 @@ async function take(next: Step) {
       const opened = picked.items.map(({ subject_code: code, debit, credit }) => ({ code, debit, credit }))
       const was = { vdate: picked.vdate, items: opened }
       const body = { id: picked.id, was, now: { vdate: `${next.period}-01`, items } }
-      const reply = await at.call('POST /fin/voucher', { token, body })
+      const reply = await app.call('POST /fin/voucher', { token, body })
       if (picked.source === 'manual') expect(reply.ok).toBe(true)
       return
     }
@@ -173,7 +173,7 @@ async function expectSoundBooks() {
 }
 
 async function emptyTheBooks() {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`delete from fin_vouchers`
     await sql`delete from fin_lines`
     await sql`delete from fin_totals`

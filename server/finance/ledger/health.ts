@@ -70,8 +70,8 @@ function judged(fine: string, ...faults: (Finding | false | 0)[]): Finding {
   return faults.find((fault): fault is Finding => Boolean(fault)) ?? ['ok', fine]
 }
 
-async function openingChecks(at: InCompany) {
-  const { list, balanced, diff } = await openingsOf(at)
+async function openingChecks(reading: InCompany) {
+  const { list, balanced, diff } = await openingsOf(reading)
   return checks('总账', 'openingImport', '导入期初', {
     期初余额: judged(
       `已录 ${list.length} 个科目，借贷平衡`,
@@ -81,9 +81,9 @@ async function openingChecks(at: InCompany) {
   })
 }
 
-async function bookChecks(at: InCompany, balancesNow: Balances) {
+async function bookChecks(reading: InCompany, balancesNow: Balances) {
   const period = thisMonth()
-  const report = await reportOf(at, period, balancesNow)
+  const report = await reportOf(reading, period, balancesNow)
   const balances = [...balancesNow]
   const isEmpty = balances.every(([, { open, debit, credit }]) => !open && !debit && !credit)
   const unused: Finding | false = isEmpty && ['na', '还没有账务数据']
@@ -115,11 +115,13 @@ async function bookChecks(at: InCompany, balancesNow: Balances) {
 }
 
 /** What no action books by itself, and what the statements are wrong without. */
-async function closingChecks(at: InCompany, balances: Balances) {
+async function closingChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
   const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
   const leftOver = toYuan(overhead.open - overhead.credit)
-  const owed = round((await receivableSums(at)).bal - sum(await PAYMENTS.all(at), ({ advance }) => advance))
+  const owed = round(
+    (await receivableSums(reading)).bal - sum(await PAYMENTS.all(reading), ({ advance }) => advance),
+  )
   const booked = toYuan(balances.get('1122')!.end)
   return checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
@@ -143,10 +145,10 @@ async function closingChecks(at: InCompany, balances: Balances) {
   })
 }
 
-async function assetChecks(at: InCompany, balances: Balances) {
+async function assetChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
-  const assets = await assetsOf(at)
-  const { due } = await dueDepreciation(at, period)
+  const assets = await assetsOf(reading)
+  const { due } = await dueDepreciation(reading, period)
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
   const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
@@ -177,8 +179,8 @@ async function assetChecks(at: InCompany, balances: Balances) {
   })
 }
 
-async function invoiceChecks(at: InCompany) {
-  const invoices = await invoicesOf(at)
+async function invoiceChecks(reading: InCompany) {
+  const invoices = await invoicesOf(reading)
   const count = (status: InvoiceStatus) => invoices.filter((invoice) => invoice.status === status).length
   const unbooked = invoices.filter((invoice) => !isBooked(invoice)).length
   const twice = invoices.find(({ expense_id, payment }) => expense_id && payment)
@@ -202,12 +204,12 @@ async function invoiceChecks(at: InCompany) {
   })
 }
 
-async function costingChecks(at: InCompany) {
+async function costingChecks(reading: InCompany) {
   const period = thisMonth()
-  const { wizard_done } = await configOf(at)
-  const [bills, sheets] = [await PRODUCT_BILLS.count(at), await SHEETS.count(at, period)]
-  const finished = await finishedJobs(at)
-  const costed = new Set((await WORK_COSTS.all(at)).map(({ wo_no }) => wo_no))
+  const { wizard_done } = await configOf(reading)
+  const [bills, sheets] = [await PRODUCT_BILLS.count(reading), await SHEETS.count(reading, period)]
+  const finished = await finishedJobs(reading)
+  const costed = new Set((await WORK_COSTS.all(reading)).map(({ wo_no }) => wo_no))
   const open = finished.filter((no) => !costed.has(no)).length
   return [
     ...checks('成本核算', 'vInitWiz', '去设置', {
@@ -227,8 +229,8 @@ async function costingChecks(at: InCompany) {
   ]
 }
 
-async function budgetChecks(at: InCompany) {
-  const budgets = await BUDGETS.count(at)
+async function budgetChecks(reading: InCompany) {
+  const budgets = await BUDGETS.count(reading)
   return checks('费控', 'vItems', '去设置', {
     费用预算: judged(`共 ${budgets} 条预算`, !budgets && ['missing', '还没有为费用项目设置预算']),
   })

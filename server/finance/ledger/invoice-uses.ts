@@ -15,9 +15,9 @@ interface Use {
 }
 
 /** Answers a function that tells which payment order or reimbursement books an invoice. */
-export async function invoiceUses(at: InCompany) {
-  const { sql, session } = at
-  const purchases = (await PAYS.all(at)).map(({ no: payment, invoice }): Use => ({
+export async function invoiceUses(reading: InCompany) {
+  const { sql, session } = reading
+  const purchases = (await PAYS.all(reading)).map(({ no: payment, invoice }): Use => ({
     number: invoice?.no,
     amt: invoice?.amt,
     by: { payment },

@@ -21,7 +21,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
 import { invoiceUses } from './invoice-uses'
 import { EDIT, figureOf, READ } from './requests'
@@ -264,30 +264,30 @@ function fromRow({ voucher, data }: Stored): FinanceInvoice {
 }
 
 /** Newest first. */
-export async function invoicesOf(at: InCompany): Promise<FinanceInvoice[]> {
-  const rows = await at.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${at.session.company} order by id desc`
-  const usesOf = await invoiceUses(at)
-  const categoryOf = await categories(at)
+export async function invoicesOf(reading: InCompany): Promise<FinanceInvoice[]> {
+  const rows = await reading.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${reading.session.company} order by id desc`
+  const usesOf = await invoiceUses(reading)
+  const categoryOf = await categories(reading)
   return rows
     .map(fromRow)
     .map((invoice) => ({ ...invoice, category: categoryOf(invoice), ...usesOf(invoice) }))
 }
 
 /** Answers how to call an invoice's category: by the name that its expense item has today. */
-async function categories(at: InCompany) {
-  const items = new Map((await ITEMS.all(at)).map(({ id, name }) => [id, name]))
+async function categories(reading: InCompany) {
+  const items = new Map((await ITEMS.all(reading)).map(({ id, name }) => [id, name]))
   return ({ itemId = 0, category }: FinanceInvoice) => items.get(itemId) ?? category
 }
 
-async function invoiceOf(at: InCompany, id: number) {
-  const [row] = await at.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${at.session.company} and id = ${id}`
+async function invoiceOf(reading: InCompany, id: number) {
+  const [row] = await reading.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${reading.session.company} and id = ${id}`
   const invoice = fromRow(row ?? refuse('发票不存在，可能已被删除'))
-  return { ...invoice, category: (await categories(at))(invoice) }
+  return { ...invoice, category: (await categories(reading))(invoice) }
 }
 
-async function chosen(at: InCompany, ids: number[]) {
+async function chosen(reading: InCompany, ids: number[]) {
   const wanted = new Set(ids)
-  return (await invoicesOf(at)).filter(({ id }) => wanted.has(id))
+  return (await invoicesOf(reading)).filter(({ id }) => wanted.has(id))
 }

@@ -14,7 +14,7 @@ import { ById, Id, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
 import { booksInvoices, freeInvoices } from './invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
@@ -139,9 +139,9 @@ function linesOf({ sql, session }: InCompany, { id }: Stored) {
 }
 
 /** The voucher as its editor shows it. */
-async function fieldsOf(at: InCompany, old: Stored) {
+async function fieldsOf(reading: InCompany, old: Stored) {
   const { period, vdate, attach, summary } = old
-  const items = (await linesOf(at, old)).map(({ code, debit, credit }) => {
+  const items = (await linesOf(reading, old)).map(({ code, debit, credit }) => {
     return { code, debit: toYuan(debit), credit: toYuan(credit) }
   })
   return { period, vdate, attach, summary, items }

@@ -5,9 +5,9 @@ import { dayText, thisMonth } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { postPayment, postReceipt, postWages } from './automatic'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
-const call = <Key extends string>(key: Key, body?: unknown) => at.call(key, { token, body })
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
+const call = <Key extends string>(key: Key, body?: unknown) => app.call(key, { token, body })
 
 type Line = [code: string, debit: number, credit?: number]
 const itemsOf = (lines: Line[]) => lines.map(([code, debit, credit = 0]) => ({ code, debit, credit }))
@@ -38,7 +38,7 @@ const stateOf = async (name: string) =>
 test('a new company has empty books, and the demonstration has sound ones', async () => {
   expect(await call('GET /fin/health')).toMatchObject({ data: { score: 0, done: 0 } })
   expect(await call(`GET /fin/trial?period=${thisMonth()}`)).toMatchObject({ data: { list: [] } })
-  const { items } = (await at.call('GET /fin/health', { token: at.admin })).data!
+  const { items } = (await app.call('GET /fin/health', { token: app.admin })).data!
   expect(items.filter(({ mod, state }) => mod === '总账' && state !== 'ok')).toEqual([])
 })
 
@@ -79,7 +79,7 @@ describe('vouchers', () => {
     })
     expect(await vouchersOf('2010-03')).toEqual([])
     const body = { id: voucher!.id }
-    expect(await at.call('POST /fin/voucher/del', { token: at.admin, body })).toMatchObject({ ok: false })
+    expect(await app.call('POST /fin/voucher/del', { token: app.admin, body })).toMatchObject({ ok: false })
     expect(await call('POST /fin/voucher/del', body)).toMatchObject({ ok: true })
   })
 })
@@ -214,7 +214,7 @@ describe('fixed assets', () => {
 
   test('the machines of the lines are imported once', async () => {
     const imported = async () =>
-      (await at.call('POST /fin/asset/import-equip', { token: at.admin })).data!.imported
+      (await app.call('POST /fin/asset/import-equip', { token: app.admin })).data!.imported
     expect(await imported()).toBeGreaterThan(0)
     expect(await imported()).toBe(0)
   })
@@ -285,7 +285,7 @@ describe('invoices', () => {
 
 test('payments, receipts and wages go to the accounts that their way calls for', async () => {
   const slip = { base: 6000, ot: 0, perf: 600, bonus: 0, ins: 630, fund: 420, tax: 17, deduct: 100 }
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY } }
     await postPayment(change, { amount: 70, offset: 30, way: '现金', date: '2015-06-01', summary: '' })
     await postReceipt(change, { amount: 50, way: '承兑汇票', date: '2015-06-02', summary: '' })

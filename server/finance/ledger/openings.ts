@@ -5,7 +5,7 @@ import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { EDIT, figureOf, READ } from './requests'
 
 export const openingTables = [

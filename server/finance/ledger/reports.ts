@@ -14,7 +14,7 @@ import { thisMonth } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { type Balance, balancesOf, onNormalSide } from './balances'
 import { checkedPeriod, EDIT, READ, typedCents } from './requests'
 import { ASSETS, CASH_FLOW, LIABILITIES, type LineRule, PROFIT_AND_LOSS } from './statement-lines'
@@ -117,12 +117,12 @@ export const reports: Endpoints<ReportsApi> = {
 
 /** `balances` are those of the period. */
 export async function reportOf(
-  at: InCompany,
+  reading: InCompany,
   period: string,
   balances: Map<string, Balance>,
 ): Promise<Report> {
-  const entries = await at.sql<{ key: string; amount: number }>`
-    select key, amount from fin_entries where company = ${at.session.company} and period = ${period}`
+  const entries = await reading.sql<{ key: string; amount: number }>`
+    select key, amount from fin_entries where company = ${reading.session.company} and period = ${period}`
   const amounts = new Map<string, number>()
   const amountOf = (key: string) => amounts.get(key)!
 

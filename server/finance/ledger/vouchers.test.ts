@@ -3,10 +3,10 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { shareTestApp } from '../../testing/app'
 import { postVoucher, removeVoucher } from './vouchers'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 test('one record gives one voucher, in the month of its date, until it is taken back', () =>
-  at.database.change(async ({ sql }) => {
+  app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: DEMO_COMPANY } }
     const lines = [
       { code: '6602', debit: 1050 },

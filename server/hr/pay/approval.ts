@@ -115,8 +115,8 @@ onDepartmentsJoined((change, gone, into) =>
 )
 
 /** Each employee's figures for the month as they were last approved, by employee number. */
-export async function approvedIn(at: InCompany, month: string) {
-  const passed = (await CALCULATIONS.all(at, { during: month })).filter(({ st }) => stateOf(st).passed)
+export async function approvedIn(reading: InCompany, month: string) {
+  const passed = (await CALCULATIONS.all(reading, { during: month })).filter(({ st }) => stateOf(st).passed)
   return new Map(passed.flatMap(({ figures }) => Object.entries(figures)))
 }
 
@@ -125,14 +125,15 @@ function figuresOf(slips: readonly (Figures & { no: string })[]) {
   return Object.fromEntries(slips.map((slip) => [slip.no, figures(slip) as Figures]))
 }
 
-async function refuseSecond(at: InCompany, month: string, deptId: number | undefined) {
-  const waiting = (await CALCULATIONS.all(at, { during: month })).find(
+async function refuseSecond(reading: InCompany, month: string, deptId: number | undefined) {
+  const waiting = (await CALCULATIONS.all(reading, { during: month })).find(
     (each) => each.deptId === deptId && stateOf(each.st).waits,
   )
   if (waiting) refuse(`该部门本月核算单正在审批中：${waiting.no}`)
 }
 
-export const hasSalaryFlow = async (at: InCompany) => (await FLOWS.all(at)).some(({ type }) => type === TYPE)
+export const hasSalaryFlow = async (reading: InCompany) =>
+  (await FLOWS.all(reading)).some(({ type }) => type === TYPE)
 
 /** In a real company the owner stands at every node, until somebody draws the flow otherwise. */
 async function ensureSalaryFlow(change: InCompany) {

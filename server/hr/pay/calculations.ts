@@ -16,7 +16,7 @@ import { round } from '../../../api/money'
 import { instantOf, isWorkDay } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { enrolMembers } from '../../org/employees'
 import { daysOff } from '../days'
 import { demoWork } from '../demo'
@@ -86,9 +86,9 @@ interface Basis {
 const hasNoReports = ({ auto: { wt, amount } }: Basis) => wt === '计件' && !amount
 
 /** Each slip with what the month's punches, requests and reports come to. */
-async function basisOf(at: Acting, month: string) {
-  const { slips, employees } = await payrollOf(at, month)
-  const workOf = await workIn(at, month, [...employees.values()])
+async function basisOf(reading: Acting, month: string) {
+  const { slips, employees } = await payrollOf(reading, month)
+  const workOf = await workIn(reading, month, [...employees.values()])
   return slips.map((slip) => {
     const { no, name, dept } = slip
     const { pos, salary: agreed } = employees.get(no)!
@@ -97,14 +97,14 @@ async function basisOf(at: Acting, month: string) {
   })
 }
 
-async function workIn(at: Acting, month: string, employees: Parameters<typeof pieceWork>[2]) {
-  const piecesOf = await pieceWork(at, month, employees)
-  if (at.session.company === DEMO_COMPANY)
+async function workIn(reading: Acting, month: string, employees: Parameters<typeof pieceWork>[2]) {
+  const piecesOf = await pieceWork(reading, month, employees)
+  if (reading.session.company === DEMO_COMPANY)
     return (no: string, name: string): Work => demoWork(no, name, piecesOf(no).qty)
   const [tallyOf, hoursOf, offOf] = [
-    await talliesOf(at, month),
-    await hoursToPay(at, month),
-    await leaveIn(at, month),
+    await talliesOf(reading, month),
+    await hoursToPay(reading, month),
+    await leaveIn(reading, month),
   ]
   return (no: string): Work => ({
     ...piecesOf(no),
@@ -117,15 +117,15 @@ async function workIn(at: Acting, month: string, employees: Parameters<typeof pi
 const PAID_LEAVE: string[] = [QUOTAS.annual, QUOTAS.comp]
 
 /** Answers a function that tells on how many working days somebody had leave, and how much of it was without pay. */
-async function leaveIn(at: Acting, month: string) {
+async function leaveIn(reading: Acting, month: string) {
   const classes = new Map(
-    (await ROSTER.all(at, { during: month })).map(({ date, emp, cls }) => [date + emp, cls]),
+    (await ROSTER.all(reading, { during: month })).map(({ date, emp, cls }) => [date + emp, cls]),
   )
   const isExpected = (day: string, emp: string) => {
     const cls = classes.get(day + emp)
     return cls ? cls !== '休息' : isWorkDay(day)
   }
-  const missed = (await daysOff(at, month)).filter(({ day, emp }) => isExpected(day, emp))
+  const missed = (await daysOff(reading, month)).filter(({ day, emp }) => isExpected(day, emp))
   const byPerson = groupBy(missed, ({ emp }) => emp)
   return (no: string) => {
     const off = byPerson.get(no) ?? []

@@ -9,10 +9,10 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 // E001 owns the company, E002 is the head of 生产部, E003 a piece worker.
-const [boss, head] = [await person(at, 'admin', OTHER_COMPANY), await person(at, 'manager', OTHER_COMPANY)]
-await at.signIn('staff', OTHER_COMPANY)
+const [boss, head] = [await person(app, 'admin', OTHER_COMPANY), await person(app, 'manager', OTHER_COMPANY)]
+await app.signIn('staff', OTHER_COMPANY)
 const month = monthBefore(thisMonth())
 const workdays = daysOfMonth(month).filter(isWorkDay)
 const slipOf = async (no: string) => boss.must(`GET /hr/pay/slip?month=${month}&no=${no}`)
@@ -43,7 +43,7 @@ for (const [no, salary, pos] of [
   ['E003', 5000, '操作工'],
 ] as const) {
   const { name, dept } = members.find((each: Employee) => each.no === no)!
-  await saveEmployee(at, boss.token, {
+  await saveEmployee(app, boss.token, {
     no,
     name,
     dept,
@@ -80,7 +80,7 @@ test('approved overtime is paid or exchanged, and only leave without pay costs a
 test('a piece worker gets what the reports promised, and is named where there are none', async () => {
   const idle = (await auto()).idle
   expect([idle.length, (await slipOf('E003')).base]).toEqual([1, 5000])
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
     const log = { worker: 'u3', date: workdays[3]!, qty: 10 }
     await PROC_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
@@ -115,7 +115,7 @@ test('a newcomer is taxed from the month of entry, and who has left is still pai
   await boss.must('POST /hr/pay/tax', { month })
   // 38,500 less 6,125 of insurance and fund and 5,000 without tax leave 27,375, at 3 %.
   expect((await slipOf('E004')).tax).toBe(821)
-  await saveEmployee(at, boss.token, { no: 'E004', name: '新人', dept: '销售部', pos: '经理', st: '离职' })
+  await saveEmployee(app, boss.token, { no: 'E004', name: '新人', dept: '销售部', pos: '经理', st: '离职' })
   expect((await boss.must('GET /hr/emps')).at(-1)).toMatchObject({ left: dayText() })
   const has = async (of: string) =>
     (await boss.must(`GET /hr/pay/sheet?month=${of}`)).slips.some(({ no }: Payslip) => no === 'E004')
@@ -125,7 +125,7 @@ test('a newcomer is taxed from the month of entry, and who has left is still pai
 test('a calculation belongs to its department also after that has taken another one’s place', async () => {
   const submit = () => boss.call('POST /hr/pay/submit', { month, dept: '销售一组', note: '' })
   await boss.must('POST /dept/save', { name: '销售一组' })
-  await saveEmployee(at, boss.token, { no: 'E003', name: '李小满', dept: '销售一组', pos: '' })
+  await saveEmployee(app, boss.token, { no: 'E003', name: '李小满', dept: '销售一组', pos: '' })
   const { no } = (await submit()).data!
   const { id: gone } = (await boss.must('GET /dept/list')).at(-1)!
   await boss.must('POST /dept/del', { id: gone })

@@ -35,8 +35,8 @@ export function isOnPayroll(employee: Employee, month: string) {
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
 
 /** Answers whether the caller may change or pay a slip. Nobody but the owner does that with their own. */
-export async function mayTouch(at: Acting) {
-  const own = at.session.owner ? undefined : await ownRecord(at)
+export async function mayTouch(reading: Acting) {
+  const own = reading.session.owner ? undefined : await ownRecord(reading)
   return ({ no }: Pick<Payslip, 'no'>) => no !== own?.no
 }
 
@@ -44,21 +44,21 @@ export async function mayTouch(at: Acting) {
  * Whose pay the caller sees: of those whose records they keep. 中层 by itself doesn't bring it, so without a role of the
  * company's own only a department's head sees that department's.
  */
-export async function payScopeOf(at: Acting): Promise<Scope> {
-  const scope = await scopeOf(at)
-  const seesPay = scope.all || at.session.hasOwnRole || scope.isHead
+export async function payScopeOf(reading: Acting): Promise<Scope> {
+  const scope = await scopeOf(reading)
+  const seesPay = scope.all || reading.session.hasOwnRole || scope.isHead
   return seesPay ? scope : { ...scope, dept: undefined }
 }
 
 /** A month's slips of the people whose pay the caller sees, in the order of the employees, and those people. */
-export async function payrollOf(at: Acting, month: string) {
-  const { sql, session } = at
+export async function payrollOf(reading: Acting, month: string) {
+  const { sql, session } = reading
   const rows = await sql<{ emp: string; data: string }>`
     select emp, data from payslips where company = ${session.company} and month = ${checkedMonth(month)}`
   const stored = new Map(rows.map(({ emp, data }) => [emp, data]))
   const employees = await employeesOf(sql, session.company)
-  const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await hoursToPay(at, month)
-  const scope = await payScopeOf(at)
+  const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await hoursToPay(reading, month)
+  const scope = await payScopeOf(reading)
   const slips = employees.flatMap((employee): Payslip | [] => {
     const { no, name, dept, pos, salary = 0 } = employee
     if (!inScope(scope, employee)) return []
@@ -89,8 +89,8 @@ export async function payrollOf(at: Acting, month: string) {
   }
 }
 
-export async function slipOf(at: Acting, month: string, no: string) {
-  return (await payrollOf(at, month)).slips.find((slip) => slip.no === no) ?? refuse('工资条不存在')
+export async function slipOf(reading: Acting, month: string, no: string) {
+  return (await payrollOf(reading, month)).slips.find((slip) => slip.no === no) ?? refuse('工资条不存在')
 }
 
 export async function keepSlip({ sql, session }: InCompany, slip: Payslip) {

@@ -10,7 +10,7 @@ import { WORKORDERS } from '../../production/orders/records'
 import { PROC_LOGS } from '../../production/structure/process-logs'
 
 /** Answers a function that tells how many pieces an employee reported in the month, and what they earn with them. */
-export async function pieceWork(at: InCompany, month: string, employees: Employee[]) {
+export async function pieceWork(reading: InCompany, month: string, employees: Employee[]) {
   const work = new Map<string, { qty: number; wages: number }>()
   const add = (worker: Employee | undefined, qty: number, wages: number) => {
     if (!worker) return
@@ -21,20 +21,20 @@ export async function pieceWork(at: InCompany, month: string, employees: Employe
   const byId = new Map(employees.map((each) => [`e${each.no}`, each]))
   for (const each of employees) if (each.userId) byId.set(workerId(each.userId), each)
   // A report keeps the wage that it promised its worker.
-  for (const { worker = '', qty, unit, rate, wage } of await PROC_LOGS.all(at, { during: month })) {
+  for (const { worker = '', qty, unit, rate, wage } of await PROC_LOGS.all(reading, { during: month })) {
     const pieces = qty * piecesIn(unit)
     add(byId.get(worker), pieces, rate ? wage : pieces * PIECE_RATE)
   }
 
   // Reports on work orders aren't in that log. Their good pieces count once a supervisor has confirmed them.
-  const confirmed = await at.sql<{ user_id: number; wo_no: string; op_name: string; qty: number }>`
+  const confirmed = await reading.sql<{ user_id: number; wo_no: string; op_name: string; qty: number }>`
     select user_id, wo_no, op_name, sum(good_qty) as qty from prod_reports
-    where company = ${at.session.company} and wd >= ${`${month}-01`} and wd <= ${lastDayOf(month)} and status = '已确认'
+    where company = ${reading.session.company} and wd >= ${`${month}-01`} and wd <= ${lastDayOf(month)} and status = '已确认'
     group by user_id, wo_no, op_name`
   const byUser = new Map(employees.map((each) => [each.userId, each]))
-  const wageOf = await pieceWages(at)
+  const wageOf = await pieceWages(reading)
   for (const { user_id, wo_no, op_name, qty } of confirmed) {
-    const unit = (await WORKORDERS.get(at, wo_no))?.unit
+    const unit = (await WORKORDERS.get(reading, wo_no))?.unit
     add(byUser.get(user_id), qty * piecesIn(unit), qty * wageOf(op_name, unit))
   }
   return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
@@ -44,10 +44,10 @@ export async function pieceWork(at: InCompany, month: string, employees: Employe
  * Answers what one unit of an order earns at an operation. A work order's operations name no wage, but the company's
  * library of operations may.
  */
-async function pieceWages(at: InCompany) {
-  const priced = await at.sql<{ name: string; wage: number; unit: string }>`
+async function pieceWages(reading: InCompany) {
+  const priced = await reading.sql<{ name: string; wage: number; unit: string }>`
     select name, wage, unit from standard_operations
-    where company = ${at.session.company} and wage_type = 'piece' and wage > 0`
+    where company = ${reading.session.company} and wage_type = 'piece' and wage > 0`
   return (operation: string, unit = '') => {
     for (const { wage, unit: each } of priced.filter(({ name }) => name === operation)) {
       const paid = inUnit(1, unit, each)

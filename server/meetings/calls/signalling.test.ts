@@ -11,9 +11,11 @@ import { BEAT } from './switchboard'
 
 // The back ends' beats come when a test says so.
 vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
-const at = await shareTestApp()
-const second = buildApp(at.database)
-const backEnds = await Promise.all([at.app, second].map((app) => app.listen({ port: 0, host: '127.0.0.1' })))
+const app = await shareTestApp()
+const second = buildApp(app.database)
+const backEnds = await Promise.all(
+  [app.fastify, second].map((each) => each.listen({ port: 0, host: '127.0.0.1' })),
+)
 afterAll(() => second.close())
 
 const sockets: WebSocket[] = []
@@ -25,7 +27,7 @@ let users = 100
 /** A member who is signed in; the user id is the session's token too. */
 async function member(company = 9) {
   const id = ++users
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`insert into users (id, password, created_at) values (${id}, '', 0)`
     await sql`insert into members (company, user_id, name, role) values (${company}, ${id}, ${`同事${id}`}, 'staff')`
     await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
@@ -59,7 +61,7 @@ async function open(id: number, page = `page${pages}`) {
 const someone = async (company?: number) => open(await member(company))
 
 const linesOf = (one: number, other: number) =>
-  at.database.sql<{ seen_at: number }>`select seen_at from call_lines where user_id in (${one}, ${other})`
+  app.database.sql<{ seen_at: number }>`select seen_at from call_lines where user_id in (${one}, ${other})`
 
 /** Waits until the back ends have confirmed the two users' lines: a beat that is still on its way would undo the next. */
 async function beat(one: { id: number }, other: { id: number }) {
@@ -72,7 +74,7 @@ test('only a session opens the socket, and its end closes it', async () => {
   await expect(open(5)).rejects.toThrow('401')
   const [talker, listener] = [await someone(), await someone()]
   const closed = [talker, listener].map(async ({ socket }) => (await once(socket, 'close'))[0])
-  await at.database.change(
+  await app.database.change(
     ({ sql }) => sql`delete from sessions where user_id in (${talker.id}, ${listener.id})`,
   )
   talker.send({ t: 'room-join', roomId: 'ABCD' })
@@ -126,7 +128,7 @@ test('the device that answers has the call: the other stops ringing and can’t 
 test('a call leaves a record with both and a line in their chat, also when a page crashes', async () => {
   const [a, b] = [await someone(), await someone()]
   const records = async ({ id }: typeof a) =>
-    (await at.call('GET /call/records', { token: String(id) })).data!.map(({ peer, mode, dur, missed }) => [
+    (await app.call('GET /call/records', { token: String(id) })).data!.map(({ peer, mode, dur, missed }) => [
       peer,
       mode,
       missed ? 'missed' : dur,
@@ -136,7 +138,7 @@ test('a call leaves a record with both and a line in their chat, also when a pag
     expect(await b.next()).toMatchObject({ t: 'call' })
   }
   const writing = { ckey: `dm:${a.id}-${b.id}`, content: '方便通话吗' }
-  await at.call('POST /corp/msg', { token: String(b.id), body: writing })
+  await app.call('POST /corp/msg', { token: String(b.id), body: writing })
   await ring('1', 'video')
   b.send({ t: 'accept', to: a.id, callId: '1' })
   await a.next()
@@ -160,7 +162,7 @@ test('a call leaves a record with both and a line in their chat, also when a pag
       [a.id, 'video', 12],
     ])
   expect(await records(a)).toHaveLength(3)
-  const { chats } = (await at.call('GET /corp/chats', { token: String(b.id) })).data!
+  const { chats } = (await app.call('GET /corp/chats', { token: String(b.id) })).data!
   expect(chats.find(({ peerUid }) => peerUid === a.id)).toMatchObject({
     unread: 2,
     last: '📵 语音通话 · 未接通',

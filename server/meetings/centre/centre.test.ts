@@ -5,13 +5,13 @@ import { runDueJobs } from '../../base/jobs'
 import { openTestApp, OTHER_COMPANY } from '../../testing/app'
 import { bookingReminders } from './bookings'
 
-const at = await openTestApp()
-afterAll(() => at.close())
+const app = await openTestApp()
+afterAll(() => app.close())
 
 /** Requests as one of the people of a company that has no demonstration rows. */
 async function as(role: 'admin' | 'manager' | 'staff') {
-  const token = await at.signIn(role, OTHER_COMPANY)
-  const call = <Key extends string>(key: Key, body?: object) => at.call(key, { token, body })
+  const token = await app.signIn(role, OTHER_COMPANY)
+  const call = <Key extends string>(key: Key, body?: object) => app.call(key, { token, body })
   const told = async (about: string) =>
     (await call('GET /notice/list'))
       .data!.list.filter(({ content }) => content.includes(about))
@@ -138,7 +138,7 @@ test('a booking reminds once, unless it was cancelled', async () => {
   await staff('POST /meet/cancel', { id: await book(await newRoom(), { title: '提醒乙' }) })
   const counts = []
   for (const time of ['09:44', '09:45', '09:46']) {
-    await runDueJobs(at.database, { bookingReminders }, instantOf(`${today} ${time}`))
+    await runDueJobs(app.database, { bookingReminders }, instantOf(`${today} ${time}`))
     counts.push((await staff.told('提醒')).length)
   }
   expect(counts).toEqual([0, 1, 1])
@@ -266,7 +266,7 @@ test('the check-in page works without a session while it is open, once for each 
   await staff('POST /meet/session/checkin/open', { session_id, on: 1 })
   expect(await state(manager)).toMatchObject({ url: '', stats: { done: 0, total: 1 } })
   const page = `POST /meet/checkin/${(await state()).url.split('#')[1]}`
-  const tap = async (id: number) => (await at.call(page, { body: { id } })).msg
+  const tap = async (id: number) => (await app.call(page, { body: { id } })).msg
   expect([await tap(1), await tap(2)]).toEqual(['你不在参会名单中', undefined])
   setClock('09:00')
   await tap(2)
@@ -281,7 +281,7 @@ test('the list holds the twelve latest past meetings, and counts the others', as
   setClock('23:00')
   const coming = await host({ start_at: `${tomorrow} 09:00`, end_at: '' })
   const { list, older } = (await staff('GET /meet/sessions')).data!
-  const [all] = await at.database.sql<{
+  const [all] = await app.database.sql<{
     count: number
   }>`select count(*) as count from meet_sessions where company = 9`
   expect([list.length, older, list.at(-1)!.id]).toEqual([13, all!.count - 13, coming])
@@ -307,7 +307,7 @@ test('while meetings are under way, people are renamed and get a namesake: every
   })
   const opened = await read(id)
   const rename = (user: number, name: string) =>
-    at.database.change(
+    app.database.change(
       ({ sql }) => sql`update members set name = ${name} where company = 9 and user_id = ${user}`,
     )
   onTestFinished(async () => {

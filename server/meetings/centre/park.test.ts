@@ -3,32 +3,32 @@ import { dayText, instantOf } from '../../../api/times'
 import { storePassage } from '../../park/access/passages'
 import { COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 afterEach(() => void vi.useRealTimers())
 const date = dayText(1)
 
 test('the booker switches the sample room’s devices, and the smart office shows it', async () => {
   vi.setSystemTime(instantOf(`${date} 09:10`))
-  const token = at.manager
-  const { booking_id, devices } = (await at.call('GET /meet/now', { token })).data!.active[0]!
+  const token = app.manager
+  const { booking_id, devices } = (await app.call('GET /meet/now', { token })).data!.active[0]!
   const idOf = (type: string) => devices.find((device) => device.type === type)!.id
   for (const [type, action] of [
     ['light', { on: true }],
     ['curtain', { pos: 100 }],
   ] as const)
     expect(
-      await at.call('POST /meet/ctrl', { token, body: { booking_id, device_id: idOf(type), action } }),
+      await app.call('POST /meet/ctrl', { token, body: { booking_id, device_id: idOf(type), action } }),
     ).toMatchObject({ ok: true })
-  const office = (await at.call('GET /home/devices', { token })).data!
+  const office = (await app.call('GET /home/devices', { token })).data!
   const stateOf = (type: string) => office.find(({ id }) => id === idOf(type))!.state
   expect([stateOf('light').on, stateOf('curtain').pos]).toEqual([true, 0])
 })
 
 test('a pass at the linked door checks in, but not a refused one, a visitor’s or an early one', async () => {
-  const token = at.manager
-  const session_id = (await at.call('GET /meet/sessions', { token })).data!.list[0]!.id
-  const door = (await at.call('GET /meet/doors', { token })).data!.list[0]!
-  await at.call('POST /meet/session/door', { token, body: { session_id, door_id: door.id } })
+  const token = app.manager
+  const session_id = (await app.call('GET /meet/sessions', { token })).data!.list[0]!.id
+  const door = (await app.call('GET /meet/doors', { token })).data!.list[0]!
+  await app.call('POST /meet/session/door', { token, body: { session_id, door_id: door.id } })
   const passes = [
     ['陈国梁', '员工', '08:55', 'pass'],
     ['陈国梁', '员工', '09:30', 'pass'],
@@ -36,7 +36,7 @@ test('a pass at the linked door checks in, but not a refused one, a visitor’s 
     ['岚峪', '员工', '09:01', 'deny'],
     ['岚峪', '员工', '08:29', 'pass'],
   ] as const
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     for (const [name, person_type, time, result] of passes) {
       const [holder] = await sql<{ id: number }>`select id from access_persons
         where company = ${COMPANY} and name = ${name} and person_type = ${person_type}`
@@ -48,7 +48,7 @@ test('a pass at the linked door checks in, but not a refused one, a visitor’s 
       })
     }
   })
-  const { list } = (await at.call(`GET /meet/session/checkins?session_id=${session_id}`, { token })).data!
+  const { list } = (await app.call(`GET /meet/session/checkins?session_id=${session_id}`, { token })).data!
   expect(list.filter(({ done }: { done: boolean }) => done)).toEqual([
     { name: '陈国梁', done: true, at: '08:55', way: 'face' },
   ])

@@ -18,7 +18,8 @@ import type { Teller } from '../../base/subsystem'
 import { declared } from '../../base/edits'
 import { checkStored } from '../../shell/files'
 import { cut } from '../excerpts'
-import { audit, notify } from '../notices'
+import { audit } from '../../base/audit'
+import { notify } from '../notices'
 import {
   addressees,
   annAutoPublish,

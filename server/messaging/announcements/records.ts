@@ -10,7 +10,8 @@ import type { Job } from '../../base/jobs'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeesOf, ownRecord } from '../../org/employees'
 import { activeMembers } from '../../org/people'
-import { audit, notify } from '../notices'
+import { audit } from '../../base/audit'
+import { notify } from '../notices'
 
 export const announcementsTables = [
   `create table announcements (

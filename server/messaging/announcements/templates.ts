@@ -10,7 +10,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { declared } from '../../base/edits'
 import { list } from '../../base/lists'
 import { deleting } from '../../shell/plain-lists'
-import { audit } from '../notices'
+import { audit } from '../../base/audit'
 
 /** Who publishes announcements also writes their templates. */
 export const PUBLISHING = { module: 'notice', edit: true } as const

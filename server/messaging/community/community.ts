@@ -17,7 +17,8 @@ import { activeMembers, onlyOneNamed } from '../../org/people'
 import { declared } from '../../base/edits'
 import { checkStored } from '../../shell/files'
 import { cut, mostOf } from '../excerpts'
-import { audit, notify } from '../notices'
+import { audit } from '../../base/audit'
+import { notify } from '../notices'
 import { COMM_SECTIONS, sectionEndpoints } from './sections'
 
 export const communityTables = [

@@ -7,7 +7,7 @@ import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { deleting } from '../../shell/plain-lists'
-import { audit } from '../notices'
+import { audit } from '../../base/audit'
 
 const FIRST = [
   { name: '技术交流', icon: '🔧', desc: '工艺、设备、操作经验分享' },

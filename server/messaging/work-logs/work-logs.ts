@@ -17,7 +17,8 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { headsOf, ownerOf } from '../../org/people'
 import { deleting } from '../../shell/plain-lists'
 import { mostOf } from '../excerpts'
-import { audit, notify } from '../notices'
+import { audit } from '../../base/audit'
+import { notify } from '../notices'
 
 export const workLogsTables = [
   `create table work_logs (

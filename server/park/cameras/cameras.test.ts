@@ -10,13 +10,16 @@ import { cameras } from '.'
 import { patrol } from './alarms'
 import { motionBetween } from './motion'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
 const post = <Path extends string>(path: Path, body?: object) =>
-  at.call(`POST /park/cam/${path}` as const, { token, body })
-const get = <Path extends string>(path: Path) => at.call(`GET /park/cam/${path}` as const, { token })
+  app.call(`POST /park/cam/${path}` as const, { token, body })
+const get = <Path extends string>(path: Path) => app.call(`GET /park/cam/${path}` as const, { token })
 const still = (id: number) =>
-  at.app.inject({ url: `/api/park/cam/snapshot?id=${id}`, headers: { authorization: `Bearer ${token}` } })
+  app.fastify.inject({
+    url: `/api/park/cam/snapshot?id=${id}`,
+    headers: { authorization: `Bearer ${token}` },
+  })
 
 const PASSWORD = 'p@ss/w:rd%'
 const CAMERA = {
@@ -79,7 +82,7 @@ test('viewers share a still, which needs the session in the header; an edit keep
     2,
   ])
   expect((await get('stats')).data).toEqual({ total: 1, online: 1, ai: 0, alarms: 0 })
-  expect((await at.app.inject(`/api/park/cam/snapshot?id=${id}&token=${token}`)).statusCode).toBe(401)
+  expect((await app.fastify.inject(`/api/park/cam/snapshot?id=${id}&token=${token}`)).statusCode).toBe(401)
 
   await post('save', { id, was: { password: '' }, now: { password: 'wrong' } })
   expect((await still(id)).statusCode).toBe(424)
@@ -105,7 +108,7 @@ test('secrets never come back, and the password follows no new address', async (
     has_password: true,
     rtsp_url: 'rtsp://***@10.0.0.2/live?user=u&password=***&ch=1',
   })
-  expect(JSON.stringify([listed, await at.database.sql`select * from cameras`])).not.toMatch(/hush|p@ss/)
+  expect(JSON.stringify([listed, await app.database.sql`select * from cameras`])).not.toMatch(/hush|p@ss/)
   const edit = async (now: object) => (await post('save', { id, ...editOf(listed!, now) })).msg
   for (const change of [{ ip: 'thief' }, { port: 81 }, { rtsp_url: 'rtsp://thief/' }])
     expect(await edit(change)).toBe('设备地址已更改，请重新填写密码')
@@ -121,12 +124,12 @@ test('an RTSP stream gives stills, and one shared HLS stream that ends with the 
   const [first, second] = await Promise.all([1, 2].map(() => post('stream', { id, action: 'start' })))
   const { url } = first!.data!
   expect([second!.data!.url, viewers.size]).toEqual([url, 1])
-  const segment = /^\d+\.ts$/m.exec((await at.app.inject(url)).body)![0]
-  expect((await at.app.inject(url.replace('index.m3u8', segment))).rawPayload[0]).toBe(0x47)
-  expect((await at.app.inject(url.replace('index.m3u8', '..%2F..%2Fetc%2Fpasswd'))).statusCode).toBe(404)
+  const segment = /^\d+\.ts$/m.exec((await app.fastify.inject(url)).body)![0]
+  expect((await app.fastify.inject(url.replace('index.m3u8', segment))).rawPayload[0]).toBe(0x47)
+  expect((await app.fastify.inject(url.replace('index.m3u8', '..%2F..%2Fetc%2Fpasswd'))).statusCode).toBe(404)
   await post('del', { id })
   await expect.poll(() => viewers.size, { timeout: 20_000 }).toBe(0)
-  expect((await at.app.inject(url)).statusCode).toBe(404)
+  expect((await app.fastify.inject(url)).statusCode).toBe(404)
 })
 
 test('a camera that redirects to an unchecked address gives no picture', async () => {
@@ -179,7 +182,7 @@ test('the patrol raises one alarm for motion, with a picture that goes after 30 
   async function round(next: typeof picture) {
     picture = next
     await expect.poll(async () => (await still(id)).rawPayload.equals(next), { timeout: 20_000 }).toBe(true)
-    await patrol(at.database)
+    await patrol(app.database)
     return (await alarms()).length
   }
   expect([await round(EMPTY), await round(EMPTY), await round(BUSY), await round(EMPTY)]).toEqual([
@@ -187,18 +190,18 @@ test('the patrol raises one alarm for motion, with a picture that goes after 30 
   ])
   const [alarm] = await alarms()
   expect(alarm).toMatchObject({ title: '东门 检测到移动', detail: '门卫 · 画面变化 14%', status: 0 })
-  expect((await at.app.inject(alarm!.snapshot!)).headers['content-type']).toBe('image/jpeg')
+  expect((await app.fastify.inject(alarm!.snapshot!)).headers['content-type']).toBe('image/jpeg')
   expect((await post('ai', { id })).data!.motion).toEqual({ detected: false, score: 0 })
 
   await post('alarm/handle', alarm)
   expect([(await get('list')).data!.unhandled, await round(BUSY)]).toEqual([0, 2])
-  await runDueJobs(at.database, { pictures: cameras.jobs!.cameraPictures! }, Date.now() + 31 * DAY)
-  expect([(await at.app.inject(alarm!.snapshot!)).statusCode, (await alarms()).length]).toEqual([404, 2])
+  await runDueJobs(app.database, { pictures: cameras.jobs!.cameraPictures! }, Date.now() + 31 * DAY)
+  expect([(await app.fastify.inject(alarm!.snapshot!)).statusCode, (await alarms()).length]).toEqual([404, 2])
 })
 
 test('the patrol job finds out by itself that a camera is there', async () => {
   await add(await webCamera(() => EMPTY).then(({ port }) => ({ port })))
-  await runDueJobs(at.database, { patrol: cameras.jobs!.cameraPatrol! }, Date.now())
+  await runDueJobs(app.database, { patrol: cameras.jobs!.cameraPatrol! }, Date.now())
   await expect.poll(async () => (await get('stats')).data!.online, { timeout: 20_000 }).toBe(1)
 })
 

@@ -8,7 +8,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { encipher } from '../../base/secrets'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { stopStream } from '../../outside/cameras/streams'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 

@@ -17,7 +17,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Teller } from '../../base/subsystem'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { DRIVERS } from '../../outside/office'
 
 export const devicesTables = [

@@ -2,12 +2,12 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const post = <Path extends string>(token: string, path: Path, body?: object) =>
-  at.call(`POST /home/${path}` as const, { token, body })
+  app.call(`POST /home/${path}` as const, { token, body })
 const devices = async (token: string, scope = 'all') =>
-  (await at.call(`GET /home/devices?scope=${scope}`, { token })).data!
-const named = async (name: string) => (await devices(at.admin)).find((device) => device.name === name)!
+  (await app.call(`GET /home/devices?scope=${scope}`, { token })).data!
+const named = async (name: string) => (await devices(app.admin)).find((device) => device.name === name)!
 
 test.each([
   ['办公区顶灯', { action: 'bright', value: '35' }, { on: true, bright: 35, ct: 4500 }],
@@ -28,7 +28,7 @@ test.each([
   ['车间温湿度', { action: 'on' }, '该设备不支持这项操作'],
 ])('%s takes %j', async (name, order, outcome) => {
   const before = await named(name)
-  const reply = await post(at.manager, 'ctrl', { id: before.id, ...order })
+  const reply = await post(app.manager, 'ctrl', { id: before.id, ...order })
   const isRefusal = typeof outcome === 'string'
   expect(reply).toMatchObject(
     isRefusal ? { msg: outcome } : { data: { state: outcome, warn: '演示设备，未控制真实设备' } },
@@ -38,10 +38,10 @@ test.each([
 
 test('two people press two keys of a panel at once, and both count', async () => {
   const { id } = await named('办公区三键面板')
-  await post(at.admin, 'ctrl', { id, action: 'off' })
+  await post(app.admin, 'ctrl', { id, action: 'off' })
   await Promise.all([
-    post(at.admin, 'ctrl', { id, action: 'key', key: 0 }),
-    post(at.manager, 'ctrl', { id, action: 'key', key: 1 }),
+    post(app.admin, 'ctrl', { id, action: 'key', key: 0 }),
+    post(app.manager, 'ctrl', { id, action: 'key', key: 1 }),
   ])
   expect((await named('办公区三键面板')).state.keys!.map(({ on }) => on)).toEqual([true, true, false])
 })
@@ -49,33 +49,35 @@ test('two people press two keys of a panel at once, and both count', async () =>
 test('a label makes a device personal: only its owner and administrators see and operate it, until it is unbound', async () => {
   const { id } = await named('饮水机插座')
   const off = { id, action: 'off' }
-  expect((await post(at.staff, 'ctrl', off)).msg).toContain('没有控制公共设备的权限')
-  const { url } = (await post(at.manager, 'device/qr', { id })).data!
+  expect((await post(app.staff, 'ctrl', off)).msg).toContain('没有控制公共设备的权限')
+  const { url } = (await post(app.manager, 'device/qr', { id })).data!
   const code = url.split('claim=')[1]
   expect(await named('饮水机插座')).toMatchObject({ claimable: 1 })
-  expect((await post(await at.signIn('staff', OTHER_COMPANY), 'device/claim', { code })).ok).toBe(false)
+  expect((await post(await app.signIn('staff', OTHER_COMPANY), 'device/claim', { code })).ok).toBe(false)
 
-  expect((await post(at.staff, 'device/claim', { code })).ok).toBe(true)
-  expect((await post(at.manager, 'device/claim', { code })).msg).toBe('该设备已被其他同事绑定')
-  expect(await devices(at.staff, 'mine')).toMatchObject([{ id, owner_name: '李小满', claimable: 0 }])
-  expect((await post(at.staff, 'ctrl', off)).ok).toBe(true)
+  expect((await post(app.staff, 'device/claim', { code })).ok).toBe(true)
+  expect((await post(app.manager, 'device/claim', { code })).msg).toBe('该设备已被其他同事绑定')
+  expect(await devices(app.staff, 'mine')).toMatchObject([{ id, owner_name: '李小满', claimable: 0 }])
+  expect((await post(app.staff, 'ctrl', off)).ok).toBe(true)
   for (const path of ['ctrl', 'device/del', 'device/unclaim', 'device/qr'])
-    expect((await post(at.manager, path, off)).msg).toBe('设备不存在')
+    expect((await post(app.manager, path, off)).msg).toBe('设备不存在')
   for (const path of ['devices', 'logs', 'assets'])
-    expect(JSON.stringify(await at.call(`GET /home/${path}`, { token: at.manager }))).not.toContain('饮水机')
+    expect(JSON.stringify(await app.call(`GET /home/${path}`, { token: app.manager }))).not.toContain(
+      '饮水机',
+    )
 
-  const [morning] = (await at.call('GET /home/scenes', { token: at.admin })).data!
-  expect((await post(at.admin, 'scene/run', morning)).data).toEqual({ count: 2 })
+  const [morning] = (await app.call('GET /home/scenes', { token: app.admin })).data!
+  expect((await post(app.admin, 'scene/run', morning)).data).toEqual({ count: 2 })
   expect((await named('饮水机插座')).state.on).toBe(false)
 
-  await post(at.staff, 'device/unclaim', { id })
-  expect((await post(at.staff, 'device/claim', { code })).msg).toContain('已失效')
-  expect((await post(at.manager, 'device/qr', { id })).data!.url).toBe(url)
+  await post(app.staff, 'device/unclaim', { id })
+  expect((await post(app.staff, 'device/claim', { code })).msg).toContain('已失效')
+  expect((await post(app.manager, 'device/qr', { id })).data!.url).toBe(url)
 })
 
 test('a new company begins empty; its ledger and board count what it adds', async () => {
-  const token = await at.signIn('admin', OTHER_COMPANY)
-  const board = async () => (await at.call('GET /home/board', { token })).data!
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  const board = async () => (await app.call('GET /home/board', { token })).data!
   expect(await board()).toMatchObject({ total: 0, rate: 0, byProto: {}, tickets: { 待处理: 0 } })
   expect([(await post(token, 'store/demo')).data, (await post(token, 'store/demo')).data]).toEqual([
     { created: 8 },
@@ -122,25 +124,25 @@ test('a new company begins empty; its ledger and board count what it adds', asyn
 
 test('a worker reports a fault and follows it; somebody else settles it, once', async () => {
   const report = { device_id: (await named('会议室灯')).id, title: '闪烁', content: '', level: '高' }
-  expect((await post(at.staff, 'ticket/create', { ...report, title: '  ' })).msg).toBe('请填写故障描述')
-  await post(at.manager, 'ticket/create', { ...report, title: '别人的' })
-  await post(at.staff, 'ticket/create', report)
-  const list = async () => (await at.call('GET /home/tickets?status=all', { token: at.staff })).data!
+  expect((await post(app.staff, 'ticket/create', { ...report, title: '  ' })).msg).toBe('请填写故障描述')
+  await post(app.manager, 'ticket/create', { ...report, title: '别人的' })
+  await post(app.staff, 'ticket/create', report)
+  const list = async () => (await app.call('GET /home/tickets?status=all', { token: app.staff })).data!
   expect((await list()).map(({ title }) => title)).toEqual(['闪烁', '排风扇高速档有异响'])
   const { id } = (await list())[0]!
   const move = (token: string, status: string, note = '') =>
     post(token, 'ticket/handle', { id, status, note })
-  expect((await move(at.staff, '已解决')).ok).toBe(false)
-  await move(at.manager, '处理中', '已订配件')
-  await move(at.admin, '已解决')
-  expect((await move(at.manager, '已关闭')).msg).toBe('该工单状态为「已解决」，不能改为「已关闭」')
+  expect((await move(app.staff, '已解决')).ok).toBe(false)
+  await move(app.manager, '处理中', '已订配件')
+  await move(app.admin, '已解决')
+  expect((await move(app.manager, '已关闭')).msg).toBe('该工单状态为「已解决」，不能改为「已关闭」')
   expect((await list())[0]).toMatchObject({
     status: '已解决',
     room: '会议室',
     handle_note: '已订配件',
     handler: '岚峪',
   })
-  expect((await at.call('GET /home/ticket/stats', { token: at.admin })).data).toEqual({
+  expect((await app.call('GET /home/ticket/stats', { token: app.admin })).data).toEqual({
     待处理: 2,
     处理中: 0,
     已解决: 1,
@@ -149,8 +151,8 @@ test('a worker reports a fault and follows it; somebody else settles it, once', 
 })
 
 test('a scene goes with the last of its devices', async () => {
-  const scenes = async () => (await at.call('GET /home/scenes', { token: at.admin })).data!.length
+  const scenes = async () => (await app.call('GET /home/scenes', { token: app.admin })).data!.length
   expect(await scenes()).toBeGreaterThan(0)
-  for (const { id } of await devices(at.admin)) await post(at.admin, 'device/del', { id })
+  for (const { id } of await devices(app.admin)) await post(app.admin, 'device/del', { id })
   expect(await scenes()).toBe(0)
 })

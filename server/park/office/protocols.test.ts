@@ -6,17 +6,17 @@ import { openBroker, openModbus, standIn, Status } from '../../testing/peers'
 import { freePort } from '../../testing/ports'
 import { refreshDevices } from './integrations'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const post = <Path extends string>(path: Path, body?: object) =>
-  at.call(`POST /home/${path}` as const, { token: at.admin, body })
-const get = <Path extends string>(path: Path) => at.call(`GET /home/${path}` as const, { token: at.admin })
+  app.call(`POST /home/${path}` as const, { token: app.admin, body })
+const get = <Path extends string>(path: Path) => app.call(`GET /home/${path}` as const, { token: app.admin })
 
 const configure = async (now: object) => post('config/save', editOf((await get('config')).data!, now))
 
 beforeEach(() => void vi.stubEnv('DEVICE_NETWORKS', '127.0.0.1'))
 afterEach(async () => {
   vi.unstubAllEnvs()
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`delete from office_devices where protocol <> 'demo'`
     await sql`delete from office_settings`
   })
@@ -68,7 +68,7 @@ test('MQTT: a command reaches the subscriber, and counts as obeyed only when the
     retain: true,
     qos: 1,
   })
-  await refreshDevices(at.database)
+  await refreshDevices(app.database)
   expect((await sensor.now()).state).toEqual({ temp: 0, battery: 70 })
 })
 
@@ -88,7 +88,7 @@ test('Modbus: commands land in registers, readings come from them, and an except
 
   const sensor = await add('modbus_tcp', `${slave}/2`, 'sensor')
   registers[0] = 0
-  await refreshDevices(at.database)
+  await refreshDevices(app.database)
   expect([(await sensor.now()).state, (await light.now()).state.on]).toEqual([
     { temp: -5.5, hum: 61.2 },
     false,
@@ -236,7 +236,7 @@ test('secrets are stored enciphered, never come back, and follow no address to a
     hass_base: 'http://ha:8123',
   })
   expect(
-    JSON.stringify([await get('config'), await at.database.sql`select * from office_settings`]),
+    JSON.stringify([await get('config'), await app.database.sql`select * from office_settings`]),
   ).not.toContain('hush')
   expect((await configure({ hass_base: 'http://thief:8123', hass_token: '' })).msg).toBe(
     'HA 地址已更改，请重新填写长期令牌',

@@ -15,7 +15,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 
 export const storeStockTables = [

@@ -4,14 +4,14 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { setTakings } from './costs'
 import { bookStoreStock, type StoreLine } from './stock'
 
-const at = await shareTestApp()
-const token = at.manager
+const app = await shareTestApp()
+const token = app.manager
 const session = { company: COMPANY }
-const post = (path: string, body = {}) => at.call(`POST /store/${path}`, { token, body })
+const post = (path: string, body = {}) => app.call(`POST /store/${path}`, { token, body })
 const itemOf = async (name: string) =>
-  (await at.call('GET /store/stock/list', { token })).data!.list.find((each) => each.name === name)!
+  (await app.call('GET /store/stock/list', { token })).data!.list.find((each) => each.name === name)!
 const book = (...lines: StoreLine[]) =>
-  at.database.change(({ sql }) => bookStoreStock({ sql, session }, lines))
+  app.database.change(({ sql }) => bookStoreStock({ sql, session }, lines))
 
 /** Records a purchase and answers its id. */
 async function buy(item: string, qty: number, price: number, more = {}) {
@@ -25,7 +25,7 @@ async function buy(item: string, qty: number, price: number, more = {}) {
     supplier: '',
     ...more,
   })
-  return (await at.call('GET /store/cost/purchases?month=2025-01', { token })).data!.list[0]!.id
+  return (await app.call('GET /store/cost/purchases?month=2025-01', { token })).data!.list[0]!.id
 }
 
 test('a purchase stocks in, and its deletion takes back the quantity and the price', async () => {
@@ -39,7 +39,7 @@ test('a purchase stocks in, and its deletion takes back the quantity and the pri
   expect((await post('cost/purchase/del', { id: mistyped })).ok).toBe(false)
   expect(await itemOf('五花肉')).toMatchObject({ qty: 6, cost: 10 })
   expect((await post('cost/purchase/del', { id: first })).data).toEqual({ short: 4 })
-  const { list } = (await at.call(`GET /store/stock/logs?id=${id}`, { token })).data!
+  const { list } = (await app.call(`GET /store/stock/logs?id=${id}`, { token })).data!
   expect(list.map(({ ltype, qty, after_qty }) => `${ltype} ${qty} ${after_qty}`)).toEqual([
     'out -6 0',
     'out -10 6',
@@ -77,7 +77,7 @@ test('a count answers its difference, and an item at its level is warned', async
   const { id } = await itemOf('可乐')
   const count = async (qty: number) => [
     (await post('stock/check', { id, qty, note: '' })).data.diff,
-    (await at.call('GET /store/stock/list', { token })).data!.warnCount,
+    (await app.call('GET /store/stock/list', { token })).data!.warnCount,
   ]
   expect([await count(5.001), await count(5), await count(5), await count(0)]).toEqual([
     [5.001, 0],
@@ -106,11 +106,11 @@ test("a month's costs stand against its takings", async () => {
   expect(
     (await post('cost/expense/save', { category: 'rent', amount: 0, note: '', ymonth: month })).msg,
   ).toBe('请填写金额')
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     for (const sale of ['A', 'A', 'B', 'C']) await setTakings({ sql, session }, sale, { day, amount: 400 })
     await setTakings({ sql, session }, 'C')
   })
-  expect((await at.call(`GET /store/cost/overview?month=${month}`, { token })).data).toEqual({
+  expect((await app.call(`GET /store/cost/overview?month=${month}`, { token })).data).toEqual({
     total: 958.43,
     revenue: 800,
     gross: -158.43,
@@ -118,21 +118,21 @@ test("a month's costs stand against its takings", async () => {
     unitCost: 479.22,
     byCat: { purchase: 8.33, rent: 950.1 },
   })
-  const { list } = (await at.call('GET /store/cost/trend', { token })).data!
+  const { list } = (await app.call('GET /store/cost/trend', { token })).data!
   expect(new Set(list.map(({ month }) => month)).size).toBe(6)
   expect(list.at(-1)!.month).toBe(dayText().slice(0, 7))
   expect(list).toContainEqual({ month, cost: 958.43, revenue: 800, gross: -158.43 })
 })
 
 test('sample data is made only in a company without costs', async () => {
-  const token = await at.signIn('admin', OTHER_COMPANY)
-  const demo = async () => (await at.call('POST /store/cost/demo', { token })).data!.skipped
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  const demo = async () => (await app.call('POST /store/cost/demo', { token })).data!.skipped
   expect([await demo(), await demo()]).toEqual([false, true])
   for (const key of [
     'GET /store/cost/purchases',
     'GET /store/cost/expenses',
     'GET /store/stock/list',
   ] as const) {
-    expect((await at.call(key, { token })).data!.list).toHaveLength(6)
+    expect((await app.call(key, { token })).data!.list).toHaveLength(6)
   }
 })

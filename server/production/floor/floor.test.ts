@@ -14,17 +14,18 @@ import { DISPATCHES, ROUTINGS } from '../structure/records'
 import { DISPATCH, ONDUTY } from './records'
 import { keepShift, openShifts } from './shifts'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const [OWNER, MANAGER, WORKER] = ['u1', 'u2', 'u3']
 
 const inside = <T>(work: (change: Acting) => Promise<T>) =>
-  at.database.change(({ sql }) =>
+  app.database.change(({ sql }) =>
     work({ sql, session: { company: COMPANY, user: 1, name: '岚峪' } } as Acting),
   )
 
-const post = (path: string, body: unknown, token = at.staff) =>
-  at.call(`POST ${path}` as string, { token, body })
-const get = async (path: string, token = at.staff) => (await at.call(`GET ${path}` as string, { token })).data
+const post = (path: string, body: unknown, token = app.staff) =>
+  app.call(`POST ${path}` as string, { token, body })
+const get = async (path: string, token = app.staff) =>
+  (await app.call(`GET ${path}` as string, { token })).data
 
 type Step = RoutingForm['steps'][number]
 
@@ -48,7 +49,7 @@ async function newStep(step: Partial<Step> = {}) {
     maxWorkers: 1,
   }
   const steps = [{ name: '注塑', ...output, ...work, ins: [input('料')], ...step }]
-  const { code: rt } = (await post('/route/save', { prod: '外壳', base: 1000, unit: '个', steps }, at.admin))
+  const { code: rt } = (await post('/route/save', { prod: '外壳', base: 1000, unit: '个', steps }, app.admin))
     .data
   const { ins } = (await inside((change) => ROUTINGS.get(change, rt)))!.steps[0]!
   /** The inputs with what was entered for them. */
@@ -57,7 +58,7 @@ async function newStep(step: Partial<Step> = {}) {
 }
 
 const rearrange = ({ code, steps: was }: Routing, steps: unknown[]) =>
-  post('/route/save', { code, was: { steps: was }, now: { steps } }, at.manager)
+  post('/route/save', { code, was: { steps: was }, now: { steps } }, app.manager)
 
 let devices = 0
 const checkIn = (code: string, worker: string, more = {}) =>
@@ -177,7 +178,7 @@ test('the hours and the electricity of a shift end with its check-out, whenever 
 })
 
 describe('material', () => {
-  const issue = (no: string, token = at.manager) => post('/floor/pick/issue', { no }, token)
+  const issue = (no: string, token = app.manager) => post('/floor/pick/issue', { no }, token)
 
   test('two storekeepers issue one request for 26 of 40 kg, and 14 remain', async () => {
     await stock('色母', 40)
@@ -187,10 +188,10 @@ describe('material', () => {
     )
     const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(26, 0) })).data
     expect(no).toMatch(/^PL-\d{6}-003$/)
-    expect((await issue(no, at.staff)).status).toBe(403)
-    expect((await issue(no, await at.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
+    expect((await issue(no, app.staff)).status).toBe(403)
+    expect((await issue(no, await app.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
 
-    const replies = await Promise.all([issue(no), issue(no, at.admin)])
+    const replies = await Promise.all([issue(no), issue(no, app.admin)])
     expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { vno: '' } }])
     expect(await held('色母')).toEqual([14])
     expect(await get('/floor/picks/counts')).toEqual({ waiting: 1, issued: 2, materials: 4, workers: 1 })
@@ -205,7 +206,7 @@ describe('material', () => {
     const step = await newStep({ ins: [input('色粉')] })
     const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(26) })).data
     expect((await issue(no)).data.vno).toMatch(/^记-/)
-    expect(await bookedFor(at, at.admin, `领料 ${no}`)).toEqual(['5001 379.6, 1403 -379.6'])
+    expect(await bookedFor(app, app.admin, `领料 ${no}`)).toEqual(['5001 379.6, 1403 -379.6'])
   })
 
   test('a request is issued whole or not at all, and lines on one row count together', async () => {
@@ -264,27 +265,27 @@ describe('material', () => {
 
 describe('step dispatches', () => {
   const order = { step: 1, qty: 1000, hours: 3.5, plan: '', members: [WORKER, MANAGER] }
-  const dispatch = (body: object, token = at.manager) =>
+  const dispatch = (body: object, token = app.manager) =>
     post('/floor/dispatch/save', { ...order, ...body }, token)
 
   test('reports of 600 and 300 sent at once both count, and the completion pays only the rest', async () => {
     const step = await newStep()
-    expect((await dispatch(step, at.staff)).status).toBe(403)
+    expect((await dispatch(step, app.staff)).status).toBe(403)
     const { no } = (await dispatch(step)).data
     await checkIn(step.code, WORKER)
     await checkIn(step.code, MANAGER, { mode: '兼管' })
     await Promise.all([
       post('/floor/quick-report', { ...step, qty: 600, hours: 0 }),
-      post('/floor/quick-report', { ...step, qty: 300, hours: 0, worker: MANAGER }, at.manager),
+      post('/floor/quick-report', { ...step, qty: 300, hours: 0, worker: MANAGER }, app.manager),
     ])
     expect(await get('/floor/tasks')).toContainEqual(
       expect.objectContaining({ no, done: 900, code: step.code }),
     )
 
-    expect((await post('/floor/dispatch/done', { no }, at.manager)).msg).toContain('李小满 还在本工序在岗')
+    expect((await post('/floor/dispatch/done', { no }, app.manager)).msg).toContain('李小满 还在本工序在岗')
     for (const worker of order.members) await post('/floor/check-out', { code: step.code, worker })
     const done = await Promise.all(
-      [at.admin, at.manager].map((token) => post('/floor/dispatch/done', { no }, token)),
+      [app.admin, app.manager].map((token) => post('/floor/dispatch/done', { no }, token)),
     )
     expect(done.filter(({ ok }) => ok)).toHaveLength(1)
     expect((await logsOf(step.rt)).map(({ by, qty, wage }) => `${by} ${qty} ${wage}`).sort()).toEqual([
@@ -303,7 +304,7 @@ describe('step dispatches', () => {
     await rearrange(routing, steps)
     const toLine = { lineId: 'L-01', rt, qty: 1000, steps: [1], shift: '白班', by: '', note: '' }
     const worker = { id: WORKER, name: '李小满' }
-    const ofLine = (await post('/line/dispatch', { ...toLine, members: [worker] }, at.manager)).data.no
+    const ofLine = (await post('/line/dispatch', { ...toLine, members: [worker] }, app.manager)).data.no
 
     const station = { code: `RTS-${rt}-1`, worker: WORKER }
     await checkIn(station.code, WORKER)
@@ -314,9 +315,9 @@ describe('step dispatches', () => {
       ['/line/dispatch/report', { no: ofLine, seq: 2, qty: 200, by: worker }],
     ] as const) {
       expect((await post(path, report)).status).toBe(403)
-      await post(path, report, at.manager)
+      await post(path, report, app.manager)
     }
-    await post('/floor/dispatch/done', { no }, at.manager)
+    await post('/floor/dispatch/done', { no }, app.manager)
 
     expect((await logsOf(rt)).map(({ qty }) => qty)).toEqual([400, 300, 200, 100])
     expect(await inside((change) => DISPATCHES.get(change, ofLine))).toMatchObject({
@@ -329,11 +330,11 @@ describe('step dispatches', () => {
     const step = await newStep({ mode: '计时', rate: 32 })
     const { no } = (await dispatch(step)).data
     expect(await inside((change) => DISPATCH.get(change, no))).toMatchObject({ wage: 224, by: '陈国梁' })
-    await post('/floor/dispatch/done', { no }, at.manager)
+    await post('/floor/dispatch/done', { no }, app.manager)
     expect((await logsOf(step.rt)).map(({ wage }) => wage)).toEqual([112, 112])
-    expect((await post('/floor/dispatch/withdraw', { no }, at.manager)).msg).toMatch('计入工资')
+    expect((await post('/floor/dispatch/withdraw', { no }, app.manager)).msg).toMatch('计入工资')
     const second = (await dispatch(step)).data.no
-    await post('/floor/dispatch/withdraw', { no: second }, at.manager)
+    await post('/floor/dispatch/withdraw', { no: second }, app.manager)
     expect((await dispatch(step)).data.no > second).toBe(true)
   })
 
@@ -350,11 +351,11 @@ describe('step dispatches', () => {
 test('the newest work orders to report on say whether there are older ones', async () => {
   const pattern = (await inside((change) => WORKORDERS.get(change, 'WO-2201')))!
   const put = (i: number) =>
-    at.database.change(({ sql }) =>
+    app.database.change(({ sql }) =>
       WORKORDERS.put({ sql, session: { company: OTHER_COMPANY } }, { ...pattern, no: `WO-${i}`, ops: [] }),
     )
   const top = async () => {
-    const { orders, more } = await get('/prodreport/orders?top=1', await at.signIn('admin', OTHER_COMPANY))
+    const { orders, more } = await get('/prodreport/orders?top=1', await app.signIn('admin', OTHER_COMPANY))
     return [orders.length, more]
   }
   for (let i = 0; i < TOP_ROWS; i++) await put(i)
@@ -384,20 +385,20 @@ test('reports count on their work order when they are confirmed, each once', asy
   expect((await printing()).done).toBe(before)
   expect((await get('/prodreport/list?pending=1')).list).toEqual([])
 
-  const waiting: { id: number; good_qty: number }[] = (await get('/prodreport/list?pending=1', at.manager))
+  const waiting: { id: number; good_qty: number }[] = (await get('/prodreport/list?pending=1', app.manager))
     .list
   const decide = ({ id, good_qty }: (typeof waiting)[number], token: string) =>
     post('/prodreport/confirm', { id, action: good_qty === 50 ? 'reject' : 'pass' }, token)
-  expect((await decide(waiting[0]!, at.staff)).status).toBe(403)
+  expect((await decide(waiting[0]!, app.staff)).status).toBe(403)
   const replies = await Promise.all(
-    waiting.flatMap((each) => [decide(each, at.manager), decide(each, at.admin)]),
+    waiting.flatMap((each) => [decide(each, app.manager), decide(each, app.admin)]),
   )
   expect(replies.filter(({ ok }) => ok)).toHaveLength(4)
   expect((await printing()).done).toBe(before + 900)
   expect((await get('/prodreport/list?mine=1')).list).toMatchObject(
     ['已驳回', '已确认', '已确认', '已确认'].map((status) => ({ status })),
   )
-  expect((await get('/prodreport/list?mine=1', at.manager)).list).toEqual([])
+  expect((await get('/prodreport/list?mine=1', app.manager)).list).toEqual([])
 })
 
 describe('field records', () => {
@@ -405,17 +406,17 @@ describe('field records', () => {
     const saved = await post('/ops/save', { mat_name: '垫片', unit: 'kg', wh: 'WH-01', ...record })
     return saved.ok ? (await get('/ops/list?mine=1')).list[0] : saved.msg
   }
-  const handle = ({ id }: { id: number }, action = 'pass', token = at.manager) =>
+  const handle = ({ id }: { id: number }, action = 'pass', token = app.manager) =>
     post('/ops/handle', { id, action }, token)
 
   test('a handled record books its stock once; one that can’t be served goes on waiting', async () => {
     const arrival = await note({ kind: 'in', qty: 40, price: 2.5 })
     expect(arrival).not.toHaveProperty('amount')
-    expect((await get('/ops/list?pending=1', at.admin)).list).toMatchObject([
+    expect((await get('/ops/list?pending=1', app.admin)).list).toMatchObject([
       { amount: 100, user_name: '李小满' },
     ])
-    expect((await handle(arrival, 'pass', at.staff)).status).toBe(403)
-    await Promise.all([handle(arrival), handle(arrival, 'pass', at.admin)])
+    expect((await handle(arrival, 'pass', app.staff)).status).toBe(403)
+    await Promise.all([handle(arrival), handle(arrival, 'pass', app.admin)])
     expect(await held('垫片')).toEqual([40])
 
     await handle(await note({ kind: 'pick', qty: 26 }))

@@ -12,7 +12,7 @@ import {
 import type { CostsApi } from '../../../api/production/materials/costs'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { MATERIALS } from '../../warehouse/materials'
 import { MAT_SPEC } from '../../warehouse/weights'
 import { ROUTINGS } from '../structure/records'

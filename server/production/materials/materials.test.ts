@@ -4,22 +4,22 @@ import { storeOneWording } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { logStepIssue } from './records'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const session = { company: COMPANY, user: 1, name: '岚峪' }
-const rowOf = (sku: string, wh: string) => stockAt({ sql: at.database.sql, session }, sku, wh)
+const rowOf = (sku: string, wh: string) => stockAt({ sql: app.database.sql, session }, sku, wh)
 const held = async (sku: string, wh: string) => (await rowOf(sku, wh))?.qty
-const post = (path: string, body: object = {}, token = at.staff) => at.call(`POST ${path}`, { token, body })
-const get = async (path: string, token = at.staff) => (await at.call(`GET ${path}`, { token })).data
+const post = (path: string, body: object = {}, token = app.staff) => app.call(`POST ${path}`, { token, body })
+const get = async (path: string, token = app.staff) => (await app.call(`GET ${path}`, { token })).data
 const rowsOf = async (list: string) => (await get(`/lists/window?list=${list}`)).rows
 /** The refusals of two who send the same at once. */
 const twice = async (path: string, body: object) =>
-  (await Promise.all([post(path, body, at.manager), post(path, body, at.admin)])).flatMap(
+  (await Promise.all([post(path, body, app.manager), post(path, body, app.admin)])).flatMap(
     ({ msg }) => msg ?? [],
   )
 
 async function setStock(sku: string, wh: string, qty: number) {
   const difference = qty - (await held(sku, wh))!
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh, qty: difference }]))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh, qty: difference }]))
 }
 
 test('downtime stops its step only when it has a length', async () => {
@@ -40,7 +40,7 @@ test('downtime stops its step only when it has a length', async () => {
 
 test('a line comes with its rates and stock, and with prices only for who may see them', async () => {
   const paper = async (token: string) => (await get('/mat/lines', token))[0].feeds[0].uses[0]
-  expect(await paper(at.admin)).toMatchObject({
+  expect(await paper(app.admin)).toMatchObject({
     mat: 'P-003',
     perH: 14.4,
     stock: 300,
@@ -48,7 +48,7 @@ test('a line comes with its rates and stock, and with prices only for who may se
     kg: 25,
     price: 360,
   })
-  expect(await paper(at.staff)).toMatchObject({ perH: 14.4, price: 0 })
+  expect(await paper(app.staff)).toMatchObject({ perH: 14.4, price: 0 })
   expect(await get('/mat/line-wages?line=L-01')).toEqual({ reports: 2, wage: 317.6 })
 })
 
@@ -63,7 +63,7 @@ test('a usage check takes its standard from the step, and needs a weight', async
 
   // A plant that cuts metal calls its consumables otherwise, and once stored them so.
   const coolant = { name: '乳化液', cat: '切削液', unit: '桶' }
-  await at.database.change(async (given) => {
+  await app.database.change(async (given) => {
     const change = { ...given, session }
     await bookStock(change, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }])
     await storeOneWording(change)
@@ -130,7 +130,7 @@ test('of two simple assemblies of 100 from 175 one is booked, and the ledger tel
   expect((await get('/wms/docs?sku=F-002')).list).toMatchObject([{ no: 'ASM-IN-001', qty: 50, unit: '张' }])
 
   const semi = { sku: 'S-002', name: '坯', qty: 7, unit: '张' }
-  await at.database.change(({ sql }) =>
+  await app.database.change(({ sql }) =>
     logStepIssue({ sql, session }, { report: 'PR-1', step: '包装', by: '', semi }),
   )
   const ledger = await get('/lineside/ledger')
@@ -152,7 +152,7 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
   expect(stored.steps[0].energy).toBeUndefined()
   const faster = (speed: number, token: string) =>
     post('/asm/routing/save', { code: 'AR-004', was: { speed: 500 }, now: { speed } }, token)
-  const replies = await Promise.all([faster(600, at.manager), faster(700, at.admin)])
+  const replies = await Promise.all([faster(600, app.manager), faster(700, app.admin)])
   expect(replies.filter(({ ok }) => ok)).toHaveLength(1)
   expect((await post('/asm/line', { fg: 'F-003', qty: 1, wh: '' })).msg).toBe('该成品的组装工艺没有配置用料')
 
@@ -183,12 +183,12 @@ test('adopted costs reach the cost card, and a good without a routing keeps its 
 test('a scrapped batch leaves the warehouse where it lies, once', async () => {
   const [raw, atLine] = [(await held('P-009', 'WH-01'))!, await held('P-009', 'WH-05')]
   expect((await post('/lot/dispose', { id: 'LT-2403', way: '报废' })).status).toBe(403)
-  expect((await post('/lot/dispose', { id: 'LT-2401', way: '报废' }, at.admin)).ok).toBe(false)
+  expect((await post('/lot/dispose', { id: 'LT-2401', way: '报废' }, app.admin)).ok).toBe(false)
   await twice('/lot/dispose', { id: 'LT-2403', way: '报废' })
   expect([await held('P-009', 'WH-01'), await held('P-009', 'WH-05')]).toEqual([raw - 6, atLine])
   await setStock('P-021', 'WH-01', 3)
   const dispose = async (way: string) =>
-    (await post('/lot/dispose', { id: 'LT-2405', way }, at.admin)).data.taken
+    (await post('/lot/dispose', { id: 'LT-2405', way }, app.admin)).data.taken
   expect([await dispose('优先投产'), await dispose('退货')]).toEqual([0, 3])
-  expect((await get('/notice/list', at.manager)).list[0].title).toBe('⏳ 批次已处置')
+  expect((await get('/notice/list', app.manager)).list[0].title).toBe('⏳ 批次已处置')
 })

@@ -6,10 +6,10 @@ import { MATERIAL } from '../../testing/materials'
 import { forgetMadeUpLines, MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 
 test("the bills that costing keeps are a company's recipes: for the pick, the assembly and their costs", async () => {
-  const { inside, post, get } = await openCompany(at, 700)
+  const { inside, post, get } = await openCompany(app, 700)
   await inside(async (change) => {
     for (const [sku, name, unit, qty] of [
       ['M-1', '钢板', 'kg', 1],
@@ -75,14 +75,14 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   ]
   await inside((change) => bookStock(change, old))
   await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
-  await at.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
+  await app.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
   expect(await lineOf('G2', 'WH-02')).toBe(0)
   expect([await lineOf('M-2', 'WH-01'), await lineOf('M-2', 'WH-02')]).toEqual([50, 50])
   expect(await lineOf('M-2', 'WH-05')).toBe(0)
 })
 
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {
-  const { inside, post, get } = await openCompany(at, 701)
+  const { inside, post, get } = await openCompany(app, 701)
   const glue = { ...MATERIAL, unit: '桶', min: 5, shelf: 12 }
   const { sku } = await post('/mat/save', { ...glue, name: '胶水' })
   await post('/mat/save', { ...glue, name: '从不分批的螺丝' })

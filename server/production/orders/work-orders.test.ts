@@ -11,20 +11,21 @@ import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { countReport } from './progress'
 
-const at = await shareTestApp()
-const reading = { sql: at.database.sql, session: { company: COMPANY, user: 1, name: '' } }
-const post = (path: string, body: object, token = at.staff) => at.call(`POST /prod/${path}`, { token, body })
-const get = async (path: string, token = at.admin): Promise<any> =>
-  (await at.call(`GET ${path}`, { token })).data
+const app = await shareTestApp()
+const reading = { sql: app.database.sql, session: { company: COMPANY, user: 1, name: '' } }
+const post = (path: string, body: object, token = app.staff) =>
+  app.call(`POST /prod/${path}`, { token, body })
+const get = async (path: string, token = app.admin): Promise<any> =>
+  (await app.call(`GET ${path}`, { token })).data
 
 /** Dispatches a new sales order, or once more one that is there. */
 async function dispatch(
   order: Partial<SalesOrder> & { id: string },
   qty: number,
   company = COMPANY,
-  token = at.admin,
+  token = app.admin,
 ) {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company } }
     if (!(await ORDERS.get(change, order.id))) await ORDERS.put(change, { ...demoOrders()[1]!, ...order })
   })
@@ -39,9 +40,9 @@ async function addOperations(no: string, qty: number, ...names: string[]) {
   return ids
 }
 
-const pick = (no: string, qty: number, sku = 'P-020', token = at.staff) =>
+const pick = (no: string, qty: number, sku = 'P-020', token = app.staff) =>
   post('wo/pick', { no, sku, wh: 'WH-01', qty, by: '' }, token)
-const receive = (no: string, qty: number, more = {}, token = at.staff) =>
+const receive = (no: string, qty: number, more = {}, token = app.staff) =>
   post('wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格', ...more }, token)
 const messages = (replies: { msg?: string }[]) => replies.map(({ msg }) => msg).sort()
 
@@ -58,13 +59,13 @@ test('two workers report and both submit the receipt: the goods arrive once', as
   expect((await pick(no, 20, 'P-001')).data).toEqual({ left: 66 })
   expect((await receive(no, 5000)).msg).toBe('该工单尚未完工，不能入库')
 
-  await Promise.all([post('wo/report', { no, qty: 3000 }), post('wo/report', { no, qty: 2500 }, at.manager)])
+  await Promise.all([post('wo/report', { no, qty: 3000 }), post('wo/report', { no, qty: 2500 }, app.manager)])
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 5000, st: '已完工' })
   expect((await receive(no, 5000, { quality: '不合格' })).msg).toBe(
     '质检不合格，不能入库\n请走返工或报废流程',
   )
   expect((await receive(no, 5000, { wh: 'WH-01' })).ok).toBe(false)
-  expect(messages(await Promise.all([receive(no, 5000), receive(no, 5000, {}, at.manager)]))).toEqual([
+  expect(messages(await Promise.all([receive(no, 5000), receive(no, 5000, {}, app.manager)]))).toEqual([
     '该工单已入库，不能重复入库',
     undefined,
   ])
@@ -80,7 +81,7 @@ test('two workers report and both submit the receipt: the goods arrive once', as
     { kind: '入库', qty: 5000 },
     { kind: '出库', qty: 20, no: 'PL-1104' },
   ])
-  const notices = (await get('/notice/list', at.staff)).list.map(({ title }: { title: string }) => title)
+  const notices = (await get('/notice/list', app.staff)).list.map(({ title }: { title: string }) => title)
   expect(notices).toEqual(['📥 成品已入库', '🏭 新工单派工'])
 })
 
@@ -130,7 +131,7 @@ test.each<[string, number | undefined, number, number[], number]>([
   const ids = await addOperations(no, 100, '包装', '烫金', '包装')
   await post('op/del', { no, id: ids[1] })
   const op_id = reported === undefined ? 0 : ids[reported]!
-  await at.database.change(({ sql }) => countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty }))
+  await app.database.change(({ sql }) => countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty }))
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done, ops: ops.map((each) => ({ done: each })) })
 })
 
@@ -152,7 +153,9 @@ test('spoilt pieces end a work order too, and the good ones are received', async
     ...(await addOperations(no, 100, '包装')),
   ]
   const report = (op_id = 0, good_qty: number, bad_qty: number) =>
-    at.database.change(({ sql }) => countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty, bad_qty }))
+    app.database.change(({ sql }) =>
+      countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty, bad_qty }),
+    )
   await report(printing, 9, 1)
   expect(await order(no)).toMatchObject({ done: 0, st: '生产中', ops: [{ st: '已完成' }, { st: '待开始' }] })
   await report(packing, 80, 0)
@@ -175,8 +178,8 @@ test('prices, rates and margins stay with those who may see them', async () => {
     was: { laborRate: 45, machRate: 60 },
     now: { stdH: 10, actH: 13, laborRate: 0, machRate: 55 },
   }
-  expect((await post('op/hours', hours, at.manager)).status).toBe(403)
-  await post('op/hours', hours, at.admin)
+  expect((await post('op/hours', hours, app.manager)).status).toBe(403)
+  await post('op/hours', hours, app.admin)
   const margins = await get('/prod/wo/margins')
   expect(margins.rows).toContainEqual(
     expect.objectContaining({ no, revenue: 32_000, material: 160, operations: 1300 }),
@@ -188,7 +191,7 @@ test('prices, rates and margins stay with those who may see them', async () => {
   expect((await get('/prod/wo/overruns'))[0]).toMatchObject({ no, percent: 30, extra: 300 })
 
   for (const path of [`/prod/wo/cost?no=${no}`, '/prod/wo/margins'])
-    expect((await at.call(`GET ${path}`, { token: at.manager })).status).toBe(403)
+    expect((await app.call(`GET ${path}`, { token: app.manager })).status).toBe(403)
   const paths = [
     `/prod/wo?no=${no}`,
     `/prod/wo/origin?no=${no}`,
@@ -200,15 +203,15 @@ test('prices, rates and margins stay with those who may see them', async () => {
   ]
   const seen = [
     (await post('op/start', { no, id })).data,
-    ...(await Promise.all(paths.map((path) => get(path, at.manager)))),
+    ...(await Promise.all(paths.map((path) => get(path, app.manager)))),
   ]
   expect(seen).not.toContain(undefined)
   expect(JSON.stringify(seen)).not.toMatch(/"(price|rates|extra|amount)"/)
 })
 
 test('a real company counts from WO-2203, pays quoted or master prices, and finds its to-dos', async () => {
-  const token = await at.signIn('admin', OTHER_COMPANY)
-  await at.database.change(async ({ sql }) => {
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY, user: 1, name: '岚峪' } }
     const known = (await MATERIALS.get(reading, 'P-001'))!
     await MATERIALS.put(change, { ...known, demo: undefined })
@@ -234,7 +237,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
 
   // The lowest quote that still holds goes before the master's price, and the newest inspection names the supplier.
   const { name: mat, sku } = (await MATERIALS.get(reading, 'P-001'))!
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY } }
     const [quotation, inspection] = [demoQuotations()[0]!, demoInspections()[0]!]
     for (const [price, days] of [
@@ -265,7 +268,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
       { no: second, status: 0 },
     ],
   })
-  expect(await waiting(at.staff)).toBeUndefined()
+  expect(await waiting(app.staff)).toBeUndefined()
   await post('wo/report', { no: first, qty: 5 }, token)
   expect((await waiting(token)).count).toBe(1)
   expect(await get('/prod/wo/counts', token)).toEqual({

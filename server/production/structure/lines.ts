@@ -18,7 +18,8 @@ import { Editing } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
-import { audit, notify } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName, ownerOf } from '../../org/people'
@@ -169,8 +170,8 @@ const isMeant = ({ no, userId }: Leaver) => {
   const ids = [`e${no}`, userId ? workerId(userId) : '']
   return ({ id }: Worker) => id !== '' && ids.includes(id)
 }
-const linesWith = async (at: InCompany, person: Leaver) =>
-  (await LINES.all(at)).filter(({ leader, members }) => [leader, ...members].some(isMeant(person)))
+const linesWith = async (reading: InCompany, person: Leaver) =>
+  (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isMeant(person)))
 
 dependOnPeople('产线', {
   find: async (at, person) => (await linesWith(at, person)).map(({ name }) => name),

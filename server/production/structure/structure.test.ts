@@ -6,10 +6,10 @@ import { WORKORDERS } from '../orders/records'
 import { PROC_LOGS } from './process-logs'
 import { DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './records'
 
-const at = await shareTestApp()
-const plant = { sql: at.database.sql, session: { company: COMPANY } }
-const post = (path: string, body: object, token = at.manager) => at.call(`POST ${path}`, { token, body })
-const get = async (path: string, token = at.manager) => (await at.call(`GET ${path}`, { token })).data
+const app = await shareTestApp()
+const plant = { sql: app.database.sql, session: { company: COMPANY } }
+const post = (path: string, body: object, token = app.manager) => app.call(`POST ${path}`, { token, body })
+const get = async (path: string, token = app.manager) => (await app.call(`GET ${path}`, { token })).data
 const lineOf = async (id: string) => (await LINES.get(plant, id))!
 /** Somebody whom a form names by a typed text. */
 const typed = (name: string) => ({ id: '', name })
@@ -23,7 +23,7 @@ test('a supervisor saves routings, a worker does not, and a stale editor is refu
     { ...printing, outKind: 'none' },
   ]
   const fresh = { prod: ' 窗花 ', unit: '张', base: 5000, steps }
-  expect((await post('/route/save', fresh, at.staff)).status).toBe(403)
+  expect((await post('/route/save', fresh, app.staff)).status).toBe(403)
   expect((await post('/route/save', { ...fresh, base: 0 })).ok).toBe(false)
   expect((await post('/route/save', fresh)).data).toEqual({ code: 'RT-04' })
   const made = (await ROUTINGS.get(plant, 'RT-04'))!
@@ -59,7 +59,7 @@ test('a report pays by the routing, takes what the line-side store holds, and te
   const { log, consumed } = (await report('RT-CL28', 3, 50_000)).data
   expect(log).toMatchObject({ no: expect.stringMatching(/^PR-\d{4}-004$/), wage: 1500, out: 48_500 })
   expect(consumed).toEqual([{ sku: 'P-012', name: '烫金箔 金色', unit: '卷', used: 15, taken: 14 }])
-  expect(await bookedFor(at, at.admin, log.no)).toEqual(['5001 3640, 1403 -3640'])
+  expect(await bookedFor(app, app.admin, log.no)).toEqual(['5001 3640, 1403 -3640'])
   expect((await stockAt(plant, 'P-012', 'WH-05'))!.qty).toBe(0)
   expect((await report('RT-3C28', 2, 10_000)).data.consumed).toMatchObject([{ used: 1.2, taken: 0 }])
 
@@ -83,7 +83,7 @@ test('reports sent at once both count, and the last one frees the line', async (
     by: '',
     note: '',
   }
-  expect((await post('/line/dispatch', order, at.staff)).status).toBe(403)
+  expect((await post('/line/dispatch', order, app.staff)).status).toBe(403)
   expect((await post('/line/dispatch', { ...order, members: [typed('外人')] })).msg).toContain('不在本线')
   const [earlier] = await DISPATCHES.all(plant)
   const { no } = (await post('/line/dispatch', order)).data
@@ -93,17 +93,17 @@ test('reports sent at once both count, and the last one frees the line', async (
     content: '一号胶印线 烫金福字 35cm 1,000张（2 道工序）',
   })
 
-  const report = (seq: number, qty: number, token = at.admin, dispatch = no) =>
+  const report = (seq: number, qty: number, token = app.admin, dispatch = no) =>
     post('/line/dispatch/report', { no: dispatch, seq, qty, by: typed('李小满') }, token)
-  await Promise.all([report(1, 600), report(1, 300, at.manager)])
+  await Promise.all([report(1, 600), report(1, 300, app.manager)])
   expect((await lineOf('L-01')).cur).toMatchObject({ dp: no, done: 450 })
   await report(1, 300)
   await report(2, 400)
   // The dispatch that the line held before finishes without touching it.
-  await report(1, 25_000, at.admin, earlier!.no)
+  await report(1, 25_000, app.admin, earlier!.no)
   expect((await DISPATCHES.get(plant, earlier!.no))!.st).toBe('已完工')
   expect((await lineOf('L-01')).cur!.done).toBe(700)
-  expect((await post('/line/del', { id: 'L-01' }, at.admin)).msg).toBe('该产线在产中，不能删除')
+  expect((await post('/line/del', { id: 'L-01' }, app.admin)).msg).toBe('该产线在产中，不能删除')
 
   await report(2, 700)
   expect(await DISPATCHES.get(plant, no)).toMatchObject({
@@ -117,7 +117,7 @@ test('reports sent at once both count, and the last one frees the line', async (
 })
 
 test('workshops and lines keep unique ids, and a step keeps its equipment', async () => {
-  const admin = (path: string, body: object) => post(path, body, at.admin)
+  const admin = (path: string, body: object) => post(path, body, app.admin)
   const workshop = { name: '数码车间', mgr: typed(''), area: 0, note: '' }
   expect((await post('/workshop/save', workshop)).status).toBe(403)
   expect((await admin('/workshop/del', { id: 'WS-03' })).msg).toBe('该车间下还有 1 条产线，请先移走')
@@ -161,10 +161,10 @@ test('an assigned work order starts, and so does its line', async () => {
   expect(await lineOf('L-04')).toMatchObject({ st: '运行', util: 35, wo: 'WO-2201' })
   expect((await WORKORDERS.get(plant, 'WO-2201'))!.st).toBe('生产中')
   await Promise.all(
-    [at.manager, at.staff].map((token) => post('/line/switch', { id: 'L-05', run: false }, token)),
+    [app.manager, app.staff].map((token) => post('/line/switch', { id: 'L-05', run: false }, token)),
   )
   expect(await lineOf('L-05')).toMatchObject({ st: '停机维护', util: 0 })
-  await post('/line/assign', { id: 'L-05', wo: 'WO-2202' }, at.staff)
+  await post('/line/assign', { id: 'L-05', wo: 'WO-2202' }, app.staff)
   expect((await lineOf('L-05')).util).toBe(55)
   expect((await newestNotice()).title).toBe('📋 产线已分配工单')
 })
@@ -201,7 +201,7 @@ test('the factory tree reckons unit costs, and a deletion takes everything below
   await post('/fac/energy', { price: 4.85 })
   expect((await get(`/fac/cost?line_id=${line_id}`)).total.unit).toBe(8.21)
 
-  const stranger = await at.signIn('admin', OTHER_COMPANY)
+  const stranger = await app.signIn('admin', OTHER_COMPANY)
   expect((await post('/fac/del', { level: 'factory', id: factory_id }, stranger)).ok).toBe(false)
   await post('/fac/del', { level: 'factory', id: factory_id })
   expect(await plant.sql`select id from factory_nodes`).toEqual([])
@@ -221,7 +221,7 @@ test('a batch of wages is saved whole or not at all', async () => {
 test('an operation’s board counts its reports, but not the rejected ones', async () => {
   const board = () => get(`/prod/op/board?op=${encodeURIComponent('模切')}`)
   const report = { wo_no: 'WO-2201', op_seq: 2, op_name: '模切', bad_qty: 5, remark: '' }
-  for (const good_qty of [9500, 700]) await post('/prodreport/save', { ...report, good_qty }, at.staff)
+  for (const good_qty of [9500, 700]) await post('/prodreport/save', { ...report, good_qty }, app.staff)
   await post('/prodreport/confirm', { id: (await board()).recent[0].id, action: 'reject' })
   expect(await board()).toMatchObject({
     today: { cnt: 1, good: 9500, bad: 5 },
@@ -231,7 +231,7 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
 })
 
 test('a real company’s line starts without a made-up load', async () => {
-  const owner = await at.signIn('admin', OTHER_COMPANY)
+  const owner = await app.signIn('admin', OTHER_COMPANY)
   const line = { name: '装配线', type: '装配', team: '', leader: typed(''), machines: [], cap: 10 }
   const { id } = (await post('/line/new', line, owner)).data
   await post('/line/switch', { id, run: true }, owner)

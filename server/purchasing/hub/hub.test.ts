@@ -4,16 +4,16 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { stockRows } from '../../warehouse/stock'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
-const post = (path: string, body: object, token = at.admin) => at.call(`POST ${path}`, { token, body })
-const get = async (path: string, token = at.admin): Promise<any> =>
-  (await at.call(`GET ${path}`, { token })).data
+const post = (path: string, body: object, token = app.admin) => app.call(`POST ${path}`, { token, body })
+const get = async (path: string, token = app.admin): Promise<any> =>
+  (await app.call(`GET ${path}`, { token })).data
 await post('/stock/perm/set', { user_id: 2, see_price: 1 })
 
 /** Two people send the same at once. Exactly one of them succeeds. */
 async function byBoth(path: string, body: object) {
-  const replies = await Promise.all([at.admin, at.manager].map((token) => post(path, body, token)))
+  const replies = await Promise.all([app.admin, app.manager].map((token) => post(path, body, token)))
   expect(replies.map(({ ok }) => ok).sort(), replies[0]!.msg).toEqual([false, true])
   return replies.find(({ ok }) => ok)!.data
 }
@@ -51,7 +51,7 @@ const prepayment = (supId: string, amt: number) => ({
 })
 const accountOf = async (supId: string) => (await get(`/pur/statement?supId=${supId}`)).account
 const stocked = async (name: string) =>
-  (await stockRows({ sql: at.database.sql, session: { company: COMPANY } })).filter(
+  (await stockRows({ sql: app.database.sql, session: { company: COMPANY } })).filter(
     (row) => row.name === name,
   )
 
@@ -121,10 +121,10 @@ test('every step from the order to the payment counts once when two people send 
 
   await post('/pur/po/receive', receipt(po, 160, 0, 2))
   expect((await post('/pur/pay/request', request(po, 2336, invoice.no))).msg).toContain(`已用于付款单 ${no}`)
-  expect(await get(`/approval/invoice?no=${invoice.no}`, at.staff)).toEqual({ used: no })
+  expect(await get(`/approval/invoice?no=${invoice.no}`, app.staff)).toEqual({ used: no })
   const { order: stored, receipts } = await get(`/pur/po/detail?no=${po}`)
   expect(stored.st).toBe('已验收')
-  expect((await at.app.inject(receipts[0].signs.reviewer.img)).headers['content-type']).toBe('image/png')
+  expect((await app.fastify.inject(receipts[0].signs.reviewer.img)).headers['content-type']).toBe('image/png')
 })
 
 test('paying less opens the difference again, and a prepayment may settle a payment order wholly', async () => {
@@ -149,7 +149,7 @@ test('paying less opens the difference again, and a prepayment may settle a paym
     amt: 100,
   })
   expect(await accountOf('S004')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
-  expect(await bookedFor(at, at.admin, '恒泰包装')).toEqual([
+  expect(await bookedFor(app, app.admin, '恒泰包装')).toEqual([
     '1403 1000, 2202 -1000',
     '2202 900, 1002 -900',
     '1123 250, 1002 -250',
@@ -228,15 +228,15 @@ test('no price reaches who lacks the price right, and no record another company'
   const { no: po } = (await get('/pur/po/list')).rows[0]
   const reads = 'hub po/list po/detail po/numbers po/suppliers inbound pay accounts statement'.split(' ')
   for (const path of reads) {
-    expect((await at.call(`GET /pur/${path}?no=${po}`, { token: at.staff })).status, path).toBe(403)
+    expect((await app.call(`GET /pur/${path}?no=${po}`, { token: app.staff })).status, path).toBe(403)
   }
   const lists =
     'purchases vendors supplierQuotations priceBook goodsReceipts inboundNotes supplierPayments prepayments'
-  const mirrored = JSON.stringify(await get(`/lists?${lists.replaceAll(' ', '=&')}=`, at.staff))
+  const mirrored = JSON.stringify(await get(`/lists?${lists.replaceAll(' ', '=&')}=`, app.staff))
   expect(mirrored).toContain('PO-3301')
   expect(mirrored).not.toMatch(/"(price|amt|paid|p|photos)"/)
 
-  const stranger = await at.signIn('admin', OTHER_COMPANY)
+  const stranger = await app.signIn('admin', OTHER_COMPANY)
   expect(await get(`/pur/po/detail?no=${po}`, stranger)).toBeNull()
   expect((await post('/pur/po/receive', receipt(po, 1), stranger)).msg).toBe('单据不存在')
 })
@@ -255,12 +255,12 @@ test.each([
     const paths = 'po/save po/receive vendor/save pay/request pay/offset pay/confirm prepay/save'.split(' ')
     const admitted = async (see_price: number) => {
       await post('/stock/perm/set', { user_id: 3, see_price })
-      const replies = await Promise.all(paths.map((path) => post(`/pur/${path}`, {}, at.staff)))
+      const replies = await Promise.all(paths.map((path) => post(`/pur/${path}`, {}, app.staff)))
       return paths.filter((_, at) => replies[at]!.status !== 403)
     }
     expect(await admitted(0)).toEqual([])
     expect(await admitted(1)).toEqual(allowed)
-    expect(await get('/pur/hub', at.staff)).toHaveProperty('orders')
+    expect(await get('/pur/hub', app.staff)).toHaveProperty('orders')
   },
 )
 

@@ -166,13 +166,13 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   },
 }
 
-async function paymentOf(at: InCompany, no: string) {
-  return (await PAYS.get(at, no)) ?? refuse('付款单不存在')
+async function paymentOf(reading: InCompany, no: string) {
+  return (await PAYS.get(reading, no)) ?? refuse('付款单不存在')
 }
 
 /** The payment order, if it still stands as the form showed it. */
-async function unpaid(at: InCompany, { no, offset }: Pick<Offset, 'no' | 'offset'>) {
-  const payment = await paymentOf(at, no)
+async function unpaid(reading: InCompany, { no, offset }: Pick<Offset, 'no' | 'offset'>) {
+  const payment = await paymentOf(reading, no)
   if (PAYMENT_STATES[payment.st].paid)
     refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
   if (payment.offset !== offset) refuse(`该付款单刚被冲抵（累计 ${yuan(payment.offset)}），请核对后再提交`)

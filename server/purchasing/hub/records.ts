@@ -63,11 +63,11 @@ export async function poById({ sql, session }: InCompany, no: string): Promise<O
   return row && JSON.parse(row.data)
 }
 
-export async function fileOf(at: InCompany, no: string): Promise<OrderFile> {
-  const order = (await poById(at, no)) ?? refuse('单据不存在')
+export async function fileOf(reading: InCompany, no: string): Promise<OrderFile> {
+  const order = (await poById(reading, no)) ?? refuse('单据不存在')
   const payments = []
-  for (const each of order.pays) payments.push((await PAYS.get(at, each))!)
-  return { order, receipts: (await GRNS.all(at, { of: no })).toReversed(), payments }
+  for (const each of order.pays) payments.push((await PAYS.get(reading, each))!)
+  return { order, receipts: (await GRNS.all(reading, { of: no })).toReversed(), payments }
 }
 
 export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
@@ -90,13 +90,13 @@ export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
 }
 
 /** The lines of all orders that aren't received in full. Goods that the stock doesn't know yet have no code. */
-export async function awaitedLines(at: InCompany) {
-  const open = await at.sql<{ data: string; receipts: number }>`
-    select data, receipts from hub_orders where company = ${at.session.company} and is_full = 0`
+export async function awaitedLines(reading: InCompany) {
+  const open = await reading.sql<{ data: string; receipts: number }>`
+    select data, receipts from hub_orders where company = ${reading.session.company} and is_full = 0`
   const lines = []
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
-    lines.push(...poLines({ order, receipts: row.receipts ? await GRNS.all(at, { of: order.no }) : [] }))
+    lines.push(...poLines({ order, receipts: row.receipts ? await GRNS.all(reading, { of: order.no }) : [] }))
   }
   return lines
 }

@@ -17,7 +17,8 @@ import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
-import { audit, notify } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { bookStock, codesNamed, madeUpLine, stockAt } from '../../warehouse/stock'
 import { demoInspections } from './demo'
@@ -123,9 +124,9 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
 }
 
 /** The newest inspection of some goods. Without a code, they are found where only one code has their name. */
-export async function lastInspection(at: InCompany, { sku, name }: { sku?: string; name: string }) {
-  const codes = sku ? [sku] : (await codesNamed(at, name)).map((row) => row.sku)
-  const [inspection] = codes.length === 1 ? await QCLOG.all(at, { of: codes[0], newest: 1 }) : []
+export async function lastInspection(reading: InCompany, { sku, name }: { sku?: string; name: string }) {
+  const codes = sku ? [sku] : (await codesNamed(reading, name)).map((row) => row.sku)
+  const [inspection] = codes.length === 1 ? await QCLOG.all(reading, { of: codes[0], newest: 1 }) : []
   return inspection
 }
 
@@ -138,8 +139,8 @@ async function awaitAgain(change: InCompany, { po, sku, qty }: PurchaseReturn) {
 }
 
 /** Goods join what lies there already. */
-const placeFor = async (at: InCompany, sku: string, wh: string) =>
-  (await stockAt(at, sku, wh))?.loc ?? USUAL_PLACE
+const placeFor = async (reading: InCompany, sku: string, wh: string) =>
+  (await stockAt(reading, sku, wh))?.loc ?? USUAL_PLACE
 
 function postAccepted(change: Acting, { no, vendor, mat, price = 0 }: Purchase, qty: number) {
   return postPurchase(change, { amount: qty * price, summary: `采购入库 ${no} ${mat} ${vendor}`.trim() })
@@ -166,8 +167,8 @@ async function sendBack(
 }
 
 /** For a warehouse that doesn't hold the material yet. */
-const freshRow = (at: InCompany, { mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
+const freshRow = (reading: InCompany, { mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
   name: mat,
   unit,
-  ...madeUpLine(at, 20),
+  ...madeUpLine(reading, 20),
 })

@@ -9,20 +9,20 @@ import { stockAt } from '../../warehouse/stock'
 import { VENDORS } from '../vendors'
 import { PURCHASES, raisePurchase } from './orders'
 
-const at = await shareTestApp()
-const within = { sql: at.database.sql, session: { company: COMPANY } }
-const post = (path: string, body: object, token = at.admin) => at.call(`POST ${path}`, { token, body })
+const app = await shareTestApp()
+const within = { sql: app.database.sql, session: { company: COMPANY } }
+const post = (path: string, body: object, token = app.admin) => app.call(`POST ${path}`, { token, body })
 const notices = async (token: string) =>
-  (await at.call('GET /notice/list', { token })).data!.list.map(({ title }) => title)
+  (await app.call('GET /notice/list', { token })).data!.list.map(({ title }) => title)
 const linesOf = (oid: number) => PURCHASES.all(within, { of: oid })
 
-async function order(qty: number, price: number, token = at.manager) {
+async function order(qty: number, price: number, token = app.manager) {
   const items = [{ sku: 'P-001', qty, price }]
   return post('/pur/order/save', { supplier_id: 'S-002', expect_date: '', wh: 'WH-03', items }, token)
 }
 
 test('a supplier of the archive is linked to the orders that bear its name', async () => {
-  const session = (await findCaller(within.sql, `Bearer ${at.admin}`))!
+  const session = (await findCaller(within.sql, `Bearer ${app.admin}`))!
   const linkedTo = await linkedOrderCounts({ ...within, session })
   const supplier = (await SUPPLIERS.get(within, 'S001'))!
   const names = ['华林纸业·总部', '华林纸业 济南', '远山纸业', '·']
@@ -32,10 +32,10 @@ test('a supplier of the archive is linked to the orders that bear its name', asy
 test('an order above the limit waits for a manager, and is decided once', async () => {
   expect((await order(125, 400)).data).toMatchObject({ no: 'PO-3305', waits: false, due: dayText() })
   expect((await order(1, 0)).msg).toBe('请填写有效数量与单价')
-  expect((await order(1, 1, at.staff)).status).toBe(403)
+  expect((await order(1, 1, app.staff)).status).toBe(403)
   const { id, waits } = (await order(126, 400)).data
   expect(waits).toBe(true)
-  expect(await notices(at.admin)).toEqual(['📑 采购单待审批'])
+  expect(await notices(app.admin)).toEqual(['📑 采购单待审批'])
 
   const arrival = {
     iid: (await linesOf(id))[0]!.iid,
@@ -48,19 +48,19 @@ test('an order above the limit waits for a manager, and is decided once', async 
   }
   expect((await post('/pur/receipt/create', arrival)).msg).toBe('该采购单状态为「待审批」，不可质检')
   await post('/stock/perm/set', { user_id: 3, see_price: 1 })
-  expect((await post('/pur/order/status', { id, status: 1 }, at.staff)).status).toBe(403)
+  expect((await post('/pur/order/status', { id, status: 1 }, app.staff)).status).toBe(403)
   expect((await post('/pur/order/status', { id, status: 4, reason: ' ' })).msg).toBe('驳回必须填写原因')
 
   const twice = await Promise.all([1, 1].map((status) => post('/pur/order/status', { id, status })))
   expect(twice.map(({ msg }) => msg).sort()).toEqual(['该采购单状态为「已下单」，不可审批', undefined])
   expect(await VENDORS.get(within, 'S-002')).toMatchObject({ amt: 96_000 + 50_000 + 50_400, orders: 10 })
-  expect(await notices(at.manager)).toEqual(['✅ 采购单已审批'])
+  expect(await notices(app.manager)).toEqual(['✅ 采购单已审批'])
 })
 
 test('the limit holds for all lines of an order together, and so does its rejection', async () => {
   const lines = ['P-001', 'P-002'].map((sku) => ({ sku, mat: sku, unit: '卷', qty: 100, price: 300 }))
-  const { id, waits } = await at.database.change(async ({ sql }) =>
-    raisePurchase({ sql, session: (await findCaller(sql, `Bearer ${at.manager}`))! }, { lines }),
+  const { id, waits } = await app.database.change(async ({ sql }) =>
+    raisePurchase({ sql, session: (await findCaller(sql, `Bearer ${app.manager}`))! }, { lines }),
   )
   expect(waits).toBe(true)
   await post('/pur/order/status', { id, status: 4, reason: '太贵' })
@@ -86,7 +86,7 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   const twice = await Promise.all([arrival, arrival].map((body) => post('/pur/receipt/create', body)))
   expect(twice.flatMap(({ data }) => data ?? [])).toEqual([{ st: '部分到货', returnNo: 'RT-1100' }])
   expect(await stockAt(within, 'P-001', 'WH-03')).toMatchObject({ qty: 179, min: 20, loc: 'A-05' })
-  expect(await notices(at.admin)).toContain('⚠ 来料不合格率偏高')
+  expect(await notices(app.admin)).toContain('⚠ 来料不合格率偏高')
 
   await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1100', way: '让步接收' })))
   expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })
@@ -97,7 +97,7 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   expect(await linesOf(id)).toMatchObject([{ got: 490, st: '部分到货' }])
   const more = { ...arrival, got: 490, total: 10, good: 10 }
   expect((await post('/pur/receipt/create', more)).data).toEqual({ st: '已入库' })
-  expect(await bookedFor(at, at.admin, `PO-${id}`)).toEqual(
+  expect(await bookedFor(app, app.admin, `PO-${id}`)).toEqual(
     [1790, 210, 2900, 100].map((yuan) => `1403 ${yuan}, 2202 -${yuan}`),
   )
 })

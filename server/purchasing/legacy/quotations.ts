@@ -12,7 +12,8 @@ import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
-import { audit, notify } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { MATERIALS } from '../../warehouse/materials'
 import { VENDORS } from '../vendors'
@@ -28,8 +29,10 @@ export const QNOTES = list('supplierQuotations', {
 export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
-export async function priceBook(at: InCompany): Promise<PriceBookEntry[]> {
-  return at.session.company === DEMO_COMPANY ? PRICE_BOOK.all(at) : priceBookOf(await QNOTES.all(at))
+export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {
+  return reading.session.company === DEMO_COMPANY
+    ? PRICE_BOOK.all(reading)
+    : priceBookOf(await QNOTES.all(reading))
 }
 
 export const quotations: Endpoints<QuotationsApi> = {

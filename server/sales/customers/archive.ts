@@ -36,7 +36,7 @@ import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { activeMembers, checkedName } from '../../org/people'
 import { dropFile, keepFile } from '../../shell/files'
 import {
@@ -252,8 +252,8 @@ function formerNames({ name, formerly = [] }: Supplier, now: string) {
   return [...new Set([...formerly, name])].filter((each) => each !== now)
 }
 
-export async function productOf(at: InCompany, id: number) {
-  return (await PRODUCTS.get(at, id)) ?? refuse('该产品不存在，可能已被删除')
+export async function productOf(reading: InCompany, id: number) {
+  return (await PRODUCTS.get(reading, id)) ?? refuse('该产品不存在，可能已被删除')
 }
 
 /** Adds a product to the party's, or edits one of them. */
@@ -282,8 +282,8 @@ export async function addFollow(change: Acting, customer: Customer, text: string
 
 const kindWord = (party: Party) => (isCustomer(party) ? '客户' : '供应商')
 
-function allOfKind(at: InCompany, kind?: string): Promise<(Party & Stamps)[]> {
-  return kind === 'customer' ? CUSTOMERS.all(at) : SUPPLIERS.all(at)
+function allOfKind(reading: InCompany, kind?: string): Promise<(Party & Stamps)[]> {
+  return kind === 'customer' ? CUSTOMERS.all(reading) : SUPPLIERS.all(reading)
 }
 
 /** Whoever buys for the company must be able to reach any supplier. How to reach a customer stays with its team. */

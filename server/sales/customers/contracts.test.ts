@@ -3,9 +3,9 @@ import type { Vendor } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
-const { admin, manager, staff } = at
-const send = <Key extends string>(key: Key, token: string, body?: unknown) => at.call(key, { token, body })
+const app = await shareTestApp()
+const { admin, manager, staff } = app
+const send = <Key extends string>(key: Key, token: string, body?: unknown) => app.call(key, { token, body })
 
 // The worker is on the team of C-003 and C-004 only.
 const TERMS = {
@@ -221,7 +221,7 @@ test('an approver who has left leaves their turn to the administrators, and stan
   await fileReview(manager)
   expect(await remindersOf(admin)).not.toContain('1 份合同待你审核')
   const activate = (status: number) =>
-    at.database.change(({ sql }) => sql`update members set status = ${status} where user_id = 3`)
+    app.database.change(({ sql }) => sql`update members set status = ${status} where user_id = 3`)
   await activate(0)
   expect(await remindersOf(admin)).toContain('1 份合同待你审核')
   const { flow, members } = (await send('GET /ctrreview/flow', admin)).data!

@@ -34,7 +34,7 @@ import { type Caller, holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { CUSTOMERS, listOf, SUPPLIERS } from './parties'
 import { addRow, CONTRACTS, newestFirst, NODES } from './records'
 import { dealingsOf, linkedOrderCounts, purchaseDocuments } from './trade'
@@ -49,14 +49,14 @@ const hasContractsOf = (caller: Caller, party: Party, access: Access) =>
   hasAllContracts(caller, access) || entVisible(party, caller)
 
 /** The party, if the caller may see or change its contracts. */
-export async function contractParty(at: Acting, id: string, access: Access) {
-  const party = await listOf(id).get(at, id)
-  return party && hasContractsOf(at.session, party, access) ? party : undefined
+export async function contractParty(reading: Acting, id: string, access: Access) {
+  const party = await listOf(id).get(reading, id)
+  return party && hasContractsOf(reading.session, party, access) ? party : undefined
 }
 
 /** The ids of the contracts that name the caller as responsible for one of their nodes. */
-export async function contractsNaming(at: Acting) {
-  const own = (await NODES.all(at)).filter(({ ownerId }) => ownerId === at.session.user)
+export async function contractsNaming(reading: Acting) {
+  const own = (await NODES.all(reading)).filter(({ ownerId }) => ownerId === reading.session.user)
   return new Set(own.map(({ contract }) => contract))
 }
 
@@ -159,9 +159,9 @@ export const contracts: Endpoints<ContractsApi> = {
 }
 
 /** Counts as the ledger's "30 天内到期" does: by the dates alone. The one that ends first comes first. */
-export async function contractsEndingSoon(at: InCompany) {
+export async function contractsEndingSoon(reading: InCompany) {
   const months = new Set([0, DUE_DAYS / 2, DUE_DAYS].map((days) => dayText(days).slice(0, 7)))
-  const ending = await Promise.all([...months].map((during) => CONTRACTS.all(at, { during })))
+  const ending = await Promise.all([...months].map((during) => CONTRACTS.all(reading, { during })))
   return ending
     .flat()
     .filter(({ to }) => isDueSoon(daysLeft(to)))
@@ -187,16 +187,16 @@ const NO_PARTY = '没有权限管理该档案的合同，或档案不存在'
 
 const termOf = (party: Party) => (isCustomer(party) && party.term) || USUAL_TERM
 
-async function numbered(at: InCompany, party: string, no?: string) {
-  return (await CONTRACTS.all(at, { of: party })).find((each) => each.no === no)
+async function numbered(reading: InCompany, party: string, no?: string) {
+  return (await CONTRACTS.all(reading, { of: party })).find((each) => each.no === no)
 }
 
 /** The contract, if the caller may see or change it. */
-export async function contractOf(at: Acting, id: number, access: Access) {
-  const contract = (await CONTRACTS.get(at, id)) ?? refuse('未找到合同')
+export async function contractOf(reading: Acting, id: number, access: Access) {
+  const contract = (await CONTRACTS.get(reading, id)) ?? refuse('未找到合同')
   const isOpen =
-    (await contractParty(at, contract.party, access)) ||
-    (access === 'view' && (await contractsNaming(at)).has(id))
+    (await contractParty(reading, contract.party, access)) ||
+    (access === 'view' && (await contractsNaming(reading)).has(id))
   return isOpen ? contract : refuse('未找到合同')
 }
 

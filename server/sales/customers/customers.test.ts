@@ -6,10 +6,10 @@ import type { Party } from '../../../api/sales/customers/parties'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
-const { admin, manager, staff } = at
+const app = await shareTestApp()
+const { admin, manager, staff } = app
 const STAFF = 3
-const send = <Key extends string>(key: Key, token: string, body?: unknown) => at.call(key, { token, body })
+const send = <Key extends string>(key: Key, token: string, body?: unknown) => app.call(key, { token, body })
 
 async function newCustomer(fields = {}) {
   const { id: rid } = (await send('POST /crm/customer/save', manager, { id: 0, name: '远帆贸易', ...fields }))
@@ -28,8 +28,8 @@ async function editInArchive(id: string, token: string, now: object) {
 
 /** The worker in the other company, where they have a role with the CRM. */
 async function salesperson() {
-  const token = await at.signIn('staff', OTHER_COMPANY)
-  await at.database.change(async ({ sql }) => {
+  const token = await app.signIn('staff', OTHER_COMPANY)
+  await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '销售', '', '["crm.edit"]')
       on conflict do nothing`
     await sql`update members set role = 'staff', role_id = 77 where company = ${OTHER_COMPANY} and user_id = ${STAFF}`
@@ -94,7 +94,7 @@ test('a worker gets nothing of a customer until they are on its team, and loses 
 })
 
 test('in the CRM, a salesperson sees only their own customers and names no owner', async () => {
-  const [boss, seller] = [await at.signIn('admin', OTHER_COMPANY), await salesperson()]
+  const [boss, seller] = [await app.signIn('admin', OTHER_COMPANY), await salesperson()]
   const save = (token: string, body: object) => send('POST /crm/customer/save', token, body)
   const theirs = (await save(boss, { id: 0, name: '别人的' })).data!.id
   const own = (await save(seller, { id: 0, name: '自己的', owner: '岚峪' })).data!.id
@@ -121,7 +121,7 @@ test('in the CRM, a salesperson sees only their own customers and names no owner
 })
 
 test("a customer's lead and opportunities go with it when it is handed over", async () => {
-  const [boss, seller] = [await at.signIn('admin', OTHER_COMPANY), await salesperson()]
+  const [boss, seller] = [await app.signIn('admin', OTHER_COMPANY), await salesperson()]
   const lead = { name: '密林茶业', contact: '', phone: '13955556666', source: '', industry: '', remark: '' }
   const leadId = (await send('POST /crm/lead/save', seller, { id: 0, ...lead })).data!.id
   const rid = (await send('POST /crm/lead/convert', seller, { id: leadId })).data!.id

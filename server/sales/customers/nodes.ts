@@ -17,7 +17,7 @@ import type { Reminder } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { activeMembers, memberById, ownerOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { contractOf, contractParty, contractsNaming, hasAllContracts } from './contracts'
@@ -117,12 +117,12 @@ export const nodesOverdue: Teller<Reminder> = {
 }
 
 /** Those of the contracts that the caller may see. */
-async function openContracts(at: Acting, contracts: Stored<'contracts'>[]) {
-  if (hasAllContracts(at.session, 'view')) return contracts
+async function openContracts(change: Acting, contracts: Stored<'contracts'>[]) {
+  if (hasAllContracts(change.session, 'view')) return contracts
   const open = new Set<string>()
   for (const party of new Set(contracts.map(({ party }) => party)))
-    if (await contractParty(at, party, 'view')) open.add(party)
-  const naming = await contractsNaming(at)
+    if (await contractParty(change, party, 'view')) open.add(party)
+  const naming = await contractsNaming(change)
   return contracts.filter(({ id, party }) => open.has(party) || naming.has(id))
 }
 

@@ -41,16 +41,16 @@ export const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: []
 export const listOf = (id: string) => (kindOf(id) === 'customer' ? CUSTOMERS : SUPPLIERS) as List<Party>
 
 /** Whatever reads or changes a record, or what hangs on it, begins with this. */
-export async function seenParty(at: Acting, id: string): Promise<Party & Stamps> {
-  return (await listOf(id).seen(at, id)) ?? refuse('档案不存在，或无查看权限')
+export async function seenParty(reading: Acting, id: string): Promise<Party & Stamps> {
+  return (await listOf(id).seen(reading, id)) ?? refuse('档案不存在，或无查看权限')
 }
 
-export const seenCustomer = (at: Acting, rid: number) =>
-  seenParty(at, customerId(rid)) as Promise<Customer & Stamps>
+export const seenCustomer = (reading: Acting, rid: number) =>
+  seenParty(reading, customerId(rid)) as Promise<Customer & Stamps>
 
 /** The customer that a typed name means, or one that was chosen from a form's suggestions. */
-export async function customerNamed(at: InCompany, typed: string) {
-  const customers = await CUSTOMERS.all(at)
+export async function customerNamed(reading: InCompany, typed: string) {
+  const customers = await CUSTOMERS.all(reading)
   const suggested = [...pickerNames(customers)].find(([, name]) => name === typed.trim())
   if (suggested) return suggested[0]
   const named = customers.map((customer) => ({ name: customer.n, customer }))
@@ -88,8 +88,8 @@ export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'>
 }
 
 /** Answers how to show who is in charge of a record: by the names that they have today. */
-export async function teamsNow(at: InCompany) {
-  const names = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
+export async function teamsNow(reading: InCompany) {
+  const names = new Map((await activeMembers(reading)).map(({ id, name }) => [id, name]))
   return <Of extends Team>(record: Of): Of => ({
     ...record,
     owner: names.get(record.ownerId) ?? record.owner,

@@ -23,7 +23,7 @@ import { checkedDay } from '../../base/days'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { deleting, saving } from '../../shell/plain-lists'
 import { EDIT, firstTeam, READ } from './crm'
@@ -123,11 +123,11 @@ export const pipeline: Endpoints<PipelineApi> = {
 
 const READINGS = { stage: (stage: Stage) => CRM_STAGES[stage].name, customer_id: () => undefined }
 
-const leadOf = async (at: Acting, id: number) =>
-  (await LEADS.seen(at, id)) ?? refuse('线索不存在，或无查看权限')
+const leadOf = async (reading: Acting, id: number) =>
+  (await LEADS.seen(reading, id)) ?? refuse('线索不存在，或无查看权限')
 
-const opportunityOf = async (at: Acting, id: number) =>
-  (await OPPORTUNITIES.seen(at, id)) ?? refuse('商机不存在，或无查看权限')
+const opportunityOf = async (reading: Acting, id: number) =>
+  (await OPPORTUNITIES.seen(reading, id)) ?? refuse('商机不存在，或无查看权限')
 
 /** What follows from a stage. An opportunity that stays won keeps the day on which it was. */
 function atStage(stage: Stage, before?: Opportunity) {

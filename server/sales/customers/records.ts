@@ -44,9 +44,9 @@ type Seen = Record<number, true> | null
 const inPipeline = {
   key: 'id',
   read: { module: 'crm' },
-  async sight(at: Acting): Promise<Seen> {
-    if (mayAssign(at.session.role)) return null
-    return Object.fromEntries((await CUSTOMERS.shown(at)).map(({ rid }) => [rid, true] as const))
+  async sight(reading: Acting): Promise<Seen> {
+    if (mayAssign(reading.session.role)) return null
+    return Object.fromEntries((await CUSTOMERS.shown(reading)).map(({ rid }) => [rid, true] as const))
   },
   visible: ({ customer_id }: { customer_id?: number }, _: unknown, seen: Seen) =>
     !customer_id || !seen || customer_id in seen,
@@ -69,6 +69,6 @@ export async function addRow<Row extends { id: number }>(
   return rows.put(change, { ...row, id: await rows.newKey(change, Number) } as Row)
 }
 
-export async function newestFirst<Row>(at: InCompany, rows: List<Row>, of?: string | number) {
-  return (await rows.all(at, { of })).toReversed()
+export async function newestFirst<Row>(reading: InCompany, rows: List<Row>, of?: string | number) {
+  return (await rows.all(reading, { of })).toReversed()
 }

@@ -21,7 +21,8 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import type { Teller } from '../../base/subsystem'
-import { audit, notify, notifyAdmins } from '../../messaging/notices'
+import { audit } from '../../base/audit'
+import { notify, notifyAdmins } from '../../messaging/notices'
 import { activeMembers, memberById } from '../../org/people'
 import { countSpace } from '../../shell/files'
 import { type Access, hasAllContracts } from './contracts'
@@ -256,10 +257,10 @@ async function wordingOf({ sql, session }: InCompany, id: number) {
   return row!.wording
 }
 
-async function versionOf(at: Acting, id: number, access: Access) {
-  const [row] = await at.sql<{ case_key: string }>`
-    select case_key from contract_reviews where company = ${at.session.company} and id = ${id}`
-  const versions = await caseOf(at, row?.case_key ?? '', access)
+async function versionOf(reading: Acting, id: number, access: Access) {
+  const [row] = await reading.sql<{ case_key: string }>`
+    select case_key from contract_reviews where company = ${reading.session.company} and id = ${id}`
+  const versions = await caseOf(reading, row?.case_key ?? '', access)
   return { review: versions.find((each) => each.id === id)!, versions }
 }
 
@@ -274,9 +275,9 @@ function choiceOf({ legal_enabled, legal_user_id, leader_levels, leader_users }:
 }
 
 /** The company's flow, with the names that its approvers have today. The administrators stand in for who has left. */
-async function flowOf(at: InCompany): Promise<ReviewFlow> {
-  const flow = (await FLOW.get(at, 'flow')) ?? NO_FLOW
-  const names = new Map((await activeMembers(at)).map(({ id, name }) => [id, name]))
+async function flowOf(reading: InCompany): Promise<ReviewFlow> {
+  const flow = (await FLOW.get(reading, 'flow')) ?? NO_FLOW
+  const names = new Map((await activeMembers(reading)).map(({ id, name }) => [id, name]))
   const approver = (id: number) => ({ id: names.has(id) ? id : 0, name: names.get(id) ?? '管理员' })
   const { id: legal_user_id, name: legal_user_name } = approver(flow.legal_user_id)
   const leader_users = flow.leader_users.map(({ id }) => approver(id))

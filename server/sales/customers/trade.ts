@@ -18,15 +18,15 @@ import { receivablesOf } from '../orders/bills'
 import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
 /** For a caller who may see the customer: that includes the amounts of its orders. */
-export async function dealingsOf(at: Acting, customer: Customer): Promise<Dealings> {
-  const orders = (await ORDERS.all(at)).filter(belongsTo(customer)).toReversed()
+export async function dealingsOf(reading: Acting, customer: Customer): Promise<Dealings> {
+  const orders = (await ORDERS.all(reading)).filter(belongsTo(customer)).toReversed()
   const own = { of: customer.id }
-  const chained = (await CHAIN_ORDERS.all(at, own)).toReversed().map(orderSummary)
+  const chained = (await CHAIN_ORDERS.all(reading, own)).toReversed().map(orderSummary)
   const numbers = new Set(chained.map(({ order_no }) => order_no))
-  const receivables = await receivablesOf(at, customer.id)
+  const receivables = await receivablesOf(reading, customer.id)
   return {
     orders,
-    receipts: (await PAYMENTS.all(at, own)).toReversed(),
+    receipts: (await PAYMENTS.all(reading, own)).toReversed(),
     chainOrders: [...chained, ...orders.filter(({ id }) => !numbers.has(id)).map(unchained)],
     receivables: receivables.map((each) => ({ ...each, bd: each.bill_date, dd: each.due_date })),
   }
@@ -40,9 +40,9 @@ function unchained(order: SalesOrder): Dealings['chainOrders'][number] {
 }
 
 /** Answers how many sales orders a customer has, or how many purchase orders a supplier. */
-export async function linkedOrderCounts(at: Acting) {
-  const byCustomer = groupBy(await ORDERS.all(at), ({ party }) => party)
-  const byVendor = [...groupBy(await PURCHASES.all(at), ({ vendor }) => vendor)]
+export async function linkedOrderCounts(reading: Acting) {
+  const byCustomer = groupBy(await ORDERS.all(reading), ({ party }) => party)
+  const byVendor = [...groupBy(await PURCHASES.all(reading), ({ vendor }) => vendor)]
   function purchasesFrom(supplier: Supplier) {
     const stems = namesOf(supplier).flatMap((name) => name.split(/[ ·]/)[0] || [])
     const lines = byVendor.flatMap(([vendor, lines]) =>
@@ -55,8 +55,8 @@ export async function linkedOrderCounts(at: Acting) {
 }
 
 /** Newest first. */
-export async function purchaseDocuments(at: Acting, supplier: Supplier) {
-  const found = await Promise.all(namesOf(supplier).map((name) => documentsNaming(at, '采购', name)))
+export async function purchaseDocuments(reading: Acting, supplier: Supplier) {
+  const found = await Promise.all(namesOf(supplier).map((name) => documentsNaming(reading, '采购', name)))
   const documents = new Map(found.flat().map((document) => [document.no, document]))
   return [...documents.values()].toSorted((a, b) => b.date.localeCompare(a.date))
 }

@@ -12,7 +12,7 @@ import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { addCustomer, CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
@@ -30,7 +30,8 @@ type Own =
   | 'POST /bizdata/customer/save'
 
 /** The demonstration has no such figures: its ages are estimated. */
-const realAges = (at: InCompany) => (at.session.company === DEMO_COMPANY ? undefined : agesByCustomer(at))
+const realAges = (reading: InCompany) =>
+  reading.session.company === DEMO_COMPANY ? undefined : agesByCustomer(reading)
 
 export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/accounts': {

@@ -11,7 +11,7 @@ import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import { postReceipt, postSale } from '../../finance/ledger/automatic'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { addToTotals, PAYMENTS } from './records'
 
 export const receivableTables = [

@@ -31,7 +31,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
 import { inStockUnit, wStockOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
@@ -178,16 +178,16 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
 }
 
 /** Why the order would take the customer over its limit. What it has paid in advance counts for it. */
-async function overCredit(at: InCompany, customer: Customer, amount: number) {
+async function overCredit(reading: InCompany, customer: Customer, amount: number) {
   // A customer begins without a limit.
   if (!customer.credit) return undefined
-  const paid = sum(await PAYMENTS.all(at, { of: customer.id }), ({ advance }) => advance)
+  const paid = sum(await PAYMENTS.all(reading, { of: customer.id }), ({ advance }) => advance)
   return creditCheck(customer, round(cusDue(customer) - paid), amount)
 }
 
 /** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */
-async function asInStock(at: InCompany, order: ChainOrder): Promise<ChainOrder> {
-  const stock = await stockByCode(at)
+async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOrder> {
+  const stock = await stockByCode(reading)
   const items: OrderLine[] = []
   // What the lines so far leave of each code.
   const left = new Map<string, number>()
@@ -195,7 +195,7 @@ async function asInStock(at: InCompany, order: ChainOrder): Promise<ChainOrder> 
     const { sku, unit } = goodsOf(order, item)
     const rows = stock.get(sku)
     const [wanted, held] = [undeliveredOf(line), left.get(sku) ?? heldIn(rows)]
-    const needed = await inStockUnit(at, { qty: wanted, unit }, rows?.[0] ?? {})
+    const needed = await inStockUnit(reading, { qty: wanted, unit }, rows?.[0] ?? {})
     left.set(sku, Math.max(0, round(held - needed, 6)))
     const there = line.delivered_qty + wanted * (held / needed)
     items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
@@ -241,8 +241,8 @@ async function closeWork(change: InCompany, { id }: ChainOrder) {
   }
 }
 
-export async function orderOf(at: InCompany, id: number) {
-  return (await CHAIN_ORDERS.get(at, id)) ?? refuse('订单不存在')
+export async function orderOf(reading: InCompany, id: number) {
+  return (await CHAIN_ORDERS.get(reading, id)) ?? refuse('订单不存在')
 }
 
 /** Goods of the order can be delivered, or have left and are to be billed. */
@@ -311,8 +311,8 @@ export function goodsOf({ order_no, items, dispatched }: ChainOrder, item: numbe
 }
 
 /** Production's work orders of an order, in the chain's terms. They have no number in the chain, so their id is 0. */
-async function dispatchedWork(at: InCompany, { order_no }: ChainOrder) {
-  const own = (await WORKORDERS.all(at)).filter(({ order }) => order === order_no)
+async function dispatchedWork(reading: InCompany, { order_no }: ChainOrder) {
+  const own = (await WORKORDERS.all(reading)).filter(({ order }) => order === order_no)
   return own.map(({ no, prod, cus = '', plan, due, qty, done, st }): WorkOrderSummary => ({
     id: 0,
     wo_no: no,

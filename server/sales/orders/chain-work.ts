@@ -9,7 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postIssue } from '../../finance/ledger/automatic'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { countOutput } from '../../production/output'
 import { LINES } from '../../production/structure/records'
 import { receiveBatch } from '../../warehouse/batches'
@@ -142,14 +142,14 @@ async function storeGoods(
   return batch_no
 }
 
-export const openWork = async (at: InCompany) =>
-  (await CHAIN_WORK.all(at)).filter(({ status }) => WO_STATES[status].open)
+export const openWork = async (reading: InCompany) =>
+  (await CHAIN_WORK.all(reading)).filter(({ status }) => WO_STATES[status].open)
 
 function refuseUnlessOpen({ status }: ChainWorkOrder, told: string) {
   const { name, open } = WO_STATES[status]
   if (!open) refuse(`该工单状态为「${name}」，${told}`)
 }
 
-async function workOf(at: InCompany, id: number) {
-  return (await CHAIN_WORK.get(at, id)) ?? refuse('工单不存在')
+async function workOf(reading: InCompany, id: number) {
+  return (await CHAIN_WORK.get(reading, id)) ?? refuse('工单不存在')
 }

@@ -26,8 +26,8 @@ export interface Demand {
   materials: Quantities
 }
 
-export async function typedDemand(at: InCompany, lines: readonly PlanLine[]): Promise<Demand> {
-  const bills = await billsOf(at)
+export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]): Promise<Demand> {
+  const bills = await billsOf(reading)
   const materials: Quantities = new Map()
   for (const [code, own] of groupBy(lines, ({ product_code }) => product_code)) {
     const products = sum(own, ({ qty }) => qty)
@@ -38,11 +38,11 @@ export async function typedDemand(at: InCompany, lines: readonly PlanLine[]): Pr
 }
 
 /** Of each order, the materials for what is still to be made, less those that have been issued for it already. */
-export async function openDemand(at: InCompany): Promise<Demand & { so_count: number }> {
-  const orders = (await CHAIN_ORDERS.all(at)).filter(({ status }) => SO_STATES[status].unmade)
-  const bills = await billsOf(at)
-  const chainWork = groupBy(await CHAIN_WORK.all(at), ({ order_id }) => order_id)
-  const inProduction = await productionOf(at, orders, bills)
+export async function openDemand(reading: InCompany): Promise<Demand & { so_count: number }> {
+  const orders = (await CHAIN_ORDERS.all(reading)).filter(({ status }) => SO_STATES[status].unmade)
+  const bills = await billsOf(reading)
+  const chainWork = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
+  const inProduction = await productionOf(reading, orders, bills)
 
   const materials: Quantities = new Map()
   const lines: (OrderLine & Pick<ChainOrder, 'dd'>)[] = []
@@ -90,19 +90,19 @@ function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): P
  * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
  * of its materials, also where some of its pieces were spoilt.
  */
-async function productionOf(at: InCompany, orders: readonly ChainOrder[], bills: Bills) {
+async function productionOf(reading: InCompany, orders: readonly ChainOrder[], bills: Bills) {
   const found = new Map<number, Progress>()
   const dispatched = orders.filter((order) => order.dispatched)
   if (!dispatched.length) return found
-  const running = (await WORKORDERS.all(at)).filter(({ inDone }) => !inDone)
+  const running = (await WORKORDERS.all(reading)).filter(({ inDone }) => !inDone)
   const work = groupBy(running, ({ order }) => order)
-  const picks = groupBy(await PICKS.all(at), ({ wo }) => wo)
-  const stock = new Map((await stockRows(at)).map((row) => [row.sku, row]))
+  const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
+  const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
   for (const order of dispatched) {
     const own = work.get(order.order_no) ?? []
     const atHand: Quantities = new Map()
     for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
-      add(atHand, item.sku, (await toldInStock(at, item, stock.get(item.sku) ?? {})) ?? item.qty)
+      add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
     const done = sum(own, (each) => each.done)
     // Spoilt pieces have used up materials too.
     const worked = filled(order, done + sum(own, spoiltOf))

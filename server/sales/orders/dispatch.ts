@@ -80,6 +80,6 @@ export async function orderShipped(
   await storeOrder(change, withProduced(order, order.items.with(item, after)))
 }
 
-async function chainOrderOf(at: InCompany, { id, party = '' }: SalesOrder) {
-  return (await CHAIN_ORDERS.all(at, { of: party })).find(({ order_no }) => order_no === id)
+async function chainOrderOf(reading: InCompany, { id, party = '' }: SalesOrder) {
+  return (await CHAIN_ORDERS.all(reading, { of: party })).find(({ order_no }) => order_no === id)
 }

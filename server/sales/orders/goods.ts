@@ -13,13 +13,13 @@ import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
 import { SHIPMENTS } from './records'
 
 /** The rows of each code, in all warehouses. What lies beside the line for a work order is that order's. */
-export async function stockByCode(at: InCompany) {
+export async function stockByCode(reading: InCompany) {
   const taken = new Map<string, number>()
-  for (const { atLine = {} } of await unfinishedWorkOrders(at))
+  for (const { atLine = {} } of await unfinishedWorkOrders(reading))
     for (const [sku, qty] of Object.entries(atLine)) taken.set(sku, (taken.get(sku) ?? 0) + qty)
   const free = (row: StockRow) =>
     row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (taken.get(row.sku) ?? 0), 6)) } : row
-  return groupBy((await stockRows(at)).map(free), ({ sku }) => sku)
+  return groupBy((await stockRows(reading)).map(free), ({ sku }) => sku)
 }
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)

@@ -19,7 +19,7 @@ import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/legacy/orders'
 import { materialsByCode } from '../../warehouse/materials'
@@ -150,14 +150,14 @@ async function placeOrders(change: Acting, short: readonly MaterialRow[]) {
 
 /** Net need = gross need with loss − stock − what is on order + safety stock. */
 async function reckon(
-  at: InCompany,
+  reading: InCompany,
   { materials: needs, miss }: Demand,
   { safe, transit = false }: { safe: boolean; transit?: boolean },
 ): Promise<Reckoning> {
-  const materials = await materialsByCode(at)
-  const bills = new Map((await PRODUCT_BILLS.all(at)).map(({ sku, mat_name }) => [sku, mat_name]))
-  const stock = await stockByCode(at)
-  const coming = transit ? await goodsToCome(at) : undefined
+  const materials = await materialsByCode(reading)
+  const bills = new Map((await PRODUCT_BILLS.all(reading)).map(({ sku, mat_name }) => [sku, mat_name]))
+  const stock = await stockByCode(reading)
+  const coming = transit ? await goodsToCome(reading) : undefined
 
   const rows = [...needs].map(([sku, gross]): MaterialRow => {
     const material = materials.get(sku)

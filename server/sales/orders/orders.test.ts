@@ -14,12 +14,12 @@ import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { PAYMENTS, SHIPMENTS } from './records'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
-const session = (await findCaller(at.database.sql, `Bearer ${token}`))!
-const reading = { sql: at.database.sql, session }
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
+const session = (await findCaller(app.database.sql, `Bearer ${token}`))!
+const reading = { sql: app.database.sql, session }
 
-const attempt = (key: string, body?: unknown) => at.call(key as 'GET /so/list', { token, body })
+const attempt = (key: string, body?: unknown) => app.call(key as 'GET /so/list', { token, body })
 async function send<Key extends keyof Api>(key: Key, body?: unknown, query = '') {
   const reply = await attempt(key + query, body)
   if (!reply.ok) throw new Error(reply.msg)
@@ -44,7 +44,7 @@ async function newCustomer(credit = 1_000_000) {
 async function newProduct(stock: number, price = 10, min = 40) {
   const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
   const { sku } = await send('POST /mat/save', { ...texts, name: `纸${++made}`, price, min, shelf: 12 })
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
   const code = `G${made}`
   await send('POST /cost/bom/save', {
     product_code: code,
@@ -94,7 +94,7 @@ test('each step of the chain is whole, and happens once also when it is sent twi
     (await Promise.all([attempt(key, body), attempt(key, body)])).filter(({ ok }) => ok).length
   expect(await refusal('POST /so/to-wo', { order_id })).toBe('该订单已生成过工单')
   expect(await refusal('POST /wo/issue', { wo_id })).toMatch(/库存不足.*需 416，现有 400/)
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-05', qty: 20 }]))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-05', qty: 20 }]))
   expect(await twice('POST /wo/issue', { wo_id })).toBe(1)
   expect([await held(sku), await held(sku, 'WH-05')]).toEqual([0, 4])
 
@@ -111,7 +111,7 @@ test('each step of the chain is whole, and happens once also when it is sent twi
     orders: [{ status: 3 }],
     payments: [{ amount: 5000, received: 0, dd: dayText(30) }],
   })
-  expect(await bookedFor(at, token, '')).toEqual([
+  expect(await bookedFor(app, token, '')).toEqual([
     '5001 4160, 1403 -4160',
     '1122 5000, 6001 -5000',
     '6401 4160, 5001 -4160',
@@ -139,7 +139,7 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
   expect(await pay(id, 4000)).toHaveProperty('question')
   expect(await pay(id, 4000, true)).toMatchObject({ due: 0 })
   expect(await account()).toMatchObject({ back: 5500, due: 0 })
-  expect((await bookedFor(at, token, '')).slice(-3)).toEqual([
+  expect((await bookedFor(app, token, '')).slice(-3)).toEqual([
     '1001 1500, 1122 -1500',
     '1122 5000, 6001 -5000',
     '1001 4000, 1122 -4000',
@@ -178,7 +178,7 @@ test('a payment settles the oldest receivables, and the editor never undoes a re
   await send('POST /ar/save', { id, was: { customer: n }, now: { customer: other.n } })
   // What the first customer has paid for it settles their other bill.
   expect([(await account()).due, (await other.account()).due]).toEqual([300, 900])
-  expect((await at.call('POST /ar/del', { token: at.admin, body: { id } })).ok).toBe(false)
+  expect((await app.call('POST /ar/del', { token: app.admin, body: { id } })).ok).toBe(false)
   await send('POST /ar/del', { id })
   expect((await other.account()).due).toBe(0)
 
@@ -240,7 +240,7 @@ test('an order is made by the chain or by production, never by both, and is deli
     { qtyN: 600, amount: 3750 },
   ])
   expect(await customer.account()).toMatchObject({ due: 5000 })
-  expect(await bookedFor(at, token, order_no)).toEqual(['1122 5000, 6001 -5000', '6401 20, 5001 -20'])
+  expect(await bookedFor(app, token, order_no)).toEqual(['1122 5000, 6001 -5000', '6401 20, 5001 -20'])
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '已完成', pg: 100 })
   expect((await dispatch(order_no, 1)).msg).toContain('已发货')
 })
@@ -288,14 +288,14 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
   await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
   expect(await missing()).toBe(90)
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 90 }]))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 90 }]))
   await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 99, by: '' })
   expect(await missing()).toBe(0)
 
   const other = await smallOrder(0)
   const goods = { name: '画册', unit: '本', cat: '成品' }
   const { code } = other
-  await at.database.change(({ sql }) =>
+  await app.database.change(({ sql }) =>
     bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 100, fresh: goods }]),
   )
   const order = { party: other.customer.id, order: other.order_no }
@@ -346,7 +346,7 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   const { st, tl } = (await ORDERS.get(reading, order_no))!
   expect([st, tl.map(([, , state]) => state)]).toEqual(['已完成', ['done', '', '', '']])
   expect((await dispatch(order_no, 1)).msg).toContain('已关闭')
-  await at.database.change(({ sql }) =>
+  await app.database.change(({ sql }) =>
     bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 1, fresh: { name: '画册' } }]),
   )
   const goods = {
@@ -372,7 +372,7 @@ test('two lines of one product share what the stock holds', async () => {
   for (const { id: wo_id } of (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos)
     await send('POST /wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
   const spoilt = { sku: 'TWICE', wh: 'WH-02', qty: -40 }
-  await at.database.change(({ sql }) => bookStock({ sql, session }, [spoilt]))
+  await app.database.change(({ sql }) => bookStock({ sql, session }, [spoilt]))
   expect(await send('POST /so/deliver', { order_id })).toEqual({ amount: 600, again: 40 })
 })
 
@@ -472,21 +472,21 @@ test('a shipment asks before it passes the credit limit, and an invoice cites it
 
 test('a quote keeps its calculated cost, which a worker never gets, and only an administrator decides it', async () => {
   const job = { w: 90, h: 170, n: 1000, pw: 889, ph: 1194, g: 120, price: 0, procs: [] }
-  expect((await at.call('POST /quote/calc', { token: at.staff, body: job })).data).toEqual({ quote: 162 })
+  expect((await app.call('POST /quote/calc', { token: app.staff, body: job })).data).toEqual({ quote: 162 })
   const { no } = await send('POST /quote/save', { job, real: 100 })
   expect(await QUOTES.get(reading, no)).toMatchObject({ cost: 120, sug: 162, real: 100, st: '待审批' })
   const { step } = await send('GET /approval/doc', undefined, `?no=${no}`)
   const decision = { no, step, ok: false, op: '亏本' }
-  const supervisor = await at.signIn('manager', OTHER_COMPANY)
-  expect((await at.call('POST /approval/decide', { token: supervisor, body: decision })).ok).toBe(false)
+  const supervisor = await app.signIn('manager', OTHER_COMPANY)
+  expect((await app.call('POST /approval/decide', { token: supervisor, body: decision })).ok).toBe(false)
   await send('POST /approval/decide', decision)
   expect(await QUOTES.get(reading, no)).toMatchObject({ st: '已驳回' })
 })
 
 test("the demonstration's receivables add up to what its customers owe", async () => {
-  const admin = { token: await at.signIn('admin', COMPANY) }
-  const accounts = (await at.call('GET /sales/accounts', admin)).data!
-  expect((await at.call('GET /ar/list', admin)).data!.sum.bal).toBe(
+  const admin = { token: await app.signIn('admin', COMPANY) }
+  const accounts = (await app.call('GET /sales/accounts', admin)).data!
+  expect((await app.call('GET /ar/list', admin)).data!.sum.bal).toBe(
     accounts.reduce((all, { due }) => all + due, 0),
   )
 })
@@ -494,20 +494,20 @@ test("the demonstration's receivables add up to what its customers owe", async (
 test.each([COMPANY, OTHER_COMPANY])(
   'the totals of the sales screens equal the lists of company %i',
   async (company) => {
-    const admin = { token: await at.signIn('admin', company) }
-    const accounts = (await at.call('GET /sales/accounts', admin)).data!
-    const inCompany = { sql: at.database.sql, session: { company } }
+    const admin = { token: await app.signIn('admin', company) }
+    const accounts = (await app.call('GET /sales/accounts', admin)).data!
+    const inCompany = { sql: app.database.sql, session: { company } }
     const customers = await CUSTOMERS.all(inCompany)
     const [amt, back] = (['amt', 'back'] as const).map((field) => sum(customers, (each) => each[field]))
     const due = sum(accounts, (each) => each.due)
     const [active, paused] = ['合作中', '暂停'].map(
       (wanted) => customers.filter(({ st }) => st === wanted).length,
     )
-    const totals = await at.call('GET /sales/account-totals', admin)
+    const totals = await app.call('GET /sales/account-totals', admin)
     expect(totals.data).toEqual({ all: accounts.length, active, paused, amt, back, due })
-    const [first] = (await at.call('GET /sales/customer-names', admin)).data!
-    expect(await at.call('GET /sales/customer-orders', admin)).toMatchObject({
-      data: (await at.call(`GET /sales/customer-orders?id=${first!.id}`, admin)).data,
+    const [first] = (await app.call('GET /sales/customer-names', admin)).data!
+    expect(await app.call('GET /sales/customer-orders', admin)).toMatchObject({
+      data: (await app.call(`GET /sales/customer-orders?id=${first!.id}`, admin)).data,
     })
 
     const [shipments, payments] = [await SHIPMENTS.all(inCompany), await PAYMENTS.all(inCompany)]
@@ -515,7 +515,7 @@ test.each([COMPANY, OTHER_COMPANY])(
       const own = rows.filter((row) => dayOf(row).startsWith(thisMonth()))
       return { count: own.length, amount: sum(own, ({ amount }) => amount!) }
     }
-    expect((await at.call('GET /sales/desk', admin)).data).toEqual({
+    expect((await app.call('GET /sales/desk', admin)).data).toEqual({
       ordered: ofMonth(await ORDERS.all(inCompany), orderedAt),
       paid: ofMonth(payments, (payment) => payment.at),
       shipments: shipments.length,

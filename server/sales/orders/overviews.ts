@@ -122,14 +122,14 @@ export const overviews: Endpoints<
 }
 
 /** The warehouse's purchase orders and those of the purchasing hub together. */
-async function purchasing(at: InCompany) {
+async function purchasing(reading: InCompany) {
   const month = thisMonth()
-  const placed = (await PURCHASES.all(at)).filter(({ st }) => PURCHASE_STATES[st].placed)
+  const placed = (await PURCHASES.all(reading)).filter(({ st }) => PURCHASE_STATES[st].placed)
   const open = placed.filter(stillToCome)
-  const [hub] = await at.sql<Trade>`
+  const [hub] = await reading.sql<Trade>`
     select count(*) filter (where transit_qty > 0) as open_orders, coalesce(sum(transit_amt), 0) as open_amount,
       coalesce(sum(amount) filter (where substr(date, 1, 7) = ${month}), 0) as month_amount
-    from hub_orders where company = ${at.session.company}`
+    from hub_orders where company = ${reading.session.company}`
   const ofMonth = placed.filter((line) => line.at.startsWith(month))
   return {
     open_orders: hub!.open_orders + new Set(open.map(({ oid }) => oid)).size,
@@ -139,9 +139,9 @@ async function purchasing(at: InCompany) {
 }
 
 /** All that customers have paid, and the orders that aren't finished. */
-export async function salesTotals(at: InCompany) {
-  const payments = await PAYMENTS.all(at)
-  const open = (await Promise.all(statesWith('open').map((of) => ORDERS.all(at, { of })))).flat()
+export async function salesTotals(reading: InCompany) {
+  const payments = await PAYMENTS.all(reading)
+  const open = (await Promise.all(statesWith('open').map((of) => ORDERS.all(reading, { of })))).flat()
   return {
     received: amountOf(payments),
     payments: payments.length,

@@ -20,6 +20,6 @@ export const PRODUCT_BILLS = list('productBills', {
 })
 
 /** The lines of every product's bill, by the product's code. */
-export async function billsOf(at: InCompany): Promise<Map<string, BillLine[]>> {
-  return groupBy(await PRODUCT_BILLS.all(at), ({ product_code }) => product_code)
+export async function billsOf(reading: InCompany): Promise<Map<string, BillLine[]>> {
+  return groupBy(await PRODUCT_BILLS.all(reading), ({ product_code }) => product_code)
 }

@@ -6,7 +6,7 @@ import { NewQuote, PrintJob, type Quote, type QuotesApi } from '../../../api/sal
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import type { Endpoints } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { membersByRole } from '../../org/people'
 import { demoQuotes } from './demo'
 import { ERP_EDIT } from './records'

@@ -34,14 +34,14 @@ export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({
 export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })
 
 /** Any customer can be sold to, also one whose record the caller may not open. */
-export async function customerOf(at: InCompany, party: string) {
-  return (await CUSTOMERS.get(at, party)) ?? refuse('客户不存在')
+export async function customerOf(reading: InCompany, party: string) {
+  return (await CUSTOMERS.get(reading, party)) ?? refuse('客户不存在')
 }
 
 /** The order that a shipment or an invoice cites. It has to be this customer's. */
-export async function citedOrder(at: InCompany, customer: { id: string; n: string }, id: string) {
+export async function citedOrder(reading: InCompany, customer: { id: string; n: string }, id: string) {
   if (!id) return undefined
-  const order = (await ORDERS.get(at, id)) ?? refuse('订单不存在')
+  const order = (await ORDERS.get(reading, id)) ?? refuse('订单不存在')
   return belongsTo(customer)(order) ? order : refuse(`订单 ${id} 不是「${customer.n}」的订单`)
 }
 

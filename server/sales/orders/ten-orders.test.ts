@@ -8,11 +8,11 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { PURCHASES } from '../../purchasing/legacy/orders'
 import { bookStock } from '../../warehouse/stock'
 
-const at = await shareTestApp()
-const token = await at.signIn('admin', OTHER_COMPANY)
-const session = (await findCaller(at.database.sql, `Bearer ${token}`))!
+const app = await shareTestApp()
+const token = await app.signIn('admin', OTHER_COMPANY)
+const session = (await findCaller(app.database.sql, `Bearer ${token}`))!
 
-const attempt = (key: string, body?: unknown) => at.call(key as 'GET /so/list', { token, body })
+const attempt = (key: string, body?: unknown) => app.call(key as 'GET /so/list', { token, body })
 async function send<Key extends keyof Api>(key: Key, body?: unknown, query = '') {
   const reply = await attempt(key + query, body)
   if (!reply.ok) throw new Error(`${key}: ${reply.msg}`)
@@ -33,7 +33,7 @@ async function shortage() {
 async function buyWhatIsShort() {
   const { plan_id } = await shortage()
   await Promise.all([1, 2, 3].map(() => attempt('POST /mrp/to-po', { plan_id })))
-  for (const { iid, oid, st, got, qty } of await PURCHASES.all({ sql: at.database.sql, session })) {
+  for (const { iid, oid, st, got, qty } of await PURCHASES.all({ sql: app.database.sql, session })) {
     if (got) continue
     if (st === '待审批') await attempt('POST /pur/order/status', { id: oid, status: 1 })
     const arrival = { iid, got: 0, total: qty, good: qty, why: REASONS[0], wh: 'WH-01', loc: '' }
@@ -82,7 +82,7 @@ test('nothing is bought twice or too little, every order is closed, and all scre
   const deposit = { party: 'C-001', amount: 700, way: '现金', at: '', note: '' }
   await send('POST /sales/payment/save', deposit)
   const fresh = { name: 'Y', unit: '本', cat: '成品' }
-  await at.database.change(({ sql }) =>
+  await app.database.change(({ sql }) =>
     bookStock({ sql, session }, [{ sku: 'Y', wh: 'WH-02', qty: QTY, fresh }]),
   )
 

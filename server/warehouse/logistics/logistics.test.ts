@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import type { ListChanges, Stored } from '../../../api/lists'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
-const post = (path: string, body: object, token = at.manager) =>
-  at.call(`POST /logi/${path}`, { token, body })
-async function listOf<Name extends 'carriers' | 'logiOrders'>(name: Name, token = at.manager) {
-  const reply = await at.call(`GET /lists?${name}=`, { token })
+const app = await shareTestApp()
+const post = (path: string, body: object, token = app.manager) =>
+  app.call(`POST /logi/${path}`, { token, body })
+async function listOf<Name extends 'carriers' | 'logiOrders'>(name: Name, token = app.manager) {
+  const reply = await app.call(`GET /lists?${name}=`, { token })
   return (reply.data![name] as ListChanges<Stored<Name>>).rows
     .toSorted(([a], [b]) => a - b)
     .flatMap(([, row]) => row ?? []) as Stored<Name>[]
@@ -46,7 +46,7 @@ test('a carrier keeps its rating through an edit, and an old page makes no secon
 
 test("a worker sees the carriers without the drivers' identity numbers", async () => {
   expect((await listOf('carriers'))[0]).toHaveProperty('driverId')
-  expect((await listOf('carriers', at.staff))[0]).not.toHaveProperty('driverId')
+  expect((await listOf('carriers', app.staff))[0]).not.toHaveProperty('driverId')
 })
 
 test('the back end sums, prices and numbers a shipment, which outlives its carrier', async () => {
@@ -85,12 +85,12 @@ test.each([
 test('a shipment takes each step once and in order, and its tracking tells them', async () => {
   await post('order/save', { ...order, vid: 1002 })
   const { id } = (await listOf('logiOrders')).at(-1)!
-  const step = (status: string, trackingNo = '', token = at.manager) =>
+  const step = (status: string, trackingNo = '', token = app.manager) =>
     post('order/status', { id, status, trackingNo }, token)
   expect((await step('已签收')).msg).toBe('该单状态为「待接单」，下一步是「已接单」')
-  expect((await step('已接单', '', await at.signIn('admin', OTHER_COMPANY))).msg).toMatch('不存在')
+  expect((await step('已接单', '', await app.signIn('admin', OTHER_COMPANY))).msg).toMatch('不存在')
   expect(
-    (await Promise.all([step('已接单'), step('已接单', '', at.admin)])).filter(({ ok }) => ok),
+    (await Promise.all([step('已接单'), step('已接单', '', app.admin)])).filter(({ ok }) => ok),
   ).toHaveLength(1)
   await step('运输中', 'YD1')
   await step('已签收')

@@ -5,7 +5,7 @@ import { type LogiOrder, type LogisticsApi, LogiStep, NewLogiOrder } from '../..
 import { cargoOf, logiFeeOf, logiSum, nextStep } from '../../../api/warehouse/logistics/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { declared } from '../../base/edits'
 import { deleting } from '../../shell/plain-lists'
 import { warehouseOf } from '../warehouses'

@@ -7,11 +7,11 @@ import { keepShift } from '../../production/floor/shifts'
 import { countOutput } from '../../production/output'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
+const app = await shareTestApp()
 const [admin, manager, staff] = [
-  await at.signIn('admin', OTHER_COMPANY),
-  await at.signIn('manager', OTHER_COMPANY),
-  await at.signIn('staff', OTHER_COMPANY),
+  await app.signIn('admin', OTHER_COMPANY),
+  await app.signIn('manager', OTHER_COMPANY),
+  await app.signIn('staff', OTHER_COMPANY),
 ]
 
 test('what was not understood is listed until it is taught or ignored, in one company only', async () => {
@@ -25,32 +25,32 @@ test('what was not understood is listed until it is taught or ignored, in one co
     ['查库存', true],
     ['关灯', true],
   ] as const)
-    await at.call('POST /ai/learn', { token: staff, body: { q, intent: '', ok } })
-  const learnt = async (token = admin) => (await at.call('GET /ai/learn/list', { token })).data!
+    await app.call('POST /ai/learn', { token: staff, body: { q, intent: '', ok } })
+  const learnt = async (token = admin) => (await app.call('GET /ai/learn/list', { token })).data!
   expect(await learnt()).toMatchObject({ total: 8, bad: 4, byRole: [{ role: 'staff', n: 8 }] })
   expect((await learnt()).unmatched[0]).toEqual({ q: '还剩啥', n: 2 })
 
   const teach = (q: string, intent: string, token = admin) =>
-    at.call('POST /ai/alias/save', { token, body: { q, intent } })
+    app.call('POST /ai/alias/save', { token, body: { q, intent } })
   expect(await teach('还剩啥', 'stock', manager)).toMatchObject({ status: 403 })
   expect(await teach('还剩啥', 'doLogout')).toMatchObject({ ok: false })
   await teach('还剩啥', 'pick')
   await teach('哈哈', 'none')
   await teach('还剩啥', 'stock')
-  const phrases = async (token: string) => (await at.call('GET /ai/alias/list', { token })).data!.list
+  const phrases = async (token: string) => (await app.call('GET /ai/alias/list', { token })).data!.list
   expect(await phrases(staff)).toEqual([
     { q: '还剩啥', intent: 'stock' },
     { q: '哈哈', intent: 'none' },
   ])
   expect((await learnt()).unmatched).toEqual([{ q: '咋样', n: 1 }])
-  expect([await phrases(at.staff), (await learnt(at.admin)).total]).toEqual([[], 0])
+  expect([await phrases(app.staff), (await learnt(app.admin)).total]).toEqual([[], 0])
 
-  const hot = async (token: string) => (await at.call('GET /ai/profile', { token })).data!.hot
+  const hot = async (token: string) => (await app.call('GET /ai/profile', { token })).data!.hot
   expect([await hot(staff), await hot(manager)]).toEqual([['查库存'], []])
 })
 
 test("each role hears of its own, its department's or the company's day, with the confirmed pieces only", async () => {
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`update members set dept = case when user_id = 1 then '总经办' else '车间' end
       where company = ${OTHER_COMPANY}`
     for (const [user, machine, good, bad, day, status] of [
@@ -67,10 +67,10 @@ test("each role hears of its own, its department's or the company's day, with th
         values (${OTHER_COMPANY}, ${newId()}, ${user}, '同名', 'WO-1', 1, '印刷', ${machine}, ${good}, ${bad}, ${good}, '',
           ${dayText(day)}, '08:00', ${status}, 0)`
   })
-  await at.call('POST /att/punch', { token: staff, body: { out: false, coord: '' } })
-  await at.call('POST /ops/save', { token: staff, body: { kind: 'in', mat_name: '胶水', qty: 2 } })
+  await app.call('POST /att/punch', { token: staff, body: { out: false, coord: '' } })
+  await app.call('POST /ops/save', { token: staff, body: { kind: 'in', mat_name: '胶水', qty: 2 } })
 
-  const day = async (token: string) => (await at.call('GET /ai/dash', { token })).data!
+  const day = async (token: string) => (await app.call('GET /ai/dash', { token })).data!
   const own = await day(staff)
   expect(own).toMatchObject({
     scope: 'mine',
@@ -86,7 +86,7 @@ test("each role hears of its own, its department's or the company's day, with th
     prod: { good: 690, people: 3 },
   })
 
-  const ranking = (type: string, token = manager) => at.call(`GET /ai/agg?type=${type}`, { token })
+  const ranking = (type: string, token = manager) => app.call(`GET /ai/agg?type=${type}`, { token })
   expect((await ranking('machine')).data!.list).toEqual([
     { k: '二号机', good: 240, bad: 0 },
     { k: '一号机', good: 90, bad: 10 },
@@ -98,9 +98,9 @@ test("each role hears of its own, its department's or the company's day, with th
 test('the assistant, the cockpit and the boards name one output, and quality counts every operation', async () => {
   const figures = async () => {
     const get = async <Key extends keyof Api>(key: Key) =>
-      (await at.call(key, { token: admin })).data as DataOf<Key>
-    const operations = (await at.call('GET /ai/agg?type=op', { token: admin })).data!.list
-    const oee = (await at.call('GET /oee/board?days=30', { token: admin })).data!
+      (await app.call(key, { token: admin })).data as DataOf<Key>
+    const operations = (await app.call('GET /ai/agg?type=op', { token: admin })).data!.list
+    const oee = (await app.call('GET /oee/board?days=30', { token: admin })).data!
     return [
       (await get('GET /cockpit')).work!.output,
       (await get('GET /prod/wo/counts')).output,
@@ -109,10 +109,10 @@ test('the assistant, the cockpit and the boards name one output, and quality cou
       oee.total.good,
     ]
   }
-  const ownPieces = async (token: string) => (await at.call('GET /ai/dash', { token })).data!.prod!.good
+  const ownPieces = async (token: string) => (await app.call('GET /ai/dash', { token })).data!.prod!.good
   const before = [...(await figures()), await ownPieces(staff)]
 
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     const by = (user: number) => ({ sql, session: { company: OTHER_COMPANY, user } })
     // The worker logs 100 pieces for pay and names them again at the shift's end; the manager logs 50 at that step.
     await countOutput(by(2), { op: '裁切', good: 50, forPay: true })
@@ -138,27 +138,27 @@ test('the assistant, the cockpit and the boards name one output, and quality cou
 
 test('a role without a module hears nothing of it, also by a direct request', async () => {
   for (const key of ['GET /ai/counts', 'GET /ai/learn/list', 'GET /cockpit'] as const)
-    expect(await at.call(key, { token: staff })).toMatchObject({ status: 403 })
-  await at.database.change(async ({ sql }) => {
+    expect(await app.call(key, { token: staff })).toMatchObject({ status: 403 })
+  await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '库管', '', '["wms.view"]')`
     await sql`update members set role_id = 77 where company = ${OTHER_COMPANY} and role = 'manager'`
   })
-  const { data } = await at.call('GET /ai/dash', { token: manager })
+  const { data } = await app.call('GET /ai/dash', { token: manager })
   expect(Object.keys(data!).sort()).toEqual(['appr', 'dept', 'scope', 'stock'])
-  expect(await at.call('GET /ai/agg?type=worker', { token: manager })).toMatchObject({ status: 403 })
+  expect(await app.call('GET /ai/agg?type=worker', { token: manager })).toMatchObject({ status: 403 })
 })
 
 test('a device that drops out leaves one notice, of which the assistant then tells', async () => {
-  const devices = (await at.call('GET /home/devices', { token: at.admin })).data!
+  const devices = (await app.call('GET /home/devices', { token: app.admin })).data!
   const { id, name } = devices.find(({ type, online, owner_id }) => type === 'light' && online && !owner_id)!
-  await at.database.change(
+  await app.database.change(
     ({ sql }) =>
       sql`update office_devices set protocol = 'http_gw', dev_id = 'http://127.0.0.1:1/' where id = ${id}`,
   )
   for (const action of ['on', 'off'])
-    expect(await at.call('POST /home/ctrl', { token: at.admin, body: { id, action } })).toMatchObject({
+    expect(await app.call('POST /home/ctrl', { token: app.admin, body: { id, action } })).toMatchObject({
       ok: false,
     })
-  const { list } = (await at.call('GET /notice/list?limit=8', { token: at.admin })).data!
+  const { list } = (await app.call('GET /notice/list?limit=8', { token: app.admin })).data!
   expect(list.filter(({ kind }) => kind === 'dev')).toMatchObject([{ title: `设备离线：${name}` }])
 })

@@ -5,7 +5,7 @@ import { AI_INTENT_NAME, stripped } from '../../../api/workbench/assistant/inten
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { pruning } from '../../base/jobs'
-import { audit } from '../../messaging/notices'
+import { audit } from '../../base/audit'
 import { EVERYDAY_TERMS, INDUSTRY_TERMS } from './terms'
 
 export const assistantTables = [

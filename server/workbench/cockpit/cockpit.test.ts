@@ -3,12 +3,12 @@ import type { Api, DataOf } from '../../../api/contract'
 import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
-const at = await shareTestApp()
-const owner = await at.signIn('admin', OTHER_COMPANY)
-const manager = await at.signIn('manager', OTHER_COMPANY)
+const app = await shareTestApp()
+const owner = await app.signIn('admin', OTHER_COMPANY)
+const manager = await app.signIn('manager', OTHER_COMPANY)
 
 async function ask<Key extends string>(key: Key, token: string, body?: unknown) {
-  const reply = await at.call(key, { token, body })
+  const reply = await app.call(key, { token, body })
   expect(reply.msg).toBeUndefined()
   return reply.data as Key extends keyof Api ? DataOf<Key> : DataOf<'GET /report/table'>
 }
@@ -16,7 +16,7 @@ const cellsOf = async (k: string, token: string) =>
   (await ask(`GET /report/table?k=${k}`, token)).rows.map(({ cells }) => cells)
 
 test('the cockpit agrees with the screens that it leads to', async () => {
-  const { admin } = at
+  const { admin } = app
   const cockpit = await ask('GET /cockpit', admin)
   const { stock, work, sales, contracts, accounts, faultyDevices, quality, oee } = cockpit
   const summary = await ask('GET /stock/summary', admin)
@@ -24,7 +24,7 @@ test('the cockpit agrees with the screens that it leads to', async () => {
   const counts = await ask('GET /prod/wo/counts', admin)
   expect(work).toMatchObject({ total: counts.total, running: counts.生产中, finished: counts.已完工 })
   expect(sales!.open).toBe(counts.openOrders)
-  const { checked, ok } = (await at.call('GET /aiqc/board?days=366', { token: admin })).data!.total
+  const { checked, ok } = (await app.call('GET /aiqc/board?days=366', { token: admin })).data!.total
   expect(quality).toEqual({ total: checked, pass: ok })
   expect((await ask('GET /qc/insp/stats', admin)).ever).toEqual(quality)
   expect(oee).toBe((await ask('GET /oee/board', admin)).total.oee)
@@ -35,7 +35,7 @@ test('the cockpit agrees with the screens that it leads to', async () => {
 })
 
 test('each report has the rows that the centre announces, with a cell under every heading', async () => {
-  for (const token of [at.admin, at.manager, owner]) {
+  for (const token of [app.admin, app.manager, owner]) {
     const kinds = await ask('GET /report/list', token)
     expect(kinds.map(({ k }) => k)).toEqual(['order', 'emp', 'att', 'field', 'ann', 'insp', 'expense'])
     for (const { k, count } of kinds) {
@@ -56,7 +56,7 @@ test('a real company has no invented rows, and active is who was there in the la
   expect(await cellsOf('emp', owner)).toContainEqual(['X010', '周师傅', '生产部', '', '在职', '未登记', ''])
 
   const activeAfterPunch = async (days: number) => {
-    await at.database.change(
+    await app.database.change(
       ({ sql }) => sql`insert into attendance (company, day, emp, came, came_st)
         values (${OTHER_COMPANY}, ${dayText(days)}, 'X010', '08:00', '正常')`,
     )
@@ -74,15 +74,15 @@ test('a real company has no invented rows, and active is who was there in the la
 })
 
 test('figures and reports go only to those who may see their records', async () => {
-  expect((await at.call('GET /cockpit', { token: manager })).status).toBe(403)
-  expect((await at.call('GET /report/list', { token: at.staff })).status).toBe(403)
+  expect((await app.call('GET /cockpit', { token: manager })).status).toBe(403)
+  expect((await app.call('GET /report/list', { token: app.staff })).status).toBe(403)
   const names = async (token: string) => (await cellsOf('emp', token)).map(([, name]) => name)
   await ask('POST /hr/emp/save', owner, { no: 'X011', name: '别部门的', dept: '研发部', pos: '' })
   expect(await names(owner)).toContain('别部门的')
   expect(await names(manager)).not.toContain('别部门的')
 
   // An administrator whose own role holds two modules.
-  await at.database.change(async ({ sql }) => {
+  await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms)
       values (${OTHER_COMPANY}, 77, '仓储总监', '', ${JSON.stringify(['report.view', 'wms.view'])})`
     await sql`update members set role = 'admin', role_id = 77 where company = ${OTHER_COMPANY} and role = 'manager'`
@@ -93,5 +93,5 @@ test('figures and reports go only to those who may see their records', async () 
   ])
   expect((await ask('GET /report/list', manager)).map(({ k }) => k)).toEqual(['ann', 'insp', 'expense'])
   for (const k of ['order', 'emp', 'att', 'field'])
-    expect((await at.call(`GET /report/table?k=${k}`, { token: manager })).status).toBe(403)
+    expect((await app.call(`GET /report/table?k=${k}`, { token: manager })).status).toBe(403)
 })

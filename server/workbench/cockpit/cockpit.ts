@@ -15,7 +15,7 @@ import { presentOee } from '../../equipment/boards/oee'
 import { inspectedEver } from '../../equipment/quality/board'
 import { whoCameSince } from '../../hr/days'
 import { monthOfPeople } from '../../hr/statistics'
-import { auditCount } from '../../messaging/notices'
+import { auditCount } from '../../base/audit'
 import { accountsOf } from '../../org/accounts'
 import { backupCount } from '../../org/backups'
 import { departmentsOf } from '../../org/departments'
@@ -36,7 +36,7 @@ export const cockpit: Endpoints<CockpitApi> = {
     right: { role: 'admin' },
     async run(at): Promise<Cockpit> {
       // An administrator may have a role of the company's own that leaves modules out.
-      const within = <Part>(module: Module, count: (at: Acting) => Promise<Part>) =>
+      const within = <Part>(module: Module, count: (reading: Acting) => Promise<Part>) =>
         mayUse(at.session, { module }) ? count(at) : undefined
       return {
         sales: await within('erp', salesTotals),
@@ -60,27 +60,27 @@ export const cockpit: Endpoints<CockpitApi> = {
 
 const named = ({ name, demo }: Named): Named => ({ name, demo: demo && ['name'] })
 
-async function contracts(at: Acting) {
-  const all = await CONTRACTS.all(at)
+async function contracts(reading: Acting) {
+  const all = await CONTRACTS.all(reading)
   return {
     amount: sum(all, ({ amount }) => amount),
     running: all.filter(isRunning).length,
-    due: (await contractsEndingSoon(at)).map(named),
+    due: (await contractsEndingSoon(reading)).map(named),
   }
 }
 
-async function customers(at: Acting) {
-  const all = await CUSTOMERS.shown(at)
+async function customers(reading: Acting) {
+  const all = await CUSTOMERS.shown(reading)
   return { count: all.length, gradeA: all.filter(({ lv }) => lv.includes('A')).length }
 }
 
-async function work(at: Acting) {
-  const { total, 生产中: running, 已完工: finished } = await workOrderCounts(at)
-  return { total, running, finished, output: await finishedToday(at) }
+async function work(reading: Acting) {
+  const { total, 生产中: running, 已完工: finished } = await workOrderCounts(reading)
+  return { total, running, finished, output: await finishedToday(reading) }
 }
 
-async function lines(at: Acting) {
-  const all = await LINES.all(at)
+async function lines(reading: Acting) {
+  const all = await LINES.all(reading)
   return {
     count: all.length,
     running: all.filter(({ st }) => st === '运行').length,
@@ -90,30 +90,30 @@ async function lines(at: Acting) {
   }
 }
 
-async function stock(at: Acting) {
-  const rows = await stockRows(at)
+async function stock(reading: Acting) {
+  const rows = await stockRows(reading)
   return {
     rows: rows.length,
-    value: await stockValue(at, rows),
+    value: await stockValue(reading, rows),
     finishedGoods: sum(rows, ({ cat, qty }) => (cat === '成品' ? qty : 0)),
     low: rows.filter(isLow).map((row) => ({ ...named(row), qty: row.qty, min: row.min, unit: row.unit })),
   }
 }
 
-async function people(at: Acting) {
+async function people(reading: Acting) {
   const from = dayText(-6)
-  const [seen, came] = [await usersSeenSince(at, instantOf(from)), await whoCameSince(at, from)]
-  const records = await employeesOf(at.sql, at.session.company)
+  const [seen, came] = [await usersSeenSince(reading, instantOf(from)), await whoCameSince(reading, from)]
+  const records = await employeesOf(reading.sql, reading.session.company)
   // A new member is an employee already before a device has asked for their record.
   const recorded = new Set(records.map(({ userId }) => userId))
-  const newcomers = (await activeMembers(at)).filter(({ id }) => !recorded.has(id))
+  const newcomers = (await activeMembers(reading)).filter(({ id }) => !recorded.has(id))
   const employees = [
     ...records.filter(isWorking),
     ...newcomers.map(({ id, dept }) => ({ no: '', userId: id, dept })),
   ]
   const active = employees.filter(({ no, userId = 0 }) => seen.has(userId) || came.has(no))
   const busy = new Set(active.map(({ dept }) => dept))
-  const depts = await departmentsOf(at.sql, at.session.company)
+  const depts = await departmentsOf(reading.sql, reading.session.company)
   return {
     employees: employees.length,
     active: active.length,
@@ -122,13 +122,13 @@ async function people(at: Acting) {
   }
 }
 
-async function leave(at: Acting) {
-  const away = (await monthOfPeople(at, thisMonth())).filter(({ leave }) => leave)
+async function leave(reading: Acting) {
+  const away = (await monthOfPeople(reading, thisMonth())).filter(({ leave }) => leave)
   return { days: sum(away, ({ leave }) => leave), people: away.length }
 }
 
-async function accounts(at: Acting) {
-  const all = await accountsOf(at)
+async function accounts(reading: Acting) {
+  const all = await accountsOf(reading)
   return {
     count: all.length,
     enabled: all.filter(({ st }) => st === '启用').length,
@@ -137,7 +137,7 @@ async function accounts(at: Acting) {
   }
 }
 
-async function backups(at: Acting) {
-  const { count, newest } = await backupCount(at)
+async function backups(reading: Acting) {
+  const { count, newest } = await backupCount(reading)
   return { count, newest: newest ? timeText(newest) : undefined }
 }

@@ -22,9 +22,9 @@ interface Report extends Omit<ReportKind, 'count'> {
   /** The right to the records that it is made of. */
   source: Right
   headings: string[]
-  rows(at: Acting): Promise<ReportRow[]>
+  rows(reading: Acting): Promise<ReportRow[]>
   /** Where the rows can be counted without making them. */
-  count?(at: Acting): Promise<number>
+  count?(reading: Acting): Promise<number>
 }
 
 export const REPORTS: Report[] = [
@@ -127,19 +127,21 @@ const row = (demo: ReportRow['demo'], ...cells: ReportRow['cells']): ReportRow =
   demo === true ? { cells, demo } : { cells }
 
 /** This month as the attendance statistics count it. An anomaly is a day of leaving early or of absence. */
-async function attendance(at: Acting) {
+async function attendance(reading: Acting) {
   const month = thisMonth()
-  const passed = (await FIELD_PUNCHES.all(at, { during: month })).filter(({ st }) => st === '已通过')
+  const passed = (await FIELD_PUNCHES.all(reading, { during: month })).filter(({ st }) => st === '已通过')
   const punchesOf = groupBy(passed, ({ emp }) => emp)
-  return (await monthOfPeople(at, month)).map(({ emp, name, dept, days, late, leave, early, absent }) => {
-    const daysInField = new Set(punchesOf.get(emp)?.map(({ day }) => day)).size
-    return { cells: [name, dept, days, late, leave, daysInField, early + absent] }
-  })
+  return (await monthOfPeople(reading, month)).map(
+    ({ emp, name, dept, days, late, leave, early, absent }) => {
+      const daysInField = new Set(punchesOf.get(emp)?.map(({ day }) => day)).size
+      return { cells: [name, dept, days, late, leave, daysInField, early + absent] }
+    },
+  )
 }
 
 /** Figures that follow from the employee's number. */
-async function demoAttendance(at: Acting) {
-  return (await workingInScope(at)).map(({ no, name, dept }) => {
+async function demoAttendance(reading: Acting) {
+  return (await workingInScope(reading)).map(({ no, name, dept }) => {
     const seed = Math.abs(parseInt(no.slice(1), 10)) || 1
     return { cells: [name, dept, 20 + (seed % 3), seed % 2, seed % 3 ? 0 : 1, seed % 2, seed % 5 ? 0 : 1] }
   })
