@@ -31,7 +31,11 @@ export function toReport(): View {
         icon: '✍️',
         title: '今日待报工',
         mark: count ? tag(`${count} 个`, 'amber') : nothing,
-        text: count ? '请及时提交，以免影响工时统计' : '今天没有分配给你的工序',
+        text: count
+          ? '请及时提交，以免影响工时统计'
+          : tasks.length
+            ? '派给你的工序在下方「生产任务列表」'
+            : '今天没有分配给你的工序',
         open: () => nav('report'),
       }),
     ]),

@@ -10,7 +10,7 @@ import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { _indT } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -38,7 +38,7 @@ export async function vWorkOrders() {
   c(
     page(
       {
-        back: backTo('返回 ERP', 'vErp'),
+        back: may('erp.view') ? backTo('返回 ERP', 'vErp') : backTo('返回 MES 生产', 'vMes'),
         title: '🏭 生产工单',
         sub: '派工 → 领料 → 生产 → 成品入库',
       },
@@ -117,10 +117,16 @@ function pickTable(picks: MaterialPick[]) {
           >`,
         'name',
       ],
-      ['数量', ({ items }) => sum(items, ({ qty }) => qty), 'n'],
+      ['数量', picked, 'n'],
       ['领料人', ({ by }) => by],
       ['时间', ({ at }) => shortTime(at)],
     ],
     { none: '暂无领料' },
   )
+}
+
+/** Bars, kilograms and pieces have no sum. */
+function picked({ items }: MaterialPick) {
+  const units = new Set(items.map(({ unit }) => unit))
+  return units.size > 1 ? `${items.length} 项` : `${fmt(sum(items, ({ qty }) => qty))} ${[...units].join('')}`
 }
