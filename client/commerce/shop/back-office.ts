@@ -21,8 +21,8 @@ import { saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
 import { watchForOrders } from './alert'
 import { marketTab, reviewsTab } from './marketing'
 import { type Around, type Body, office, openShopTab, type Tab } from './office'
-import { productsTab } from './products'
-import { siteTab } from './settings'
+import { productsTab } from './catalogue/products'
+import { siteTab } from './settings/settings'
 import { shWizard } from './wizard'
 
 const TABS = [
