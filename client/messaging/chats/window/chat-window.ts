@@ -10,7 +10,7 @@ import { sheet } from '../../../kit/dialogs'
 import { typed } from '../../../kit/drawing'
 import { empty } from '../../../kit/page'
 import { tiles } from '../../../kit/rows'
-import { callColleague, peerOf, startCall } from '../../../meetings/chat-calls/start'
+import { callColleague, calledIn, startCall } from '../../../meetings/chat-calls/start'
 import { ifMay, may } from '../../../shell/may'
 import { c, here, leaving, show, showBottomBar } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -21,9 +21,10 @@ import { wayOf } from '../delivery'
 import { ask, takeOlder } from '../exchange'
 import { endChoosing, toggleChoosing, selection, selectionBar } from './forwarding'
 import { isOwn, contentsRestored, type Message, MESSAGES, openMessages } from '../messages'
+import { loadListedWords } from '../screening/listed-words'
 import { remindUnread } from '../receipts/readers'
 import { isSendKey } from './send-key'
-import { chooseMention, loadListedWords, pickFiles, sendCode, sendPlace, sendText, setDraft } from './sending'
+import { chooseMention, pickFiles, sendCode, sendPlace, sendText, setDraft } from './sending'
 import { holdToSpeak } from '../voice/recording'
 import './chat.css'
 import '../voice/voice.css'
@@ -186,7 +187,7 @@ function inputRow(chat: Chat) {
 
 /** A colleague with an account can be rung. */
 function callButtons(chat: Chat) {
-  if (!peerOf(chat)) return nothing
+  if (!calledIn(chat)) return nothing
   return html`<button class="icon" aria-label="拨打语音通话" @click=${() => callColleague(chat, 'voice')}>
       📞
     </button>
