@@ -3,6 +3,7 @@ import { DEMO_COMPANY } from '../../api/demo'
 import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
@@ -29,10 +30,10 @@ export const materials: Endpoints<MaterialsApi> = {
     right,
     body: NewMaterial,
     async run(change) {
-      const { body } = change
-      const { unit, vid, price, min, shelf } = body
+      const body = declared(NewMaterial, change.body)
+      const { unit, min } = body
       const cat = CALLED[body.cat] ?? body.cat
-      const vendor = await vendorName(change, vid)
+      const vendor = await vendorName(change, body.vid)
       const name = body.name.trim() || refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
@@ -42,7 +43,7 @@ export const materials: Endpoints<MaterialsApi> = {
         std: body.std.trim() || '—',
         use: body.use.trim() || '—',
       }
-      await MATERIALS.put(change, { sku, name, cat, unit, vid, vendor, price, min, shelf, loc, ...texts })
+      await MATERIALS.put(change, { ...body, ...texts, sku, name, cat, vendor, loc })
       // Only the demonstration makes up stock for a new material.
       const qty = change.session.company === DEMO_COMPANY ? 2 * min : 0
       await bookStock(change, [{ sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }])

@@ -4,6 +4,7 @@ import { dayText, timeText } from '../../api/times'
 import { holdsGoods, UNPLACED } from '../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { monthly } from '../base/numbers'
@@ -20,7 +21,8 @@ export const transfers: Endpoints<TransfersApi> = {
     right: { module: 'wms', edit: true },
     body: NewTransfer,
     async run(change) {
-      const { sku, fromWh, toWh, qty, note } = change.body
+      const asked = declared(NewTransfer, change.body)
+      const { sku, fromWh, toWh, qty } = asked
       const {
         name,
         unit,
@@ -34,22 +36,19 @@ export const transfers: Endpoints<TransfersApi> = {
       if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
 
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
-      const toLoc = change.body.toLoc.trim() || UNPLACED
+      const toLoc = asked.toLoc.trim() || UNPLACED
       const transfer = await WMOVES.put(change, {
+        ...asked,
         no: await WMOVES.newKey(change, monthly('TR')),
-        sku,
         name,
         unit,
-        qty,
-        fromWh,
         fromLoc: loc,
-        toWh,
         toLoc,
         date: dayText(),
         by: change.session.name,
         carrier: '厂内转运',
         st: '运输中',
-        note: note.trim() || '跨仓调拨',
+        note: asked.note.trim() || '跨仓调拨',
         eta: dayText(1),
         demo: demo && ['name'],
       })
