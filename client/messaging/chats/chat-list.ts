@@ -70,7 +70,7 @@ function ways() {
       { icon: '📺', label: '直播记录', open: () => show('vLiveLog') },
       { icon: '📅', label: '视频会议', open: () => show('vMeeting') },
       { icon: '🔴', label: '发起直播', open: () => show('vLive') },
-      { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats') },
+      { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats'), module: 'chat' },
       { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
       { icon: '🏛', label: '会议中心', open: () => show('vMeet') },
     ])}
