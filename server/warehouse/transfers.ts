@@ -13,7 +13,7 @@ import { demoTransfers } from './demo'
 import { bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
 
-const WMOVES = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
+const STOCK_TRANSFERS = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -35,8 +35,8 @@ export const transfers: Endpoints<TransfersApi> = {
 
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
       const toLoc = change.body.toLoc.trim() || UNPLACED
-      const transfer = await WMOVES.put(change, {
-        no: await WMOVES.newKey(change, monthly('TR')),
+      const transfer = await STOCK_TRANSFERS.put(change, {
+        no: await STOCK_TRANSFERS.newKey(change, monthly('TR')),
         sku,
         name,
         unit,
@@ -71,13 +71,13 @@ export const transfers: Endpoints<TransfersApi> = {
     right: { module: 'wms' },
     body: ByNumber,
     async run(change) {
-      const transfer = (await WMOVES.get(change, change.body.no)) ?? refuse('调拨单不存在')
+      const transfer = (await STOCK_TRANSFERS.get(change, change.body.no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }])
-      await WMOVES.put(change, {
+      await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',
         recvAt: timeText().slice(0, 16),
