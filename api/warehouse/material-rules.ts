@@ -29,7 +29,7 @@ export function stepEnergy({ energy }: { energy?: Energy }) {
   return { type, rate, unit, price, costH: round(rate * price) }
 }
 
-export function matSpec(weights: readonly Weight[], codeOrName: string): Pick<Weight, 'kg' | 'desc'> {
+export function weightFor(weights: readonly Weight[], codeOrName: string): Pick<Weight, 'kg' | 'desc'> {
   const found =
     weights.find(({ sku }) => sku === codeOrName) ?? weights.find(({ name }) => name === codeOrName)
   return found ?? { kg: 0, desc: '未设规格' }

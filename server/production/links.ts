@@ -20,11 +20,11 @@ import { countAsked } from './floor/picks'
 import { DISPATCH } from './floor/records'
 import { keepShift } from './floor/shifts'
 import { workerId } from './floor/steps'
-import { MATPICKS } from './materials/consumables'
+import { CONSUMABLE_PICKS } from './materials/consumables'
 import { codesByName, withCodes } from './materials/goods'
-import { ASM_ROUTINGS } from './materials/records'
+import { ASSEMBLY_ROUTINGS } from './materials/records'
 import { DOWNTIME, STEP_RUN_STATE } from './materials/running'
-import { MAT_AUDIT } from './materials/usage'
+import { USAGE_AUDITS } from './materials/usage'
 import { PICKS, WORKORDERS } from './orders/records'
 import { WHOLE_ORDER } from './output'
 import { addToTotals, PROC_LOGS } from './structure/process-logs'
@@ -190,13 +190,13 @@ async function linkGoods(change: Change, skuOf: SkuOf) {
     const [first, ...others] = coded(pick.items)
     return { ...pick, items: first ? [{ ...first, sku: booked.get(pick.no) ?? first.sku }, ...others] : [] }
   })
-  await renewRows(change, MATPICKS, (pick) => ({ ...pick, items: coded(pick.items) }))
-  await renewRows(change, MAT_AUDIT, (check) => ({
+  await renewRows(change, CONSUMABLE_PICKS, (pick) => ({ ...pick, items: coded(pick.items) }))
+  await renewRows(change, USAGE_AUDITS, (check) => ({
     ...check,
     name: check.mat,
     mat: skuOf(check.mat) || check.mat,
   }))
-  await renewRows(change, ASM_ROUTINGS, (routing) => {
+  await renewRows(change, ASSEMBLY_ROUTINGS, (routing) => {
     return { ...routing, steps: routing.steps.map((step) => ({ ...step, mats: coded(step.mats) })) }
   })
 

@@ -58,9 +58,9 @@ export const materials: Endpoints<MaterialsApi> = {
     async run(change) {
       const { sku } = change.body
       const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
-      const suppliers = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
+      const vendors = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
       const edited = await MATERIALS.edited(change, sku, MaterialFields, change.body, {
-        vid: (id) => suppliers.get(id),
+        vid: (id) => vendors.get(id),
       })
       for (const text of ['name', 'spec', 'use', 'loc'] as const)
         edited[text] = edited[text].trim() || before[text]

@@ -14,7 +14,7 @@ import { demoTransfers } from './demo'
 import { bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
 
-const WMOVES = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
+const STOCK_TRANSFERS = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -37,9 +37,9 @@ export const transfers: Endpoints<TransfersApi> = {
 
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
       const toLoc = asked.toLoc.trim() || UNPLACED
-      const transfer = await WMOVES.put(change, {
+      const transfer = await STOCK_TRANSFERS.put(change, {
         ...asked,
-        no: await WMOVES.newKey(change, monthly('TR')),
+        no: await STOCK_TRANSFERS.newKey(change, monthly('TR')),
         name,
         unit,
         fromLoc: loc,
@@ -70,13 +70,13 @@ export const transfers: Endpoints<TransfersApi> = {
     right: { module: 'wms' },
     body: ByNumber,
     async run(change) {
-      const transfer = (await WMOVES.get(change, change.body.no)) ?? refuse('调拨单不存在')
+      const transfer = (await STOCK_TRANSFERS.get(change, change.body.no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }])
-      await WMOVES.put(change, {
+      await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',
         recvAt: timeText().slice(0, 16),

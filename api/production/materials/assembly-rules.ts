@@ -2,7 +2,7 @@
 import type { Stored } from '../../lists'
 import { round, sum } from '../../money'
 import { typedNumber } from '../../numbers'
-import { matKind, matSpec, stepEnergy } from '../../warehouse/material-rules'
+import { matKind, weightFor, stepEnergy } from '../../warehouse/material-rules'
 import type { Weight } from '../../warehouse/materials'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
@@ -16,7 +16,7 @@ import type { Assembly, Goods, LedgerRow } from './line-side'
 export const LABOUR_RATE = 32
 
 /** The kinds of energy that a step can use, with the unit of their hourly rate. */
-export const ASM_ENERGY = { 电: 'kWh/小时', 天然气: 'm³/小时', 蒸汽: 'kg/小时', 压缩空气: '单位/小时' }
+export const ENERGY_UNITS = { 电: 'kWh/小时', 天然气: 'm³/小时', 蒸汽: 'kg/小时', 压缩空气: '单位/小时' }
 
 export const isSemi = ({ name }: { name: string }) => matKind(name) === '半成品'
 
@@ -26,12 +26,12 @@ export function semiOfLine<Row extends StockRow>(stock: readonly Row[]) {
 
 export const isFinishedGood = ({ sku, cat }: StockRow) => cat === '成品' || sku.startsWith('F-')
 
-export function asmRtByFg<Routing extends AssemblyRouting>(routings: readonly Routing[], sku: string) {
+export function routingOf<Routing extends AssemblyRouting>(routings: readonly Routing[], sku: string) {
   return routings.find(({ prod }) => prod === sku)
 }
 
 /** The parts of all steps, each once, in the order in which they are first needed. */
-export function asmRtMats({ steps }: Pick<AssemblyRouting, 'steps'>): Part[] {
+export function partsOfSteps({ steps }: Pick<AssemblyRouting, 'steps'>): Part[] {
   const parts: Part[] = []
   for (const part of steps.flatMap(({ mats }) => mats)) {
     const same = parts.find(
@@ -45,10 +45,10 @@ export function asmRtMats({ steps }: Pick<AssemblyRouting, 'steps'>): Part[] {
 }
 
 export function partsOf(good: FinishedGood, routing: AssemblyRouting | undefined) {
-  return routing ? asmRtMats(routing) : good.items
+  return routing ? partsOfSteps(routing) : good.items
 }
 
-export function asmRtEnergy({ steps }: Pick<AssemblyRouting, 'steps'>): HourlyFigures {
+export function hourlyFigures({ steps }: Pick<AssemblyRouting, 'steps'>): HourlyFigures {
   const energies = steps.flatMap((step) => stepEnergy(step) ?? [])
   return {
     kwh: sum(energies, ({ type, rate }) => (type === '电' ? rate : 0)),
@@ -87,7 +87,7 @@ export function assemblyNeeds(
     const wantWh = isSemi(part) ? LINE_STORE : RAW_STORE
     const row = servingRow(stock, part, wantWh)
     const { unit = part.unit, qty: held = 0 } = row ?? {}
-    const { kg } = matSpec(weights, row?.sku ?? '')
+    const { kg } = weightFor(weights, row?.sku ?? '')
     // What can't be told in the other's unit is refused, with both units, when it is booked.
     const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? stocked
     const need = round(part.per * qty)
@@ -103,7 +103,7 @@ export function assemblyNeeds(
 
 /** The wage of a report, beside what the routing's crew and speed would lead one to expect. */
 export function assemblyWage(routing: AssemblyRouting, { qty, hours, mode, rate }: Omit<NewReport, 'art'>) {
-  const crew = asmRtEnergy(routing).labor || 1
+  const crew = hourlyFigures(routing).labor || 1
   const stdHours = routing.speed ? qty / routing.speed : 0
   return {
     crew,

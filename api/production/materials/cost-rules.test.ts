@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import type { Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { AssemblyRouting, FinishedGood } from './assembly-routings'
-import { fgCost, listedPrice, rawPrice, semiAutoCost } from './cost-rules'
-import { bomCost, costAdvice, costStructure, matchBOM, pickNeeds } from './recipe-rules'
+import { goodsCost, listedPrice, rawPrice, semiCostOf } from './cost-rules'
+import { recipeCost, costAdvice, costStructure, recipeNamed, pickNeeds } from './recipe-rules'
 import type { Recipe } from './recipes'
 
 const input = (sku: string, qty: number, more: Partial<StepInput> = {}): StepInput => {
@@ -31,7 +31,7 @@ const routing = (...steps: RoutingStep[]): Routing => ({
 const register = [{ sku: 'S9', name: '料S9', cost: 0.5 }]
 /** Every bought material costs 10 yuan. */
 const rollUp = (routings: Routing[], sku = 'S1') =>
-  semiAutoCost({ routings, register, price: () => 10 }, { sku, name: `料${sku}` })
+  semiCostOf({ routings, register, price: () => 10 }, { sku, name: `料${sku}` })
 
 describe('the unit cost of a semi-finished good', () => {
   const first = step('S1', 800, { rate: 0.02, ins: [input('P', 8)] })
@@ -151,7 +151,7 @@ test('a cost card adds parts, labour and energy; without a routing only the part
     { mats: [bag], labor: { n: 3 } },
   ]
   const card = (routing?: object) =>
-    fgCost(good, routing as AssemblyRouting, register, [{ sku: 'P', name: '包装袋', price: 0.08 }])
+    goodsCost(good, routing as AssemblyRouting, register, [{ sku: 'P', name: '包装袋', price: 0.08 }])
   const byRouting = card({ code: 'AR', speed: 200, steps })
   expect(byRouting).toMatchObject({ semiCost: 1, auxCost: 0.16, laborUnit: 0.8, labor: 5, costH: 8.2 })
   expect(byRouting.total).toBeCloseTo(2.001, 10)
@@ -166,7 +166,7 @@ test('recipes are matched by keyword, and need and cost their losses too', () =>
     { code: 'BOM-CL01', prod: '', unit: '', base: 10_000, items: [item('纸', 12, 3), item('无价', 2, 5)] },
   ]
   const price = (sku: string) => (sku === '纸' ? 100 : 0)
-  expect(['包装春联', '包装箱', '福字', '窗花'].map((prod) => matchBOM(recipes, prod)?.code)).toEqual([
+  expect(['包装春联', '包装箱', '福字', '窗花'].map((prod) => recipeNamed(recipes, prod)?.code)).toEqual([
     'BOM-CL01',
     'BOM-BZ03',
     undefined,
@@ -176,7 +176,7 @@ test('recipes are matched by keyword, and need and cost their losses too', () =>
     { need: 247.2, short: 205.2 },
     { need: 42, short: 0 },
   ])
-  expect(bomCost(recipes[1]!, price)).toBe(1236)
+  expect(recipeCost(recipes[1]!, price)).toBe(1236)
   expect(costStructure(recipes, price)).toMatchObject({
     total: 2236,
     materials: [{ share: 100 }, { share: 0 }],

@@ -3,7 +3,7 @@ import { inUnit } from '../../warehouse/units'
 import { STANDARD_UNITS } from '../structure/routing-rules'
 import type { Routing, RoutingStep, StepInput } from '../structure/routings'
 import type { AssemblyRouting, FinishedGood } from './assembly-routings'
-import { asmRtEnergy, isSemi, LABOUR_RATE, partsOf } from './assembly-rules'
+import { hourlyFigures, isSemi, LABOUR_RATE, partsOf } from './assembly-rules'
 import type { CostCard, RollUp, SemiGood } from './costs'
 
 type Known = Pick<StepInput, 'sku' | 'name'>
@@ -23,7 +23,7 @@ const NOTHING = { unit: 0, raw: 0, labor: 0, energy: 0, subSemi: 0 }
  * The unit cost of a semi-finished good: all that its routing spends, from the first step up to the one that puts the
  * good out, divided by that step's output.
  */
-export function semiAutoCost(
+export function semiCostOf(
   book: CostBook,
   good: Known,
   depth = 0,
@@ -37,7 +37,7 @@ export function semiAutoCost(
 
   const unitOf = (input: Known) => {
     const key = `${depth} ${input.sku} ${input.name}`
-    if (!known.has(key)) known.set(key, semiAutoCost(book, input, depth + 1, known).unit)
+    if (!known.has(key)) known.set(key, semiCostOf(book, input, depth + 1, known).unit)
     return known.get(key)!
   }
   const steps = routing.steps.slice(0, routing.steps.findIndex(makes) + 1)
@@ -97,7 +97,7 @@ export function rawPrice(
 }
 
 /** The cost of one finished piece. Semi-finished parts count as the register has them, not by a fresh roll-up. */
-export function fgCost(
+export function goodsCost(
   good: FinishedGood,
   routing: AssemblyRouting | undefined,
   register: readonly SemiGood[],
@@ -111,7 +111,7 @@ export function fgCost(
   const [semiCost = 0, auxCost = 0] = [semi, aux].map((some) =>
     some.reduce((all, { total }) => all + total, 0),
   )
-  const { labor, costH } = asmRtEnergy(routing ?? { steps: [] })
+  const { labor, costH } = hourlyFigures(routing ?? { steps: [] })
   const speed = routing?.speed ?? 1
   const [laborUnit, energyUnit] = [speed && (labor * LABOUR_RATE) / speed, speed && costH / speed]
   const total = semiCost + auxCost + laborUnit + energyUnit

@@ -54,7 +54,7 @@ export function hourlyTotals(uses: readonly StepUse[]) {
 }
 
 /** What the rest of the running jobs needs: for each line, step and material, and merged for each material. */
-export function matDemand(lines: readonly FedLine[]) {
+export function materialDemand(lines: readonly FedLine[]) {
   const detail = lines.flatMap((fed) => {
     const { cur, steps } = fed.line
     const speed = bottleneckOf(steps)?.speed
@@ -81,10 +81,10 @@ export function matDemand(lines: readonly FedLine[]) {
 /** Semi-finished goods come from earlier steps, not from the raw store. */
 const isBought = ({ kind }: Use) => kind !== '半成品'
 
-export type PickRow = ReturnType<typeof matPickRows>[number]
+export type PickRow = ReturnType<typeof pickRows>[number]
 
 /** The consumables of the lines that have a job, with what the line-side store lacks for a shift. */
-export function matPickRows(lines: readonly FedLine[]) {
+export function pickRows(lines: readonly FedLine[]) {
   const uses = lines.filter(({ line }) => line.cur).flatMap(usesOf)
   return hourlyTotals(uses.filter(isBought)).map(
     ({ mat, name, unit, kind, perH, lineStock: stock, lines }) => {
@@ -123,7 +123,7 @@ export function usageCosts(fed: FedLine) {
 /** The percentage by which a weighing may differ from the standard, either way, without being flagged. */
 export const TOLERANCE = 3
 
-export function auditDiff({ stdQty, actQty }: Pick<UsageAudit, 'stdQty' | 'actQty'>, kgPerUnit = 0) {
+export function auditDifference({ stdQty, actQty }: Pick<UsageAudit, 'stdQty' | 'actQty'>, kgPerUnit = 0) {
   const diff = round(round(actQty - stdQty, 6))
   return { diff, rate: stdQty && round((diff / stdQty) * 100, 1), kg: round(diff * kgPerUnit) }
 }

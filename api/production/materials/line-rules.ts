@@ -56,13 +56,13 @@ function minuteOfDay(time: string) {
 }
 
 /** The minutes of each reason, most first. Among equals, the reason that is met first in the records leads. */
-export function downByReason(records: readonly { reason: string; min: number }[]) {
+export function minutesByReason(records: readonly { reason: string; min: number }[]) {
   const minutes = new Map<string, number>()
   for (const { reason, min } of records) minutes.set(reason, (minutes.get(reason) ?? 0) + min)
   return [...minutes].map(([reason, min]) => ({ reason, min })).toSorted((a, b) => b.min - a.min)
 }
 
-export function lineEquip({ steps }: Pick<Line, 'steps'>) {
+export function equipmentOf({ steps }: Pick<Line, 'steps'>) {
   const rows = steps.map(({ name, motor, fan, labor }, at) => {
     const [kwUnit, n] = motor ? [motor.kw, motor.n || 1] : [0, 0]
     return {
@@ -81,7 +81,7 @@ export function lineEquip({ steps }: Pick<Line, 'steps'>) {
 
 /** Electricity and labour of a shift of so many hours, and what they add to each piece. */
 export function shiftTotals(line: Pick<Line, 'steps'>, hours: number) {
-  const { kw, head } = lineEquip(line)
+  const { kw, head } = equipmentOf(line)
   const [kwh, personHours] = [round(kw * MOTOR_LOAD * hours, 1), round(head * hours, 1)]
   const [powerCost, laborCost] = [round(kwh * ENERGY_PRICE['电']!), round(personHours * LABOUR_RATE)]
   const speed = bottleneckOf(line.steps)?.speed ?? 0

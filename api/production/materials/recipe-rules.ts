@@ -9,7 +9,7 @@ const KEYS = [
 ] as const
 
 /** The demonstration's recipe of a product. It goes by stored names, so only the back end can ask. */
-export function matchBOM<Found extends Recipe>(recipes: readonly Found[], prod: string) {
+export function recipeNamed<Found extends Recipe>(recipes: readonly Found[], prod: string) {
   const key = KEYS.find(([word]) => prod.includes(word))?.[1]
   return key && recipes.find(({ code }) => code.includes(key))
 }
@@ -41,7 +41,7 @@ export function shortages(needs: readonly PickNeed[]) {
 type PriceOf = (sku: string) => number
 
 /** The material cost of one base quantity. */
-export function bomCost({ items }: Recipe, priceOf: PriceOf) {
+export function recipeCost({ items }: Recipe, priceOf: PriceOf) {
   return sum(items, (item) => withLoss(item) * priceOf(item.sku))
 }
 

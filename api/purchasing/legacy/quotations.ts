@@ -8,7 +8,7 @@ declare module '../../lists' {
   }
 }
 
-/** What a supplier quoted for a material. Its status follows from `valid`: see `quoStatus`. */
+/** What a supplier quoted for a material. Its status follows from `valid`: see `quotationState`. */
 export interface Quotation {
   id: string
   vid: string

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../times'
-import { currentQuotations, qualityRanking, quoStatus, rating, rejectRate, standing, withTax } from './rules'
+import {
+  currentQuotations,
+  qualityRanking,
+  quotationState,
+  rating,
+  rejectRate,
+  standing,
+  withTax,
+} from './rules'
 
 test.each([
   [200, 179, 11],
@@ -36,7 +44,7 @@ test.each([
 })
 
 test('quotations expire by their date, and only current ones set the lowest price', () => {
-  expect([-1, 0, 7, 8].map((days) => quoStatus({ valid: dayText(days) })).join()).toBe(
+  expect([-1, 0, 7, 8].map((days) => quotationState({ valid: dayText(days) })).join()).toBe(
     '已过期,即将到期,即将到期,有效',
   )
   const quoted = (sku: string, price: number, days: number) => ({ sku, price, valid: dayText(days) })

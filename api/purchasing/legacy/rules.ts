@@ -6,7 +6,7 @@ import { shortName } from '../vendors'
 import type { PriceBookEntry, Quotation } from './quotations'
 
 /** An order above this amount waits for approval. */
-export const PO_LIMIT = 50_000
+export const APPROVAL_LIMIT = 50_000
 
 export const REASONS = ['—', '外观破损', '规格不符', '含水率超标', '印刷适性差', '其他'] as const
 
@@ -77,7 +77,7 @@ interface Quoted {
   valid: string
 }
 
-export function quoStatus({ valid }: Pick<Quoted, 'valid'>): '有效' | '即将到期' | '已过期' {
+export function quotationState({ valid }: Pick<Quoted, 'valid'>): '有效' | '即将到期' | '已过期' {
   return valid < dayText() ? '已过期' : valid <= dayText(7) ? '即将到期' : '有效'
 }
 

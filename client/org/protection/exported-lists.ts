@@ -9,7 +9,7 @@ import { DEVICES } from '../../equipment/devices/records'
 import { WORKORDERS } from '../../production/orders/records'
 import { CUSTOMERS } from '../../sales/customers/records'
 import { ORDERS } from '../../sales/orders/orders'
-import { PURCHASES, QNOTES } from '../../purchasing/legacy/records'
+import { PURCHASES, SUPPLIER_QUOTATIONS } from '../../purchasing/legacy/records'
 import { loadDocuments } from '../../warehouse/stock/pieces'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { categoryName, WSTOCK } from '../../warehouse/stock/records'
@@ -110,8 +110,8 @@ export const MODULES = [
   module({
     name: '供应商报价',
     as: 'quotes',
-    rows: () => QNOTES,
-    load: () => loadLists(QNOTES),
+    rows: () => SUPPLIER_QUOTATIONS,
+    load: () => loadLists(SUPPLIER_QUOTATIONS),
     columns: ['id', 'vendor', 'mat', 'price', 'taxRate', 'valid'],
   }),
   module({

@@ -15,12 +15,12 @@ import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { fixed, headed, money, nameCell, toLineWork } from './pieces'
-import { ASM_ROUTINGS } from './records'
+import { ASSEMBLY_ROUTINGS } from './records'
 
 export async function vAsmReport() {
   state.v = 'asmreport'
-  const [{ count, qty, wage, newest }] = await ready([ASM_ROUTINGS], apiGet('/asm/reports'))
-  const routings = ASM_ROUTINGS.map(({ code, name }) => [code, `${code} · ${name}`] as const)
+  const [{ count, qty, wage, newest }] = await ready([ASSEMBLY_ROUTINGS], apiGet('/asm/reports'))
+  const routings = ASSEMBLY_ROUTINGS.map(({ code, name }) => [code, `${code} · ${name}`] as const)
   const report = form({
     art: field.select('组装工艺', routings, {
       value: routings[0]?.[0],
@@ -44,8 +44,8 @@ export async function vAsmReport() {
         'mes.edit',
         card(
           '新报工',
-          report.view('提交组装报工', (typed) => arSave(whole(typed)), {
-            live: (typed) => arCalc(whole(typed)),
+          report.view('提交组装报工', (typed) => save(whole(typed)), {
+            live: (typed) => expected(whole(typed)),
           }),
         ),
       ),
@@ -78,8 +78,8 @@ function whole({ art = '', qty = 0, hours = 0, mode = '计件', rate = 0 }: Part
   return { art, qty, hours, mode, rate }
 }
 
-function arCalc(report: NewReport) {
-  const routing = ASM_ROUTINGS.by('code').get(report.art)
+function expected(report: NewReport) {
+  const routing = ASSEMBLY_ROUTINGS.by('code').get(report.art)
   if (!routing) return nothing
   const { qty, hours, mode } = report
   const { crew, wage, quota, stdHours, efficiency } = assemblyWage(routing, report)
@@ -97,7 +97,7 @@ function arCalc(report: NewReport) {
   )
 }
 
-function arSave(report: NewReport) {
+function save(report: NewReport) {
   return saved(apiPost('/asm/report', report), {
     done: ({ no, wage }) => `报工已提交：${no} ${money(wage)}`,
     next: redraw,

@@ -9,9 +9,9 @@ import type {
   StepEntry,
 } from '../../../api/production/materials/assembly-routings'
 import {
-  ASM_ENERGY,
-  asmRtEnergy,
-  asmRtMats,
+  ENERGY_UNITS,
+  hourlyFigures,
+  partsOfSteps,
   readParts,
 } from '../../../api/production/materials/assembly-rules'
 import { actionBar, button } from '../../kit/buttons'
@@ -33,11 +33,11 @@ import { goodsName } from '../goods'
 import { firstOf } from '../orders/pieces'
 import { isTouched } from '../structure/pieces'
 import { fixed, goodsChoices, loose, marks, money, noRegister, toLineWork } from './pieces'
-import { ASM_ROUTINGS } from './records'
+import { ASSEMBLY_ROUTINGS } from './records'
 
 export async function vAsmSetup() {
   state.v = 'asmsetup'
-  const [goods] = await ready([ASM_ROUTINGS], inWords(apiGet('/asm/goods')))
+  const [goods] = await ready([ASSEMBLY_ROUTINGS], inWords(apiGet('/asm/goods')))
   c(
     page(
       { back: toLineWork(), title: '⚙️ 组装工艺配置', sub: '组装工序 · 需要的半成品 · 定员' },
@@ -46,7 +46,7 @@ export async function vAsmSetup() {
       ),
       goods.length
         ? [
-            rows(ASM_ROUTINGS, routingRow, '暂无组装工艺'),
+            rows(ASSEMBLY_ROUTINGS, routingRow, '暂无组装工艺'),
             ifMay(
               'mes.edit',
               button('＋ 新建组装工艺', () => show('vAsmEdit', ''), 'main'),
@@ -59,13 +59,13 @@ export async function vAsmSetup() {
 
 function routingRow(routing: Stored<'assemblyRoutings'>) {
   const { code, name, steps, speed } = routing
-  const { labor, costH, kw, flow } = asmRtEnergy(routing)
+  const { labor, costH, kw, flow } = hourlyFigures(routing)
   return row({
     title: name,
     text: [
       `${code} · ${steps.length} 道工序 · ${fmt(speed)} 件/小时`,
       marks(steps.map(({ seq, name }) => tag(`${seq}.${name}`, 'blue'))),
-      `需料 ${asmRtMats(routing).length} 种 ｜ 定员 ${labor} 人 ｜ 产能 ${fmt(speed)}/h`,
+      `需料 ${partsOfSteps(routing).length} 种 ｜ 定员 ${labor} 人 ｜ 产能 ${fmt(speed)}/h`,
       marks(steps.map(({ name, workMode }) => tag(`${name} ${workMode}`))),
       html`能耗 ${toned(`${money(costH)}/h`, costH > 0 && 'amber')} ｜ 装机 ${fixed(kw, 1)} kW ｜ 风量
       ${fmt(flow)}`,
@@ -77,8 +77,8 @@ function routingRow(routing: Stored<'assemblyRoutings'>) {
 /** An empty code begins a new routing. */
 export async function vAsmEdit(code: string) {
   state.v = 'asmedit'
-  const [goods] = await ready([ASM_ROUTINGS, WSTOCK], inWords(apiGet('/asm/goods')))
-  const routing = ASM_ROUTINGS.by('code').get(code)
+  const [goods] = await ready([ASSEMBLY_ROUTINGS, WSTOCK], inWords(apiGet('/asm/goods')))
+  const routing = ASSEMBLY_ROUTINGS.by('code').get(code)
   const title = `${routing ? '编辑' : '新建'}组装工艺`
   const head = { back: backTo('返回组装工艺', 'vAsmSetup'), title, sub: '工序 · 用料 · 定员' }
   if (!goods.length) return c(page(head, noRegister()))
@@ -93,7 +93,7 @@ export async function vAsmEdit(code: string) {
   const opened = [...steps]
   const editor = new Editor()
 
-  const aeSave = () =>
+  const save = () =>
     general.submit(async ({ prod, speed = 0, base = 0 }) => {
       const entries: StepEntry[] = []
       for (const step of steps) {
@@ -133,7 +133,7 @@ export async function vAsmEdit(code: string) {
         repeat(steps, (step) => step, stepPanel),
         actionBar(
           button('＋ 添加工序', () => (steps.push(stepForm()), draw())),
-          button('保存组装工艺', aeSave, 'main'),
+          button('保存组装工艺', save, 'main'),
         ),
       ),
     )
@@ -141,13 +141,13 @@ export async function vAsmEdit(code: string) {
 }
 
 type StepForm = ReturnType<typeof stepForm>
-type EnergyType = keyof typeof ASM_ENERGY
+type EnergyType = keyof typeof ENERGY_UNITS
 
 function stepForm(step: Partial<AssemblyStep> = { labor: { n: 1 } }) {
   const { name, labor, workMode = '人工+自动', mats = [], energy, motor, fan, desc } = step
   const figure = (label: string, value: number | undefined) =>
     field.number(label, { value: value || undefined, hint: label, min: 0 })
-  const energies = (Object.keys(ASM_ENERGY) as EnergyType[]).map((type) => [type, `耗${type}`] as const)
+  const energies = (Object.keys(ENERGY_UNITS) as EnergyType[]).map((type) => [type, `耗${type}`] as const)
   const parts = mats.map((part) => ({ ...part, name: goodsName(part) }))
   const fields = {
     name: field.text('工序名', { value: name, hint: '工序名 如 装袋', max: 40 }),

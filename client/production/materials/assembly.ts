@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import type { AssemblyRouting, FinishedGood } from '../../../api/production/materials/assembly-routings'
 import {
-  asmRtByFg,
-  asmRtEnergy,
+  routingOf,
+  hourlyFigures,
   assemblyNeeds,
   isFinishedGood,
   isSemi,
@@ -33,7 +33,7 @@ import { WEIGHTS } from '../goods'
 import { firstOf, quantityField } from '../orders/pieces'
 import { semiChoices, tellBooked } from './line-side'
 import { fixed, goodsChoices, headed, money, nameCell, noRegister, stacked, toLineWork } from './pieces'
-import { ASM_ROUTINGS } from './records'
+import { ASSEMBLY_ROUTINGS } from './records'
 
 function storeField() {
   const stores = FG_WH().map(({ id, name }) => [id, name] as const)
@@ -49,7 +49,7 @@ async function freshOnRefusal(booked: Promise<boolean>, entry: { set(values: {})
 
 export async function vAsmLine() {
   state.v = 'asmline'
-  const [goods] = await ready([WSTOCK, WEIGHTS, WAREHOUSES, ASM_ROUTINGS], inWords(apiGet('/asm/goods')))
+  const [goods] = await ready([WSTOCK, WEIGHTS, WAREHOUSES, ASSEMBLY_ROUTINGS], inWords(apiGet('/asm/goods')))
   const head = { back: toLineWork(), title: '🔧 成品组装线', sub: '用半成品组装成品 · 多料配比 · 自动扣减' }
   if (!goods.length) return c(page(head, noRegister()))
   const entry = form({
@@ -64,10 +64,10 @@ export async function vAsmLine() {
         '',
         entry.view(
           '确认组装并入库',
-          ({ fg, qty, wh = '' }) => freshOnRefusal(alSave({ fg, qty, wh }), entry),
+          ({ fg, qty, wh = '' }) => freshOnRefusal(saveLineAssembly({ fg, qty, wh }), entry),
           {
             live: ({ fg, qty = 0 }) =>
-              alCalc(
+              needsOf(
                 goods.find(({ sku }) => sku === fg),
                 Math.max(qty, 0),
               ),
@@ -85,10 +85,10 @@ export async function vAsmLine() {
   )
 }
 
-function alCalc(good: FinishedGood | undefined, qty: number) {
+function needsOf(good: FinishedGood | undefined, qty: number) {
   if (!good) return nothing
   const { sku: fg } = good
-  const routing = asmRtByFg(ASM_ROUTINGS, fg)
+  const routing = routingOf(ASSEMBLY_ROUTINGS, fg)
   const needs = assemblyNeeds(partsOf(good, routing), WSTOCK, WEIGHTS, qty)
   const verdict = () => {
     if (!needs.length) return callout('该成品的组装工艺没有配置用料', 'red')
@@ -127,7 +127,7 @@ function needsTable(title: string, needs: PartNeed[]) {
 
 function routingPanels(routing: AssemblyRouting) {
   const { code, steps, speed } = routing
-  const { kwh, costH, kw, flow, labor } = asmRtEnergy(routing)
+  const { kwh, costH, kw, flow, labor } = hourlyFigures(routing)
   const perPiece = (hourly: number) => (speed ? money(hourly / speed, 4) : '—')
   const chain = steps.map(
     ({ seq, name, labor, energy }) =>
@@ -146,7 +146,7 @@ function routingPanels(routing: AssemblyRouting) {
   ]
 }
 
-function alSave(entry: LineAssembly) {
+function saveLineAssembly(entry: LineAssembly) {
   const taken = (title: string, parts: Amount[] = []) =>
     parts.length ? [title, ...parts.map((part) => `· ${part.name} −${amount(part)}`)] : []
   return saved(apiPost('/asm/line', entry), {
@@ -186,7 +186,7 @@ export async function vAsmNew() {
   )
   const submit = () =>
     entry.submit(({ semi = '', used, fg, made, wh = '' }) =>
-      freshOnRefusal(asmSave({ semi, used, fg: stockByKey(fg)?.sku ?? '', made, wh }), entry),
+      freshOnRefusal(saveAssembly({ semi, used, fg: stockByKey(fg)?.sku ?? '', made, wh }), entry),
     )
   const draw = (): void =>
     c(
@@ -194,7 +194,7 @@ export async function vAsmNew() {
         { back: toLineWork(), title: '🔧 成品组装入库', sub: '消耗半成品 · 产出成品 · 转入成品仓' },
         card('① 消耗半成品', html`<div class="form">${entry.fields('semi', 'used')}</div>`),
         card('② 产出成品', html`<div class="form">${entry.fields('fg', 'made', 'wh')}</div>`),
-        asmHint(entry.draft),
+        hint(entry.draft),
         notes('组装完成自动扣线边仓半成品、增加目标成品仓库存', '生成组装单，可在成品仓台账查到入库记录'),
         button('确认组装并入库', submit, 'main'),
       ),
@@ -202,7 +202,7 @@ export async function vAsmNew() {
   draw()
 }
 
-function asmHint({ semi, used, made }: { semi?: string; used?: number; made?: number }) {
+function hint({ semi, used, made }: { semi?: string; used?: number; made?: number }) {
   if (used === undefined && made === undefined) return callout('填写数量后显示组装结果')
   const row = semiOfLine(WSTOCK).find(({ sku }) => sku === semi)
   if (!row) return callout('线边仓无该半成品', 'red')
@@ -215,7 +215,7 @@ function asmHint({ semi, used, made }: { semi?: string; used?: number; made?: nu
   return callout(lines, left < 0 ? 'red' : 'blue')
 }
 
-function asmSave(entry: SimpleAssembly) {
+function saveAssembly(entry: SimpleAssembly) {
   return saved(apiPost('/asm/simple', entry), {
     next(assembly) {
       const { no, semi, fg, toWh } = inIndustryWords(assembly)

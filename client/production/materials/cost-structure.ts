@@ -19,7 +19,7 @@ import { fixed, masterPrice, money, nameCell, noRecipes, toMaster } from './piec
 type Share = ReturnType<typeof costStructure>['materials'][number]
 
 const COLOURS: Colour[] = ['blue', '#0ea5e9', 'amber', 'green', 'pur', 'red']
-const segColor = (at: number) => COLOURS[at] ?? 'gray'
+const colourAt = (at: number) => COLOURS[at] ?? 'gray'
 const shareText = ({ share }: Share) => `${fixed(share, 1)}%`
 const isLarge = ({ share }: Share) => share > 30
 
@@ -37,7 +37,7 @@ export async function vCostStruct() {
       html`<span>${each.name} ${money(each.cost, 0)}（${shareText(each)}）</span>`,
       each.cost,
       top.cost,
-      segColor(materials.indexOf(each)),
+      colourAt(materials.indexOf(each)),
       '',
     )
   c(
@@ -70,7 +70,7 @@ function ring(materials: Share[], total: number) {
     .slice(0, 5)
     .map(
       (each, at) =>
-        html`<li class=${hue(segColor(at))} .style=${hueStyle(segColor(at))}>
+        html`<li class=${hue(colourAt(at))} .style=${hueStyle(colourAt(at))}>
           <i></i>${each.name}<b>${shareText(each)}</b>
         </li>`,
     )

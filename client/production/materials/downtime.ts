@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { percent, round, sum } from '../../../api/money'
 import {
   DOWN_REASONS,
-  downByReason,
+  minutesByReason,
   type RunState,
   stepKey,
 } from '../../../api/production/materials/line-rules'
@@ -51,7 +51,7 @@ export async function vStepAction(lineId: string, id: number) {
     to: field.text('结束', { value: nowHM(), max: 20 }),
     note: field.text('说明', { hint: '如 胶辊卡纸、换墨清洗', max: 200 }),
   })
-  const dtSave = ({ reason, ...times }: typeof stop.draft) =>
+  const save = ({ reason, ...times }: typeof stop.draft) =>
     saved(apiPost('/mat/downtime', { line: lineId, step: id, reason: reason ?? '其他', ...times }), {
       done: ({ min }) => `已登记：${reason ?? '其他'} ${min} 分钟`,
       next: redrawInPlace,
@@ -93,7 +93,7 @@ export async function vStepAction(lineId: string, id: number) {
               button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
             ),
           ),
-          card('登记停机', stop.view('保存停机记录', dtSave)),
+          card('登记停机', stop.view('保存停机记录', save)),
         ]),
         records.length ? card(`停机记录（${records.length}）`, table(records, COLUMNS)) : nothing,
       ),
@@ -106,7 +106,7 @@ export async function vDowntime() {
   await ready([DOWNTIME])
   const records = DOWNTIME.toReversed()
   const total = minutesOf(records)
-  const reasons = downByReason(records)
+  const reasons = minutesByReason(records)
   const bars = reasons.map(({ reason, min }) =>
     barRow(reason, min, total, 'red', `${fmt(min)} 分 · ${percent(min, total)}%`),
   )

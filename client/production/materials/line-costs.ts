@@ -5,7 +5,7 @@ import { percent, round, sum, yuan } from '../../../api/money'
 import { usageCosts } from '../../../api/production/materials/demand-rules'
 import {
   DAY_HOURS,
-  lineEquip,
+  equipmentOf,
   SHIFT_HOURS,
   shiftTotals,
   stepLabel,
@@ -52,7 +52,7 @@ export async function vLineTotal(lineId?: string) {
 }
 
 function shiftCosts(line: Line, hours: number, { reports, wage }: { reports: number; wage: number }) {
-  const { rows, kw, fan, head } = lineEquip(line)
+  const { rows, kw, fan, head } = equipmentOf(line)
   const { kwh, personHours, powerCost, laborCost, speed, output, powerUnit, laborUnit } = shiftTotals(
     line,
     hours,

@@ -177,7 +177,7 @@ export async function vSemiIn() {
     by: field.text('录入人', { value: meName(), max: 40 }),
   })
   const chosen = () => steps[source.draft.step ?? 0]
-  const spStepHint = (step = chosen()?.step) =>
+  const stepHint = (step = chosen()?.step) =>
     step
       ? callout(
           html`<span class="mat-lines"
@@ -187,19 +187,19 @@ export async function vSemiIn() {
         )
       : nothing
   const entry = output.view('确认录入', ({ sku = '', wo = '', ...typed }) =>
-    semiInSave({ ...typed, sku, wo: chosen()?.order.no ?? wo }),
+    saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo }),
   )
   const draw = (): void =>
     c(
       page(
         { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
-        card('', loose([source.fields(), older, spStepHint(), entry])),
+        card('', loose([source.fields(), older, stepHint(), entry])),
       ),
     )
   draw()
 }
 
-function semiInSave(entry: NewOutput) {
+function saveOutput(entry: NewOutput) {
   return saved(apiPost('/lineside/output', entry), {
     next({ output, stock }) {
       const { no, name, qty, unit } = inIndustryWords(output)

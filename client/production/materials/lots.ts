@@ -111,13 +111,13 @@ export async function vLotDeal(id: string) {
       ),
       card(
         '',
-        disposal.view('确认处置', ({ way }) => vLotDealSave(lot, way)),
+        disposal.view('确认处置', ({ way }) => dispose(lot, way)),
       ),
     ),
   )
 }
 
-async function vLotDealSave(lot: Lot, way: Disposal['way']) {
+async function dispose(lot: Lot, way: Disposal['way']) {
   const { id, no, name } = lot
   if (!(await ask(`确认对 ${name}（${no}）执行「${way}」？\n数量 ${amount(lot)}`))) return
   await saved(apiPost('/lot/dispose', { id, way }), {

@@ -1,7 +1,7 @@
 /** The recipes with their costs, and the pick of all that a work order's recipe needs. */
 import { html } from 'lit-html'
 import { round, sum } from '../../../api/money'
-import { bomCost, itemNeed, shortages, withLoss } from '../../../api/production/materials/recipe-rules'
+import { recipeCost, itemNeed, shortages, withLoss } from '../../../api/production/materials/recipe-rules'
 import type { ListedRecipe, Recipe } from '../../../api/production/materials/recipes'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
@@ -62,7 +62,7 @@ export async function vBOM() {
           kpi('涉及物料', codes.size, '种', '原料种类'),
           kpi(
             '平均成本',
-            wholeYuan(sum(recipes, (each) => bomCost(each, masterPrice)) / recipes.length),
+            wholeYuan(sum(recipes, (each) => recipeCost(each, masterPrice)) / recipes.length),
             '',
             '单配方材料成本',
           ),
@@ -73,7 +73,7 @@ export async function vBOM() {
           '按订单算料',
           loose([
             order.fields(),
-            bomCalc(
+            needsTable(
               recipes.find((each) => each.code === code)!,
               Math.max(qty, 0),
             ),
@@ -87,7 +87,7 @@ export async function vBOM() {
 
 function recipeCard(recipe: Recipe) {
   const { code, prod, base, unit, items } = recipe
-  const cost = bomCost(recipe, masterPrice)
+  const cost = recipeCost(recipe, masterPrice)
   return card(prod, [
     stacked(
       `${code} · 基准 ${fmt(base)} ${unit}`,
@@ -104,7 +104,7 @@ function recipeCard(recipe: Recipe) {
   ])
 }
 
-function bomCalc(recipe: ListedRecipe, qty: number) {
+function needsTable(recipe: ListedRecipe, qty: number) {
   const needs = recipe.items.map((item) => {
     const need = itemNeed(recipe, item, qty)
     return { ...item, need, cost: need * masterPrice(item.sku) }
@@ -170,7 +170,7 @@ export async function vPickBOM(no: string) {
         : left
           ? ifMay(
               'mes.edit',
-              button(`一键领料（${left} 项）`, () => pickBOMSave(no, left), 'main'),
+              button(`一键领料（${left} 项）`, () => pickAll(no, left), 'main'),
             )
           : [callout('✓ 该工单所需的物料已领齐', 'green'), byHand],
       notes(
@@ -184,7 +184,7 @@ export async function vPickBOM(no: string) {
   )
 }
 
-async function pickBOMSave(no: string, items: number) {
+async function pickAll(no: string, items: number) {
   if (!(await ask(`按 BOM 领料 ${items} 项？\n将扣减原料仓库存并生成领料单`))) return
   const isPicked = await here(
     saved(apiPost('/bom/pick', { no }), {

@@ -17,7 +17,7 @@ declare module '../../shell/state' {
 }
 
 export const STEP_RUN_STATE = mirror('stepStates')
-export const ASM_ROUTINGS = mirror('assemblyRoutings')
+export const ASSEMBLY_ROUTINGS = mirror('assemblyRoutings')
 
 export const RUN_COLOURS: Record<RunState, Colour> = { 运行: 'green', 待机: 'gray', 异常: 'red' }
 

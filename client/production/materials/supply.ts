@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import {
   cover,
   hourlyTotals,
-  matDemand,
-  matPickRows,
+  materialDemand,
+  pickRows,
   type PickRow,
   runsShort,
   usesOf,
@@ -43,7 +43,7 @@ export async function vMatPick() {
     windowOf('consumablePicks', { newest: 10 }),
     countOf('consumablePicks'),
   )
-  const rows = matPickRows(lines)
+  const rows = pickRows(lines)
   const short = rows.filter(runsShort)
   const advice = headed(
     '需补领（线边仓不足 8 小时用量）',
@@ -76,7 +76,7 @@ export async function vMatPick() {
       ),
       card('线边仓耗材库存', pickTable(rows)),
       short.length
-        ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', matPickAll, 'main'))]
+        ? [callout(advice, 'amber'), ifMay('mes.edit', button('📥 一键补领全部', pickAll, 'main'))]
         : callout('✓ 线边仓耗材均可支撑 8 小时以上', 'green'),
       count ? card('领用记录', pickLog(picks.rows)) : nothing,
       notes('领料：原料仓（WH-01）− / 线边仓（WH-05）+', '报工后按实际完成数扣减线边仓耗材'),
@@ -95,7 +95,7 @@ function pickTable(rows: PickRow[]) {
       ['可撑', ({ hours }) => hoursLeft(hours), 'n'],
       may('mes.edit') && [
         '操作',
-        (row) => button('领料', () => matPickDo(row), runsShort(row) ? 'small danger' : 'small'),
+        (row) => button('领料', () => pickOne(row), runsShort(row) ? 'small danger' : 'small'),
       ],
     ],
     { none: '当前无在产工序耗材' },
@@ -112,13 +112,13 @@ function pickLog(picks: ConsumablePick[]) {
 }
 
 // After a refusal the screen is drawn anew too: a colleague may have picked meanwhile.
-async function matPickDo({ mat, name, unit }: PickRow) {
+async function pickOne({ mat, name, unit }: PickRow) {
   const done = ({ qty }: { qty: number }) => `已领用：${name} ${qty}${unit}（原料仓 −，线边仓 +）`
   await here(saved(apiPost('/mat/pick', { mat, unit }), { done }))
   await redrawInPlace()
 }
 
-async function matPickAll() {
+async function pickAll() {
   await here(
     saved(apiPost('/mat/pick-all'), {
       done: ({ moved, skipped }) => `已补领 ${moved} 种${skipped ? `，${skipped} 种原料仓不足` : ''}`,
@@ -127,12 +127,12 @@ async function matPickAll() {
   await redrawInPlace()
 }
 
-type Demand = ReturnType<typeof matDemand>
+type Demand = ReturnType<typeof materialDemand>
 
 export async function vMatAlert() {
   state.v = 'matalert'
   const [lines] = await ready([], loadFedLines())
-  const { merged, detail } = matDemand(lines)
+  const { merged, detail } = materialDemand(lines)
   const short = merged.filter(({ gap }) => gap)
   const soon = merged.filter(({ runOut }) => runOut < SHIFT_HOURS)
   c(
@@ -196,11 +196,11 @@ function advise(short: Demand['merged']) {
   )
   return [
     callout(advice, 'red'),
-    toBuy.length ? ifMay('mes.edit', button('📝 生成原料采购申请', matToPO, 'main')) : nothing,
+    toBuy.length ? ifMay('mes.edit', button('📝 生成原料采购申请', requestPurchase, 'main')) : nothing,
   ]
 }
 
-function matToPO() {
+function requestPurchase() {
   return saved(apiPost('/mat/shortage'), {
     next(wanted) {
       const lines = wanted.map(inIndustryWords).map((each) => html`· ${each.name} <b>${amount(each)}</b>`)

@@ -24,7 +24,7 @@ export async function vSemiCost() {
   const [goods] = await ready([], apiGet('/mat/semi-costs'))
   if (!goods) return c(page(head, costsLocked()))
   const sourced = goods.filter(({ auto }) => auto.source).length
-  const semiCostAdopt = () =>
+  const adopt = () =>
     saved(apiPost('/mat/semi-costs/adopt'), { done: '已采用自动推算值', next: redrawInPlace })
   c(
     page(
@@ -46,7 +46,7 @@ export async function vSemiCost() {
       goods.length
         ? [
             html`<div class="mat-cards">${goods.map(inIndustryWords).map(semiCard)}</div>`,
-            ifMay('mes.edit', button('采用自动推算值（更新手工价）', semiCostAdopt, 'main')),
+            ifMay('mes.edit', button('采用自动推算值（更新手工价）', adopt, 'main')),
           ]
         : card('', empty('暂无半成品：录入半成品产出后，这里按工艺路线推算它的成本。')),
       notes(

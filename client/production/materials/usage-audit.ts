@@ -1,7 +1,7 @@
 /** Checks of what was really weighed at a step against its standard. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
-import { auditDiff, TOLERANCE } from '../../../api/production/materials/demand-rules'
+import { auditDifference, TOLERANCE } from '../../../api/production/materials/demand-rules'
 import { SHIFT_HOURS, stepLabel } from '../../../api/production/materials/line-rules'
 import type { UsageAudit, Weighed } from '../../../api/production/materials/usage'
 import { myConfirm } from '../../kit/dialogs'
@@ -22,19 +22,19 @@ import { LINES } from '../structure/records'
 import { headed, nameCell, plus, stacked, toMes } from './pieces'
 import { loadWeights } from './usage'
 
-const MAT_AUDIT = mirror('usageAudits')
+const USAGE_AUDITS = mirror('usageAudits')
 
 type Check = ReturnType<typeof checked>
 
 function checked(record: UsageAudit, weights: readonly Weighed[]) {
   const weight = weights.find(({ mat }) => mat === record.mat)
-  return { ...record, name: weight?.name ?? record.name, ...auditDiff(record, weight?.kg) }
+  return { ...record, name: weight?.name ?? record.name, ...auditDifference(record, weight?.kg) }
 }
 
 export async function vMatAudit() {
   state.v = 'mataudit'
-  const [weights] = await ready([MAT_AUDIT, LINES], loadWeights())
-  const checks = MAT_AUDIT.toReversed().map((record) => checked(record, weights))
+  const [weights] = await ready([USAGE_AUDITS, LINES], loadWeights())
+  const checks = USAGE_AUDITS.toReversed().map((record) => checked(record, weights))
   const over = checks.filter(({ rate }) => rate > TOLERANCE)
   const overUse = headed(
     '超耗项（需核查）',

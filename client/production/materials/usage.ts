@@ -151,15 +151,11 @@ function weightPanel({ mat, name, kg, desc }: Weighed, draw: () => void) {
     kg: field.number('重量 kg', { value: kg, hint: '每单位重量' }),
     unit: field.text('kg / 单位', { value: desc?.split('/')[1] ?? '桶', max: 10 }),
   })
-  const msSave = ({ kg = 0, unit }: typeof weight.draft) =>
+  const save = ({ kg = 0, unit }: typeof weight.draft) =>
     saved(apiPost('/mat/weight', { mat, kg, unit }), {
       done: (now) => `已保存：${name} ${now.desc}`,
       next: (now) => ((desc = now.desc), draw()),
     })
   return () =>
-    card(
-      name,
-      html`<div class="mat-weight">${weight.view('保存', msSave)}</div>`,
-      `当前：${desc ?? '未设置'}`,
-    )
+    card(name, html`<div class="mat-weight">${weight.view('保存', save)}</div>`, `当前：${desc ?? '未设置'}`)
 }

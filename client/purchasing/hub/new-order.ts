@@ -10,18 +10,18 @@ import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { savedOrRefreshed } from '../pieces'
-import { goodsNames, WSTOCK, wStockOf } from '../../warehouse/stock/records'
+import { goodsNames, WSTOCK, stockRowOf } from '../../warehouse/stock/records'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
 
 /** `known` is the number of orders that the hub shows. */
-export async function newPO(known: number) {
+export async function orderForm(known: number) {
   const [suppliers, stock] = await Promise.all([
     fetched(apiGet('/pur/po/suppliers')),
     fetched(loadLists(WSTOCK)),
   ])
   if (!suppliers || !stock) return
-  const offered = new Map([...goodsNames()].map(([sku, label]) => [label, wStockOf(sku)!]))
+  const offered = new Map([...goodsNames()].map(([sku, label]) => [label, stockRowOf(sku)!]))
   let chosen: StockRow | undefined
   const fields = {
     supId: field.select(
@@ -51,7 +51,7 @@ export async function newPO(known: number) {
     if (goods) entry.set({ unit: goods.unit })
   })
 
-  function savePO() {
+  function save() {
     const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
     const order = { ...texts, sku: chosen?.sku, name: chosen?.name ?? texts.name, known, supId, qty, price }
     return sendUnless(orderFault(order), entry, () =>
@@ -78,6 +78,6 @@ export async function newPO(known: number) {
       sideBySide(entry.fields('contractNo', 'payTerm')),
       entry.fields('terms'),
     ],
-    () => button('提交采购', savePO, 'main'),
+    () => button('提交采购', save, 'main'),
   )
 }

@@ -56,7 +56,7 @@ export async function vPoQC(iid: number) {
   )
   const submit = () =>
     entry.submit(({ total = 0, good = 0, why = '—', wh, loc }) =>
-      vPoQCSave(held(), { iid, got: held().got, total, good, why, wh, loc }, draw),
+      saveInspection(held(), { iid, got: held().got, total, good, why, wh, loc }, draw),
     )
 
   function draw() {
@@ -81,7 +81,7 @@ export async function vPoQC(iid: number) {
   draw()
 }
 
-function vPoQCSave({ unit }: Purchase, arrival: Arrival, draw: () => void) {
+function saveInspection({ unit }: Purchase, arrival: Arrival, draw: () => void) {
   const fault = arrivalFault(arrival)
   if (fault) return say(fault)
   const { total, good } = arrival

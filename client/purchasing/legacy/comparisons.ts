@@ -26,7 +26,7 @@ import { isDemoCo } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
 import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
 import { namesApart, VENDORS } from '../vendors'
-import { PRICE_BOOK, priceBook, QCLOG, QNOTES, RETURNS } from './records'
+import { PRICE_BOOK, priceBook, ARRIVAL_INSPECTIONS, SUPPLIER_QUOTATIONS, RETURNS } from './records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
 const colourOf = (figure: number, green: number, blue: number) =>
@@ -36,9 +36,12 @@ const levelTag = (level: Level) =>
 
 export async function vQCTrend() {
   state.v = 'po'
-  await ready([QCLOG, RETURNS, VENDORS])
+  await ready([ARRIVAL_INSPECTIONS, RETURNS, VENDORS])
   const names = namesApart()
-  const log = QCLOG.toReversed().map((entry) => ({ ...entry, vendor: names.get(entry.vid) ?? entry.vendor }))
+  const log = ARRIVAL_INSPECTIONS.toReversed().map((entry) => ({
+    ...entry,
+    vendor: names.get(entry.vid) ?? entry.vendor,
+  }))
   const ranking = qualityRanking(log)
   const all = totalOf(log)
   const rated = (rate: number) => toned(`${rate}%`, colourOf(rate, 97, 95))
@@ -90,7 +93,7 @@ export async function vQCTrend() {
 
 export async function vPriceCompare() {
   state.v = 'po'
-  await ready([PRICE_BOOK, QNOTES, VENDORS, WSTOCK])
+  await ready([PRICE_BOOK, SUPPLIER_QUOTATIONS, VENDORS, WSTOCK])
   const book = priceBook()
   const goods = goodsNames()
   const none = empty(

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { inWan, yuan } from '../../../api/money'
 import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/legacy/orders'
-import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
+import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
@@ -23,7 +23,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
-import { goodsChoices, WAREHOUSES, wStockOf, WSTOCK } from '../../warehouse/stock/records'
+import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { below, lockPanel, monthDay, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../vendors'
 import { PURCHASES, RETURNS } from './records'
@@ -41,7 +41,7 @@ export async function vPurchases() {
       kpis(
         kpi('采购单数', fmt(PURCHASES.by('no').size), '单', '本月累计'),
         kpi('采购金额', inWan(amountOf(PURCHASES)), '万元', '含在途'),
-        kpi('待审批', waiting, '单', `超 ${yuan(PO_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
+        kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
         kpi('待收货', placed + partly, '单', `已下单 ${placed} / 部分到货 ${partly}`, 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
       ),
@@ -107,8 +107,8 @@ function nextStep(line: Purchase) {
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may(APPROVING)) return tinted('等待审批', 'gray')
   return links(
-    link('审批', () => poApprove(line)),
-    link('驳回', () => poReject(line)),
+    link('审批', () => approve(line)),
+    link('驳回', () => reject(line)),
   )
 }
 
@@ -134,7 +134,7 @@ function returnTable() {
   ])
 }
 
-async function poApprove({ oid, no, vendor }: Purchase) {
+async function approve({ oid, no, vendor }: Purchase) {
   const lines = PURCHASES.filter((line) => line.oid === oid)
   const goods = lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('\n')
   const question = `通过采购单 ${no}？\n${vendor}\n${goods}\n金额 ${yuan(amountOf(lines))}\n\n通过后将向供应商下单`
@@ -144,7 +144,7 @@ async function poApprove({ oid, no, vendor }: Purchase) {
   await redraw()
 }
 
-async function poReject({ oid, no }: Purchase) {
+async function reject({ oid, no }: Purchase) {
   const reason = await askText('驳回原因（必填）')
   if (reason === null) return undefined
   if (!reason.trim()) return say('驳回必须填写原因')
@@ -190,7 +190,7 @@ export async function vPoNew() {
     '提交采购单',
     ({ vid = '', sku, qty = 0, price = 0, wh, due }) => {
       if (!(qty > 0 && price > 0)) return say('请填写有效数量与单价')
-      const { name, unit } = wStockOf(sku)!
+      const { name, unit } = stockRowOf(sku)!
       const vendor = VENDORS.by('id').get(vid)?.name ?? '—'
       const told = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
       const body = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
@@ -198,7 +198,7 @@ export async function vPoNew() {
         alert: true,
         done: ({ no, due, waits }) =>
           waits
-            ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(PO_LIMIT)} 限额，需总经理审批后下单`
+            ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(APPROVAL_LIMIT)} 限额，需总经理审批后下单`
             : `采购单已生成：${no}\n${told}\n交期：${monthDay(due)}\n\n金额在限额内，已直接下单`,
         next: () => show(seesOrders ? 'vPurchases' : 'vMaterials'),
       })

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import type { Quotation } from '../../../api/purchasing/legacy/quotations'
-import { currentQuotations, quoStatus, standing, withTax } from '../../../api/purchasing/legacy/rules'
+import { currentQuotations, quotationState, standing, withTax } from '../../../api/purchasing/legacy/rules'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
@@ -21,7 +21,7 @@ import { state } from '../../shell/state'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
 import { below, lockPanel, monthDay, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../vendors'
-import { QNOTES } from './records'
+import { SUPPLIER_QUOTATIONS } from './records'
 
 const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const
 
@@ -34,11 +34,11 @@ export async function vQuotation() {
       '供应商报价、采购单价属于敏感数据。',
     )
   state.v = 'quo'
-  await ready([QNOTES])
-  const current = currentQuotations(QNOTES)
-  const all = QNOTES.toReversed().map((each) => ({
+  await ready([SUPPLIER_QUOTATIONS])
+  const current = currentQuotations(SUPPLIER_QUOTATIONS)
+  const all = SUPPLIER_QUOTATIONS.toReversed().map((each) => ({
     ...each,
-    status: quoStatus(each),
+    status: quotationState(each),
     ...standing(each.price, current.get(each.sku)),
   }))
   const count = (wanted: string) => all.filter(({ status }) => status === wanted).length

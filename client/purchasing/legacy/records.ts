@@ -6,11 +6,11 @@ import { isDemoCo } from '../../shell/storage/lists'
 
 export const PURCHASES = mirror('purchases')
 export const RETURNS = mirror('purchaseReturns')
-export const QCLOG = mirror('arrivalInspections')
-export const QNOTES = mirror('supplierQuotations')
+export const ARRIVAL_INSPECTIONS = mirror('arrivalInspections')
+export const SUPPLIER_QUOTATIONS = mirror('supplierQuotations')
 export const PRICE_BOOK = mirror('priceBook')
 
-/** Needs `PRICE_BOOK` and `QNOTES`, and so the price right. */
+/** Needs `PRICE_BOOK` and `SUPPLIER_QUOTATIONS`, and so the price right. */
 export function priceBook(): readonly PriceBookEntry[] {
-  return isDemoCo() ? PRICE_BOOK : priceBookOf(QNOTES)
+  return isDemoCo() ? PRICE_BOOK : priceBookOf(SUPPLIER_QUOTATIONS)
 }

@@ -14,7 +14,7 @@ export interface Quote {
   note: string
 }
 
-export interface Rfq {
+export interface QuoteRequest {
   id: string
   /** The stock's code of the material; requests from before had its name alone. */
   sku?: string
@@ -30,22 +30,24 @@ export interface Rfq {
   quotes: Quote[]
 }
 
-export const RFQS = keep<Rfq>('ly_rfq_v1', { key: 'id', demo: demoRequests })
+export const QUOTE_REQUESTS = keep<QuoteRequest>('ly_rfq_v1', { key: 'id', demo: demoRequests })
 
-const prices = ({ quotes }: Rfq) => quotes.map(({ price }) => price)
-export const rfqLow = (rfq: Rfq) => (rfq.quotes.length ? Math.min(...prices(rfq)) : null)
-export const rfqHigh = (rfq: Rfq) => (rfq.quotes.length ? Math.max(...prices(rfq)) : null)
+const prices = ({ quotes }: QuoteRequest) => quotes.map(({ price }) => price)
+export const lowestQuote = (request: QuoteRequest) =>
+  request.quotes.length ? Math.min(...prices(request)) : null
+export const highestQuote = (request: QuoteRequest) =>
+  request.quotes.length ? Math.max(...prices(request)) : null
 
 /** What awards saved against the dearest quote, in per cent. A single quote is compared with nothing. */
-export function averageSaving(requests: readonly Rfq[]) {
-  const savings = requests.flatMap((rfq) => {
-    const won = rfq.quotes.length > 1 && rfq.quotes.find(({ vid }) => vid === rfq.win)
-    return won ? (1 - won.price / rfqHigh(rfq)!) * 100 : []
+export function averageSaving(requests: readonly QuoteRequest[]) {
+  const savings = requests.flatMap((request) => {
+    const won = request.quotes.length > 1 && request.quotes.find(({ vid }) => vid === request.win)
+    return won ? (1 - won.price / highestQuote(request)!) * 100 : []
   })
   return round(sum(savings) / savings.length, 1).toFixed(1)
 }
 
-function demoRequests(): Rfq[] {
+function demoRequests(): QuoteRequest[] {
   const quote = (vid: string, price: number, moq: number, lead: number, term: string, note = '') => {
     return { vid, price, moq, lead, term, note }
   }

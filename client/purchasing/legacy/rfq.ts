@@ -16,11 +16,18 @@ import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { onlyHere } from '../../shell/storage/only-here'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
-import { goodsNames, wStockOf, WSTOCK } from '../../warehouse/stock/records'
-import { mktMatch } from '../market/prices'
+import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
+import { marketEntryOf } from '../market/prices'
 import { below, monthDay, named, tools } from '../pieces'
 import { vendorChoices, VENDORS } from '../vendors'
-import { averageSaving, type Quote, type Rfq, rfqHigh, rfqLow, RFQS } from './rfq-records'
+import {
+  averageSaving,
+  type Quote,
+  type QuoteRequest,
+  highestQuote,
+  lowestQuote,
+  QUOTE_REQUESTS,
+} from './rfq-records'
 
 /** The requests are on the device, so their screens also open when the company's lists can't be loaded. */
 async function begin(...lists: (readonly object[])[]) {
@@ -28,8 +35,8 @@ async function begin(...lists: (readonly object[])[]) {
   await here(loadLists(...lists))
 }
 
-const rfqVendorName = (vid: string) => VENDORS.by('id').get(vid)?.name ?? vid
-const stateTag = ({ st }: Rfq) => tag(st, st === '已定标' ? 'green' : 'amber')
+const vendorNameOf = (vid: string) => VENDORS.by('id').get(vid)?.name ?? vid
+const stateTag = ({ st }: QuoteRequest) => tag(st, st === '已定标' ? 'green' : 'amber')
 const back = () => backTo('返回采购比价', 'vRfqHome')
 
 export async function vRfqHome() {
@@ -39,7 +46,7 @@ export async function vRfqHome() {
 }
 
 function drawRequests() {
-  const awarded = RFQS.filter(({ st }) => st === '已定标').length
+  const awarded = QUOTE_REQUESTS.filter(({ st }) => st === '已定标').length
   c(
     page(
       {
@@ -49,38 +56,38 @@ function drawRequests() {
         tools: onlyHere(),
       },
       kpis(
-        kpi('询价单', RFQS.length, '单', `询价中 ${RFQS.length - awarded} 单`),
+        kpi('询价单', QUOTE_REQUESTS.length, '单', `询价中 ${QUOTE_REQUESTS.length - awarded} 单`),
         kpi(
           '报价条数',
-          sum(RFQS, ({ quotes }) => quotes.length),
+          sum(QUOTE_REQUESTS, ({ quotes }) => quotes.length),
           '条',
           '多家供应商比价',
         ),
         kpi('已定标', awarded, '单', '已选定供应商'),
-        kpi('平均降本', averageSaving(RFQS), '%', '对比最高报价'),
+        kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
       ),
       tools(
         button('＋ 新建询价单', () => show('vRfqNew'), 'main'),
         button('📈 市场行情', () => show('vMarketHome')),
       ),
-      rows(RFQS, rfqCard, '暂无询价单'),
+      rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
       notes('询价单只保存在这台设备上'),
     ),
   )
 }
 
-function rfqCard(rfq: Rfq) {
-  const { id, mat, qty, unit, need, spec, quotes, win } = rfq
-  const low = rfqLow(rfq)
+function requestCard(request: QuoteRequest) {
+  const { id, mat, qty, unit, need, spec, quotes, win } = request
+  const low = lowestQuote(request)
   return row({
     title: mat,
-    mark: stateTag(rfq),
+    mark: stateTag(request),
     text: [
       dotted(id, `数量 ${qty} ${unit}`, `需求日 ${monthDay(need) || '—'}`, spec),
       dotted(
         `报价 ${quotes.length} 家`,
         `最低 ${low === null ? '—' : `¥${low}`}`,
-        win && `中标 ${rfqVendorName(win)}`,
+        win && `中标 ${vendorNameOf(win)}`,
       ),
     ],
     open: () => show('vRfqDetail', id),
@@ -95,22 +102,22 @@ export async function vRfqDetail(id: string) {
 }
 
 function drawRequest(id: string) {
-  const rfq = RFQS.find((each) => each.id === id)
-  if (!rfq) return
-  const { mat, qty, unit, need, spec, quotes, st } = rfq
+  const request = QUOTE_REQUESTS.find((each) => each.id === id)
+  if (!request) return
+  const { mat, qty, unit, need, spec, quotes, st } = request
   c(
     page(
-      { back: back(), title: html`💱 ${mat} ${stateTag(rfq)}` },
+      { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
       card(
         '',
         facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', monthDay(need)], ['规格', spec]),
       ),
       quotes.length
-        ? [card('报价对比（按单价升序）', quoteTable(rfq)), conclusion(rfq), marketPanel(rfq)]
+        ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
         : card('', empty('还没有报价，点击下方按钮录入')),
       tools(
-        button('＋ 录入供应商报价', () => vQuoteNew(rfq), 'main'),
-        st === '已定标' ? button('重新询价', () => change(rfq, () => OPEN)) : nothing,
+        button('＋ 录入供应商报价', () => quoteForm(request), 'main'),
+        st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
       ),
     ),
   )
@@ -119,32 +126,32 @@ function drawRequest(id: string) {
 const OPEN = { st: '询价中', win: '' } as const
 
 /** Reckons from the request as it stands now, with what another window has changed since it was drawn. */
-function change(rfq: Rfq, changed: (held: Rfq) => Partial<Rfq>) {
-  const held = RFQS.now(rfq)
+function change(request: QuoteRequest, changed: (held: QuoteRequest) => Partial<QuoteRequest>) {
+  const held = QUOTE_REQUESTS.now(request)
   if (held) Object.assign(held, changed(held))
-  RFQS.save()
+  QUOTE_REQUESTS.save()
   return redraw()
 }
 
-function quoteTable(rfq: Rfq) {
-  const supplier = ({ vid, note }: Quote, at: number) =>
+function quoteTable(request: QuoteRequest) {
+  const vendorCell = ({ vid, note }: Quote, at: number) =>
     named(
-      html`${rfqVendorName(vid)} ${at ? nothing : tag('最低', 'green')}
-      ${vid === rfq.win ? tag('中标', 'blue') : nothing} ${note ? below(note) : nothing}`,
+      html`${vendorNameOf(vid)} ${at ? nothing : tag('最低', 'green')}
+      ${vid === request.win ? tag('中标', 'blue') : nothing} ${note ? below(note) : nothing}`,
       !at,
     )
   const actions = (quote: Quote) =>
     links(
-      rfq.win ? nothing : link('选定', () => rfqWin(rfq, quote)),
-      link('删除', () => rfqDelQuote(rfq, quote)),
+      request.win ? nothing : link('选定', () => award(request, quote)),
+      link('删除', () => removeQuote(request, quote)),
     )
   return table(
-    rfq.quotes.toSorted((a, b) => a.price - b.price),
+    request.quotes.toSorted((a, b) => a.price - b.price),
     [
-      ['供应商', supplier],
+      ['供应商', vendorCell],
       ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : toned(`¥${price}`, 'green')), 'n'],
-      ['总价', ({ price }) => yuan(price * rfq.qty), 'sum'],
-      ['起订', ({ moq }) => `${moq} ${rfq.unit}`, 'n'],
+      ['总价', ({ price }) => yuan(price * request.qty), 'sum'],
+      ['起订', ({ moq }) => `${moq} ${request.unit}`, 'n'],
       ['交期', ({ lead }) => `${lead} 天`, 'n'],
       ['账期', ({ term }) => term],
       ['操作', actions, 'acts'],
@@ -152,41 +159,41 @@ function quoteTable(rfq: Rfq) {
   )
 }
 
-function conclusion(rfq: Rfq) {
-  if (rfq.quotes.length < 2) return nothing
-  const [low, high] = [rfqLow(rfq)!, rfqHigh(rfq)!]
+function conclusion(request: QuoteRequest) {
+  if (request.quotes.length < 2) return nothing
+  const [low, high] = [lowestQuote(request)!, highestQuote(request)!]
   const gap = round(high - low, 6)
   const spread = `¥${round(gap).toFixed(2)}（${round((gap / high) * 100, 1).toFixed(1)}%）`
-  const saving = `按 ${rfq.qty} ${rfq.unit} 计，最多可省 ${yuan(gap * rfq.qty)}`
+  const saving = `按 ${request.qty} ${request.unit} 计，最多可省 ${yuan(gap * request.qty)}`
   return callout(html`${`比价结论：最低 ¥${low} / 最高 ¥${high}，价差 ${spread}；${saving}`}`, 'green')
 }
 
-function marketPanel(rfq: Rfq) {
-  const entry = mktMatch(rfq.mat)
+function marketPanel(request: QuoteRequest) {
+  const entry = marketEntryOf(request.mat)
   if (!entry) return nothing
   const { lo, hi, unit, date, trend } = entry
   const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${date} · ${trend}）`
-  const caution = unit === rfq.unit ? '' : ' · 计量单位不同，仅供参考'
-  return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', rfq.mat))])
+  const caution = unit === request.unit ? '' : ' · 计量单位不同，仅供参考'
+  return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', request.mat))])
 }
 
-async function rfqWin(rfq: Rfq, { vid, price }: Quote) {
-  const { mat, qty, unit } = rfq
-  const vendor = rfqVendorName(vid)
-  await change(rfq, () => ({ st: '已定标', win: vid }))
+async function award(request: QuoteRequest, { vid, price }: Quote) {
+  const { mat, qty, unit } = request
+  const vendor = vendorNameOf(vid)
+  await change(request, () => ({ st: '已定标', win: vid }))
   logAudit('询价定标', `${mat} → ${vendor} ¥${price}`)
   await say(`已定标：${vendor}\n单价 ¥${price} × ${qty} ${unit} = ${yuan(price * qty)}`)
 }
 
-function rfqDelQuote(rfq: Rfq, { vid }: Quote) {
-  return change(rfq, ({ quotes, win }) => ({
+function removeQuote(request: QuoteRequest, { vid }: Quote) {
+  return change(request, ({ quotes, win }) => ({
     quotes: quotes.filter((quote) => quote.vid !== vid),
     ...(vid === win && OPEN),
   }))
 }
 
-function vQuoteNew(rfq: Rfq) {
-  const { qty, unit } = rfq
+function quoteForm(request: QuoteRequest) {
+  const { qty, unit } = request
   const entry = form({
     vid: field.select('供应商', vendorChoices(), {
       value: VENDORS[0]?.id,
@@ -202,11 +209,11 @@ function vQuoteNew(rfq: Rfq) {
   sheet('＋ 录入报价', (box) =>
     entry.view('保存报价', ({ vid, price = 0, moq, lead = 0, term, note }) => {
       if (!(price > 0)) return say('请输入有效单价')
-      if (RFQS.now(rfq)?.quotes.some((quote) => quote.vid === vid))
+      if (QUOTE_REQUESTS.now(request)?.quotes.some((quote) => quote.vid === vid))
         return say('该供应商已报价，请先删除原报价再录入')
       box.close()
       const quote = { vid, price, moq: moq || qty, lead, term, note }
-      return change(rfq, ({ quotes }) => ({ quotes: [...quotes, quote] }))
+      return change(request, ({ quotes }) => ({ quotes: [...quotes, quote] }))
     }),
   )
 }
@@ -228,17 +235,17 @@ export async function vRfqNew() {
   const view = entry.view('创建询价单', ({ sku, qty = 0, unit, ...others }) => {
     if (!(qty > 0)) return say('请输入有效数量')
     const id = freeId()
-    RFQS.unshift({
+    QUOTE_REQUESTS.unshift({
       id,
       sku,
-      mat: wStockOf(sku)!.name,
+      mat: stockRowOf(sku)!.name,
       ...others,
       qty,
       unit: unit || '件',
       ...OPEN,
       quotes: [],
     })
-    RFQS.save()
+    QUOTE_REQUESTS.save()
     formSaved()
     return show('vRfqDetail', id)
   })
@@ -248,5 +255,5 @@ export async function vRfqNew() {
 /** The clock's last six digits come round every seventeen minutes. */
 function freeId(time = Date.now()): string {
   const id = `RFQ-${String(time).slice(-6)}`
-  return RFQS.some((each) => each.id === id) ? freeId(time + 1) : id
+  return QUOTE_REQUESTS.some((each) => each.id === id) ? freeId(time + 1) : id
 }

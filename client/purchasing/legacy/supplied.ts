@@ -3,7 +3,7 @@ import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
 import { MAT_INV } from '../../production/orders/schedule/records'
-import { WSTOCK } from '../../warehouse/stock/records'
+import { stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 
 interface Supplied {
   name: string
@@ -36,10 +36,10 @@ export function suppliedChoices() {
   const names = toldApart(
     all,
     ([, { name }]) => name,
-    ([mat]) => mat,
+    ([material]) => material,
   )
-  return [...names].map(([[mat], name]) => [mat, name] as const)
+  return [...names].map(([[material], name]) => [material, name] as const)
 }
 
 /** The present name of a material that a supplier delivers. */
-export const suppliedName = (mat: string) => WSTOCK.by('sku').get(mat)?.name ?? mat
+export const suppliedName = (material: string) => stockRowOf(material)?.name ?? material

@@ -72,7 +72,10 @@ export async function vVendorEdit(id: string) {
 
 function materialsField(value: string[]) {
   const known = new Map(suppliedChoices())
-  const choices = [...known, ...value.filter((mat) => !known.has(mat)).map((mat) => [mat, mat] as const)]
+  const choices = [
+    ...known,
+    ...value.filter((material) => !known.has(material)).map((material) => [material, material] as const),
+  ]
   const note = choices.length ? '可多选，关联后入库单可直接选' : '还没有物料；建立原料档案后可在编辑中关联'
   return field.many('供应物料', choices, { value, note })
 }

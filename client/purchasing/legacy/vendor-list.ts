@@ -21,7 +21,7 @@ import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { amount, loadDocuments, olderDocuments, wKindTag } from '../../warehouse/stock/pieces'
+import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../vendors'
@@ -103,7 +103,8 @@ function vendorCard(vendor: Known) {
       dotted(id, cat, `${contact} ${phone}`),
       pair(html`信用 ${grade(vendor)} · 账期 ${term}`, stars(vendor)),
       html`累计 ${yuan(amt)} · 待付 ${owed}`,
-      html`供应 ${mats.length ? mats.map((mat) => html`${tag(suppliedName(mat), 'blue')} `) : '未关联'}`,
+      html`供应
+      ${mats.length ? mats.map((material) => html`${tag(suppliedName(material), 'blue')} `) : '未关联'}`,
     ],
     open: () => show('vVendorDetail', id),
   })
@@ -171,8 +172,8 @@ function supplies({ mats }: Known) {
   if (!mats.length) return hint('未关联供应物料，可在编辑中添加')
   const known = suppliedMaterials()
   return stack(
-    mats.map((mat) => {
-      const [name, held] = [suppliedName(mat), known.get(mat)]
+    mats.map((material) => {
+      const [name, held] = [suppliedName(material), known.get(material)]
       if (!held) return pair(name, tinted('未建库存档案', 'gray'))
       const isLow = held.stock <= held.warn
       const level = `库存 ${fmt(held.stock)}${held.unit}${isLow ? ' ⚠ 预警' : ''}`
@@ -186,7 +187,7 @@ function documentTable({ list }: DocumentPage) {
     list,
     [
       ['单号', ({ no }) => no],
-      ['类型', ({ kind }) => wKindTag(kind)],
+      ['类型', ({ kind }) => documentKindTag(kind)],
       ['物料', ({ mat }) => named(mat), 'name'],
       ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'sum'],
       ['时间', ({ at }) => shortTime(at)],

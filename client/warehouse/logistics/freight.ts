@@ -40,13 +40,13 @@ export function vFreightHome() {
             <p class="note">输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准</p>
           </div>`,
         ),
-        frtCalc(asked.draft),
+        comparison(asked.draft),
       ),
     )
   draw()
 }
 
-function frtCalc({
+function comparison({
   from,
   to,
   kg = 0,

@@ -9,7 +9,7 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { RFQS } from '../../purchasing/legacy/rfq-records'
+import { QUOTE_REQUESTS } from '../../purchasing/legacy/rfq-records'
 import { _indT, _indWalk } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { countOf } from '../../shell/mirrors'
@@ -21,7 +21,7 @@ import { isDemoCo } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
-import { wKindTag } from './pieces'
+import { documentKindTag } from './pieces'
 import { allCapacity, categoryName, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
@@ -75,7 +75,7 @@ export async function vWms() {
           tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
           tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
           tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`),
-          tile(smart('⚖️'), '采购比价', 'vRfqHome', `${RFQS.length} 单询价`),
+          tile(smart('⚖️'), '采购比价', 'vRfqHome', `${QUOTE_REQUESTS.length} 单询价`),
           tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
         ]),
@@ -88,7 +88,7 @@ export async function vWms() {
           [
             ['时间', ({ at }) => at.slice(11, 16)],
             ['物料', ({ mat }) => mat],
-            ['方向', ({ kind }) => wKindTag(kind)],
+            ['方向', ({ kind }) => documentKindTag(kind)],
             ['库位', ({ loc }) => loc],
           ],
           { none: '今天还没有出入库' },

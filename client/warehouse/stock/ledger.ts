@@ -30,30 +30,30 @@ export function vStock() {
     const reply = await newest('ledger', apiGet(`/stock/list?limit=200&kw=${encodeURIComponent(query)}`))
     lines = reply.ok
       ? rows(reply.data.list.map(inIndustryWords), ledgerRow, '没有匹配的物料')
-      : failed('加载失败', stkLoad)
+      : failed('加载失败', load)
     draw()
   }
   async function loadSummary() {
     summary = (await newest('ledger figures', apiGet('/stock/summary'))).data
     draw()
   }
-  const stkLoad = () => Promise.all([loadLines(), loadSummary()])
+  const load = () => Promise.all([loadLines(), loadSummary()])
 
   const draw = (): void =>
     c(
       page(
         { title: '库存台账', sub: '数量 · 单价 · 库位，金额按权限显示' },
         summary ? figures(summary) : nothing,
-        html`<form class="wms-search" @submit=${(event: Event) => (event.preventDefault(), stkLoad())}>
+        html`<form class="wms-search" @submit=${(event: Event) => (event.preventDefault(), load())}>
           ${search(query, '搜索名称 / 编码', (text) => (query = text))}
           <button class="btn main">搜索</button>
-          ${summary && may({ role: 'admin' }) ? button('🔐 金额权限', stkPermSet) : nothing}
+          ${summary && may({ role: 'admin' }) ? button('🔐 金额权限', priceRights) : nothing}
         </form>`,
         card('', lines),
       ),
     )
   draw()
-  return stkLoad()
+  return load()
 }
 
 function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
@@ -75,7 +75,7 @@ function ledgerRow({ name, sku, wh, loc, qty, unit, min_qty, price }: LedgerLine
   })
 }
 
-async function stkPermSet() {
+async function priceRights() {
   const reply = await here(apiGet('/stock/perm'))
   if (!reply.ok) return toast('加载失败', false)
   return myConfirm(
@@ -93,13 +93,13 @@ function rightRow({ user_id, name, dept, role, see_price }: PriceRight) {
       type="checkbox"
       .checked=${role === 'admin' || see_price === 1}
       ?disabled=${role === 'admin'}
-      @change=${(event: Event) => stkPermToggle(user_id, (event.target as HTMLInputElement).checked)}
+      @change=${(event: Event) => setPriceRight(user_id, (event.target as HTMLInputElement).checked)}
     />
     <span>${named(name, `${dept ? `${dept} · ` : ''}${roleName(role)}`)}</span>
   </label>`
 }
 
-function stkPermToggle(user_id: number, on: boolean) {
+function setPriceRight(user_id: number, on: boolean) {
   const request = apiPost('/stock/perm/set', { user_id, see_price: on ? 1 : 0 })
   return saved(request, { done: `已${on ? '开放' : '关闭'}金额查看`, failed: '保存失败' })
 }

@@ -41,12 +41,7 @@ export async function vReplenish() {
         kpi('需立即补货', fmt(low.length), '项', '低于安全线', low.length ? 'dn' : ''),
         kpi('接近安全线', fmt(near.length), '项', '建议关注', 'wn'),
         estimate(low),
-        kpi(
-          '涉及供应商',
-          new Set(low.map(supplierOf)).size,
-          '家',
-          isDemoCo() ? '按类别匹配' : '按默认供应商',
-        ),
+        kpi('涉及供应商', new Set(low.map(vendorOf)).size, '家', isDemoCo() ? '按类别匹配' : '按默认供应商'),
       ),
       low.length
         ? [
@@ -61,7 +56,7 @@ export async function vReplenish() {
                   'n',
                 ],
                 need,
-                ['建议供应商', supplierOf],
+                ['建议供应商', vendorOf],
               ]),
             ),
             ifMay(
@@ -103,7 +98,7 @@ const DEMO_SOURCES = new Map(
   ]),
 )
 
-function supplierOf(row: StockRow) {
+function vendorOf(row: StockRow) {
   const material = MATERIALS.by('sku').get(row.sku)
   return (
     (isDemoCo() ? DEMO_SOURCES.get(categoryName(row)) : material && vendorName(material)) || '待指定供应商'

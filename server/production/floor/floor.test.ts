@@ -7,7 +7,7 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed } from '../../warehouse/stock'
-import { ASMS } from '../materials/records'
+import { ASSEMBLIES } from '../materials/records'
 import { WORKORDERS } from '../orders/records'
 import { PROC_LOGS } from '../structure/process-logs'
 import { DISPATCHES, ROUTINGS } from '../structure/records'
@@ -258,7 +258,7 @@ describe('material', () => {
       { qty: 0, asked: 2 },
     ])
     expect(await held('半成品·底')).toEqual([100, 0])
-    const [issued] = await inside((change) => ASMS.all(change, { newest: 1 }))
+    const [issued] = await inside((change) => ASSEMBLIES.all(change, { newest: 1 }))
     expect(issued).toMatchObject({ no: `PK-${log.no}`, st: '工序领用', semi: { qty: 10 } })
   })
 })

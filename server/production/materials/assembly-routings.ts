@@ -8,7 +8,7 @@ import {
   RoutingEntry,
   type StepEntry,
 } from '../../../api/production/materials/assembly-routings'
-import { ASM_ENERGY, asmRtEnergy, assemblyWage } from '../../../api/production/materials/assembly-rules'
+import { ENERGY_UNITS, hourlyFigures, assemblyWage } from '../../../api/production/materials/assembly-rules'
 import { dayText, thisMonth, timeText } from '../../../api/times'
 import { isEdit } from '../../../api/edits'
 import { ByCode } from '../../../api/production/structure/routings'
@@ -20,9 +20,9 @@ import { nextCount, padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { goodsNamed } from './goods'
 import { finishedGoods } from './products'
-import { addToTotals, ASM_ROUTINGS, edit, read, totalOf } from './records'
+import { addToTotals, ASSEMBLY_ROUTINGS, edit, read, totalOf } from './records'
 
-const ASM_LOGS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
+const ASSEMBLY_REPORTS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
 
 export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   'GET /asm/goods': { right: read, run: finishedGoods },
@@ -33,7 +33,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
     async run(change) {
       const { body } = change
       const before = isEdit(body)
-        ? ((await ASM_ROUTINGS.get(change, body.code)) ?? refuse('组装工艺不存在'))
+        ? ((await ASSEMBLY_ROUTINGS.get(change, body.code)) ?? refuse('组装工艺不存在'))
         : undefined
       const entry = isEdit(body)
         ? edited<RoutingEntry>(RoutingEntry, before as unknown as RoutingEntry, body)
@@ -44,8 +44,8 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       if (entry.speed <= 0) refuse('请填写组装速度')
       const register = await finishedGoods(change)
       const { sku: prod, name, demo } = register.find(({ sku }) => sku === entry.prod) ?? refuse('请选择成品')
-      const { code } = await ASM_ROUTINGS.put(change, {
-        code: before?.code ?? (await ASM_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
+      const { code } = await ASSEMBLY_ROUTINGS.put(change, {
+        code: before?.code ?? (await ASSEMBLY_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
         prod,
         name,
         base: entry.base || 100,
@@ -61,10 +61,10 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   'GET /asm/reports': {
     right: read,
     run: async (reading) => ({
-      count: await ASM_LOGS.count(reading),
+      count: await ASSEMBLY_REPORTS.count(reading),
       qty: await totalOf(reading, 'reportedPieces'),
       wage: await totalOf(reading, 'reportedWages'),
-      newest: (await ASM_LOGS.all(reading, { newest: 200 })).toReversed(),
+      newest: (await ASSEMBLY_REPORTS.all(reading, { newest: 200 })).toReversed(),
     }),
   },
 
@@ -73,7 +73,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
     body: NewReport,
     async run(change) {
       const { art, qty, hours, mode, rate } = change.body
-      const routing = (await ASM_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
+      const routing = (await ASSEMBLY_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
       if (qty <= 0) refuse('请填写组装数量')
       if (rate <= 0) refuse('请填写单价/时薪')
       const { wage, crew } = assemblyWage(routing, change.body)
@@ -90,7 +90,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
         wage,
         hours,
         labor: crew,
-        energy: asmRtEnergy(routing).costH,
+        energy: hourlyFigures(routing).costH,
         date: dayText(),
         by: change.session.name,
         filedBy: change.session.user,
@@ -105,7 +105,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
 }
 
 export async function logReport(change: InCompany, report: AssemblyReport & Pick<Stamps, 'demo'>) {
-  await ASM_LOGS.put(change, report)
+  await ASSEMBLY_REPORTS.put(change, report)
   await addToTotals(change, { reportedPieces: report.qty, reportedWages: report.wage })
 }
 
@@ -122,7 +122,7 @@ function stepOf(entry: StepEntry, at: number, goods: Awaited<ReturnType<typeof g
     workMode,
     desc,
     labor: crew ? { n: crew } : undefined,
-    energy: type && rate ? { type, rate, unit: ASM_ENERGY[type], price } : undefined,
+    energy: type && rate ? { type, rate, unit: ENERGY_UNITS[type], price } : undefined,
     motor: kw ? { kw, n: motors || 1 } : undefined,
     fan: flow ? { flow } : undefined,
   }

@@ -1,7 +1,7 @@
 /** Keeps the line-side store stocked for a shift, and asks for what the running jobs lack. */
 import {
-  matDemand,
-  matPickRows,
+  materialDemand,
+  pickRows,
   type PickRow,
   runsShort,
 } from '../../../api/production/materials/demand-rules'
@@ -17,7 +17,7 @@ import { bookStock, inStockUnit, stockAt } from '../../warehouse/stock'
 import { fedLines } from './feeds'
 import { edit, read } from './records'
 
-export const MATPICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
+export const CONSUMABLE_PICKS = list('consumablePicks', { key: 'no', read, at: ({ at }) => at })
 
 export const consumables: Endpoints<ConsumablesApi> = {
   'POST /mat/pick': {
@@ -25,7 +25,7 @@ export const consumables: Endpoints<ConsumablesApi> = {
     body: ByMaterial,
     async run(change) {
       const { mat, unit } = change.body
-      const row = matPickRows(await fedLines(change)).find((each) => each.mat === mat && each.unit === unit)
+      const row = pickRows(await fedLines(change)).find((each) => each.mat === mat && each.unit === unit)
       if (!row?.suggest) return refuse('线边仓库存充足，无需领料')
       const source = (await stockAt(change, mat, RAW_STORE)) ?? refuse(`原料仓无此物料：${row.name}`)
       if (source.qty < (await inStockUnit(change, { qty: row.suggest, unit }, source)))
@@ -40,7 +40,7 @@ export const consumables: Endpoints<ConsumablesApi> = {
   'POST /mat/pick-all': {
     right: edit,
     async run(change) {
-      const wanted = matPickRows(await fedLines(change)).filter((row) => runsShort(row) && row.suggest)
+      const wanted = pickRows(await fedLines(change)).filter((row) => runsShort(row) && row.suggest)
       if (!wanted.length) refuse('无需补领')
       const moved = []
       for (const row of wanted) {
@@ -62,7 +62,7 @@ export const consumables: Endpoints<ConsumablesApi> = {
   'POST /mat/shortage': {
     right: edit,
     async run(change) {
-      const lacking = matDemand(await fedLines(change)).merged.filter(
+      const lacking = materialDemand(await fedLines(change)).merged.filter(
         ({ kind, gap }) => kind === '原料' && gap,
       )
       if (!lacking.length) refuse('无原料缺口')
@@ -87,8 +87,8 @@ async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: St
 }
 
 async function logPick(change: Acting, moved: { row: PickRow; source: StockRow }[]) {
-  await MATPICKS.put(change, {
-    no: await MATPICKS.newKey(change, monthly('MP')),
+  await CONSUMABLE_PICKS.put(change, {
+    no: await CONSUMABLE_PICKS.newKey(change, monthly('MP')),
     items: moved.map(({ row, source }) => ({
       sku: source.sku,
       name: source.name,

@@ -1,24 +1,24 @@
 /** The unit costs of semi-finished and finished goods, from the company's routings and prices. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { round } from '../../../api/money'
-import { asmRtByFg } from '../../../api/production/materials/assembly-rules'
+import { routingOf } from '../../../api/production/materials/assembly-rules'
 import {
   type CostBook,
-  fgCost,
+  goodsCost,
   listedPrice,
   rawPrice,
-  semiAutoCost,
+  semiCostOf,
 } from '../../../api/production/materials/cost-rules'
 import type { CostsApi } from '../../../api/production/materials/costs'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { MATERIALS } from '../../warehouse/materials'
-import { MAT_SPEC } from '../../warehouse/weights'
+import { WEIGHTS } from '../../warehouse/weights'
 import { ROUTINGS } from '../structure/records'
 import { MAT_PRICE, RAW_PRICE } from './demo-assembly'
 import { finishedGoods } from './products'
-import { ASM_ROUTINGS, edit, read, seesUnitCosts, SEMI_COST } from './records'
+import { ASSEMBLY_ROUTINGS, edit, read, seesUnitCosts, SEMI_COST } from './records'
 
 export const costs: Endpoints<CostsApi> = {
   'GET /mat/semi-costs': {
@@ -44,11 +44,11 @@ export const costs: Endpoints<CostsApi> = {
     right: read,
     async run(reading) {
       if (!seesUnitCosts(reading.session)) return null
-      const routings = await ASM_ROUTINGS.all(reading)
+      const routings = await ASSEMBLY_ROUTINGS.all(reading)
       const register = await SEMI_COST.all(reading)
       const prices = await purchasePrices(reading)
       return (await finishedGoods(reading)).map((good) => ({
-        ...fgCost(good, asmRtByFg(routings, good.sku), register, prices),
+        ...goodsCost(good, routingOf(routings, good.sku), register, prices),
         demo: good.demo,
       }))
     },
@@ -59,7 +59,7 @@ const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
 
 async function purchasePrices(reading: InCompany) {
   if (isDemo(reading)) return MAT_PRICE
-  const weights = new Map((await MAT_SPEC.all(reading)).map(({ sku, kg }) => [sku, kg]))
+  const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
   return (await MATERIALS.all(reading)).map((material) => ({ ...material, kg: weights.get(material.sku) }))
 }
 
@@ -72,5 +72,5 @@ async function rolledUp(reading: InCompany) {
     price: (material) =>
       isDemo(reading) ? rawPrice(RAW_PRICE, prices, material) : listedPrice(prices, material),
   }
-  return register.map((good) => ({ good, auto: semiAutoCost(book, good) }))
+  return register.map((good) => ({ good, auto: semiCostOf(book, good) }))
 }

@@ -6,13 +6,13 @@ import type { LineStep } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { round } from '../../../api/money'
-import { matSpec } from '../../../api/warehouse/material-rules'
+import { weightFor } from '../../../api/warehouse/material-rules'
 import { LINE_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Acting } from '../../base/lists'
 import { materialsByCode } from '../../warehouse/materials'
-import { MAT_SPEC } from '../../warehouse/weights'
+import { WEIGHTS } from '../../warehouse/weights'
 import { stockRows } from '../../warehouse/stock'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { LINES, ROUTINGS } from '../structure/records'
@@ -21,7 +21,7 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const rowOf = byGoods(await stockRows(reading))
   const warehouses = await WAREHOUSES.all(reading)
-  const weights = await MAT_SPEC.all(reading)
+  const weights = await WEIGHTS.all(reading)
   const materials = reading.session.seesPrices ? await materialsByCode(reading) : undefined
 
   function supplyOf(input: StepInput): Omit<Use, 'perH' | 'per10k'> {
@@ -31,7 +31,7 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
     const row = atLine ?? raw ?? rowOf(input)
     const { name, sku: mat } = row ?? { name: input.name, sku: input.sku || input.name }
     const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
-    const { kg, desc: spec } = matSpec(weights, mat)
+    const { kg, desc: spec } = weightFor(weights, mat)
     // A stock that can't be told in the routing's unit covers nothing, until one of the two is put right.
     const held = (of?: StockRow) => (of && inUnit(of.qty, of.unit, unit, kg)) ?? 0
     const master = materials?.get(mat)

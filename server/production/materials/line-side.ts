@@ -1,8 +1,8 @@
 /** Semi-finished output into the line-side store, and its assembly into finished goods. */
 import { sum } from '../../../api/money'
 import {
-  asmRtByFg,
-  asmRtEnergy,
+  routingOf,
+  hourlyFigures,
   assemblyNeeds,
   isFinishedGood,
   isSemi,
@@ -25,21 +25,21 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
-import { bookStock, inStockUnit, madeUpLine, stockAt, stockRows, wStockOf } from '../../warehouse/stock'
+import { bookStock, inStockUnit, madeUpLine, stockAt, stockRows, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { MAT_SPEC } from '../../warehouse/weights'
+import { WEIGHTS } from '../../warehouse/weights'
 import { workOrderOf } from '../orders/records'
 import { ROUTINGS } from '../structure/records'
 import { finishedGoods } from './products'
 import {
-  ASM_ROUTINGS,
-  ASMS,
+  ASSEMBLY_ROUTINGS,
+  ASSEMBLIES,
   edit,
   logAssembly,
   logOutput,
   read,
   SEMI_COST,
-  SEMI_LOGS,
+  SEMI_OUTPUTS,
   totalOf,
 } from './records'
 
@@ -47,16 +47,16 @@ export const lineSide: Endpoints<LineSideApi> = {
   'GET /lineside/work': {
     right: read,
     run: async (reading) => ({
-      today: sum(await SEMI_LOGS.all(reading, { during: dayText() }), ({ qty }) => qty),
+      today: sum(await SEMI_OUTPUTS.all(reading, { during: dayText() }), ({ qty }) => qty),
       assembled: await totalOf(reading, 'assembled'),
       semis: semiOfLine(await stockRows(reading, LINE_STORE)),
       outputs: {
-        count: await SEMI_LOGS.count(reading),
-        newest: (await SEMI_LOGS.all(reading, { newest: 6 })).toReversed(),
+        count: await SEMI_OUTPUTS.count(reading),
+        newest: (await SEMI_OUTPUTS.all(reading, { newest: 6 })).toReversed(),
       },
       assemblies: {
-        count: await ASMS.count(reading),
-        newest: (await ASMS.all(reading, { newest: 6 })).toReversed(),
+        count: await ASSEMBLIES.count(reading),
+        newest: (await ASSEMBLIES.all(reading, { newest: 6 })).toReversed(),
       },
     }),
   },
@@ -64,9 +64,9 @@ export const lineSide: Endpoints<LineSideApi> = {
   'GET /lineside/ledger': {
     right: read,
     async run(reading) {
-      const outputs = await SEMI_LOGS.all(reading, { newest: 20 })
+      const outputs = await SEMI_OUTPUTS.all(reading, { newest: 20 })
       // An assembly without semi-finished parts leaves no row, so more of them are read than are shown.
-      const assemblies = await ASMS.all(reading, { newest: 100 })
+      const assemblies = await ASSEMBLIES.all(reading, { newest: 100 })
       return {
         in: await totalOf(reading, 'semiIn'),
         out: await totalOf(reading, 'semiOut'),
@@ -89,7 +89,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       const qty = await inStockUnit(change, { qty: body.qty, unit: typedUnit }, { sku, name, unit })
       const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty, unit }])
       const output = await logOutput(change, {
-        no: await SEMI_LOGS.newKey(change, monthly('SP')),
+        no: await SEMI_OUTPUTS.newKey(change, monthly('SP')),
         wo,
         sku,
         name,
@@ -115,9 +115,9 @@ export const lineSide: Endpoints<LineSideApi> = {
       const { fg } = change.body
       const good = (await finishedGoods(change)).find((each) => each.sku === fg) ?? refuse('请选择成品')
       const { id: wh } = await goodsStore(change, change.body.wh)
-      const routing = asmRtByFg(await ASM_ROUTINGS.all(change), good.sku)
+      const routing = routingOf(await ASSEMBLY_ROUTINGS.all(change), good.sku)
       const stock = await stockRows(change)
-      const needs = assemblyNeeds(partsOf(good, routing), stock, await MAT_SPEC.all(change), qty)
+      const needs = assemblyNeeds(partsOf(good, routing), stock, await WEIGHTS.all(change), qty)
       if (!needs.length) refuse('该成品的组装工艺没有配置用料')
       const [semis, others] = [needs.filter(isSemi), needs.filter((each) => !isSemi(each))]
       refuseShort('线边仓半成品不足', semis)
@@ -144,7 +144,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         fg: { sku, name, qty, unit },
         items: needs.map((each) => ({ sku: each.row!.sku, ...amount(each), from: each.wantWh })),
         artCode: routing?.code ?? '',
-        energy: routing && asmRtEnergy(routing),
+        energy: routing && hourlyFigures(routing),
         pickSemi: semis.map(amount),
         pickAux: others.map(amount),
         demo,
@@ -211,7 +211,9 @@ async function goodsStore(change: InCompany, id: string) {
 }
 
 async function newAssembly(change: Acting, toWh: string) {
-  const no = monthly('ASM')(await nextCount(change, 'assemblies', async () => (await ASMS.count(change)) + 1))
+  const no = monthly('ASM')(
+    await nextCount(change, 'assemblies', async () => (await ASSEMBLIES.count(change)) + 1),
+  )
   return { no, wo: '—', toWh, by: change.session.name, st: '已入库' as const }
 }
 
@@ -232,6 +234,6 @@ async function freeSemiCode(change: InCompany) {
   const outputs = (await ROUTINGS.all(change)).flatMap(({ steps }) => steps.map(({ outSku }) => outSku))
   for (;;) {
     const sku = await SEMI_COST.newKey(change, (count) => `S-${padded(count)}`)
-    if (!outputs.includes(sku) && !(await wStockOf(change, sku))) return sku
+    if (!outputs.includes(sku) && !(await stockRowOf(change, sku))) return sku
   }
 }

@@ -7,7 +7,7 @@ import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
 import { round, sum } from '../../../api/money'
 import type { FinishedGood } from '../../../api/production/materials/assembly-routings'
-import { matchBOM, withLoss } from '../../../api/production/materials/recipe-rules'
+import { recipeNamed, withLoss } from '../../../api/production/materials/recipe-rules'
 import type { Recipe, RecipeItem } from '../../../api/production/materials/recipes'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import type { BillLine } from '../../../api/sales/orders/mrp'
@@ -51,7 +51,7 @@ export async function recipeFor(
   { order: no, prod, unit }: Pick<WorkOrder, 'order' | 'prod' | 'unit'>,
 ): Promise<Recipe | undefined> {
   const order = (await CHAIN_ORDERS.all(reading)).find(({ order_no }) => order_no === no)
-  if (!order) return matchBOM(ofDemo(reading, demoRecipes), prod)
+  if (!order) return recipeNamed(ofDemo(reading, demoRecipes), prod)
   const bills = await billsOf(reading)
   const known = order.items.filter(({ product_code }) => bills.has(product_code))
   if (!known.length) return undefined

@@ -7,13 +7,13 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { MAT_SPEC } from '../../warehouse/weights'
+import { WEIGHTS } from '../../warehouse/weights'
 import { stockRows } from '../../warehouse/stock'
 import { demoAudits } from './demo-lines'
 import { fedLines } from './feeds'
 import { edit, read } from './records'
 
-export const MAT_AUDIT = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
+export const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
 
 export const usage: Endpoints<UsageApi> = {
   'GET /mat/weights': { right: read, run: weighable },
@@ -27,7 +27,7 @@ export const usage: Endpoints<UsageApi> = {
       const { name, demo } =
         (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
       const desc = `${kg} kg/${unit.trim() || '桶'}`
-      await MAT_SPEC.put(change, { sku: mat, name, kg, desc, demo })
+      await WEIGHTS.put(change, { sku: mat, name, kg, desc, demo })
       await audit(change, '物料规格维护', `${name} ${desc}`)
       return { desc }
     },
@@ -42,7 +42,7 @@ export const usage: Endpoints<UsageApi> = {
       const fed = (await fedLines(change)).find((each) => each.line.id === line)
       const use = fed && usesOf(fed).find((each) => fed.line.steps[each.at]!.id === step && each.mat === mat)
       if (!fed || !use?.kg) return refuse('该工序未配置此耗材')
-      const check = await MAT_AUDIT.put(change, {
+      const check = await USAGE_AUDITS.put(change, {
         id: newId(),
         date: dayText(),
         line: use.line,
@@ -69,7 +69,7 @@ const WEIGHED = ['纸张', '油墨', '耗材']
 /** The materials that have a weight, then the stocked consumables that have none. */
 async function weighable(reading: InCompany): Promise<Weighed[]> {
   const all = new Map<string, Weighed>()
-  for (const { sku, name, kg, desc, demo } of await MAT_SPEC.all(reading))
+  for (const { sku, name, kg, desc, demo } of await WEIGHTS.all(reading))
     all.set(sku, { mat: sku, name, kg, desc, demo: demo && ['name'] })
   for (const { sku, name, cat, demo } of await stockRows(reading)) {
     if (WEIGHED.includes(cat) && !all.has(sku)) all.set(sku, { mat: sku, name, demo: demo && ['name'] })

@@ -14,7 +14,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
-import { priceBook, QNOTES } from '../../purchasing/legacy/quotations'
+import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/legacy/quotations'
 import { ORDERS } from '../../sales/orders/orders'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
@@ -108,7 +108,7 @@ export async function materialPrices(reading: InCompany) {
   if (reading.session.company === DEMO_COMPANY) return demoPrices(reading)
   const masters = await MATERIALS.all(reading)
   const known = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))
-  for (const [sku, quotations] of currentQuotations(await QNOTES.all(reading)))
+  for (const [sku, quotations] of currentQuotations(await SUPPLIER_QUOTATIONS.all(reading)))
     known.set(sku, Math.min(...quotations.map(({ price }) => price)))
   const codes = byOwnName(masters)
   return ({ sku = '', name }: NamedGoods) => known.get(known.has(sku) ? sku : (codes.get(name)?.sku ?? ''))

@@ -22,7 +22,7 @@ import { departmentNamed } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
-import { bookStock, documentNumber, madeUpLine, stockAt, wStockOf } from '../../warehouse/stock'
+import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
 import { LINES } from '../structure/records'
@@ -199,7 +199,7 @@ async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
     const [holder] = await sql<{ prod: string; unit: string }>`
       select prod, unit from goods_codes where company = ${session.company} and sku = ${sku}`
     if (holder?.prod === prod && holder.unit === unit) return sku
-    if (holder || (await wStockOf(change, sku))) continue
+    if (holder || (await stockRowOf(change, sku))) continue
     await sql`insert into goods_codes (company, sku, prod, unit) values (${session.company}, ${sku}, ${prod}, ${unit})`
     return sku
   }

@@ -27,7 +27,7 @@ import { PURCHASES } from './orders'
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
 
 /** They hold no prices, and production traces its materials by them. */
-export const QCLOG = list('arrivalInspections', {
+export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
   key: 'no',
   of: ({ sku, mat }) => sku || mat,
   read: 'member',
@@ -67,8 +67,8 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
       }
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
-      const no = await QCLOG.newKey(change, (count) => `QC-${1125 + count}`)
-      await QCLOG.put(change, { no, po, vid, vendor, sku, mat, total, good, at: dayText() })
+      const no = await ARRIVAL_INSPECTIONS.newKey(change, (count) => `QC-${1125 + count}`)
+      await ARRIVAL_INSPECTIONS.put(change, { no, po, vid, vendor, sku, mat, total, good, at: dayText() })
       await raiseInspection(
         change,
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },
@@ -126,7 +126,8 @@ export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'P
 /** The newest inspection of some goods. Without a code, they are found where only one code has their name. */
 export async function lastInspection(reading: InCompany, { sku, name }: { sku?: string; name: string }) {
   const codes = sku ? [sku] : (await codesNamed(reading, name)).map((row) => row.sku)
-  const [inspection] = codes.length === 1 ? await QCLOG.all(reading, { of: codes[0], newest: 1 }) : []
+  const [inspection] =
+    codes.length === 1 ? await ARRIVAL_INSPECTIONS.all(reading, { of: codes[0], newest: 1 }) : []
   return inspection
 }
 

@@ -11,8 +11,8 @@ const CARD = { sku: 'P-002', mat: '金卡纸 200g', unit: '版' }
 const INK = { sku: 'P-009', mat: '红色专用油墨', unit: '桶' }
 const BOARD = { sku: 'P-015', mat: '瓦楞纸板 B级', unit: '扎' }
 
-const supplierAt = (at: number) => ({ vid: `S-00${at + 1}`, vendor: DEMO_SUPPLIERS[at]! })
-type Supplier = ReturnType<typeof supplierAt>
+const vendorAt = (at: number) => ({ vid: `S-00${at + 1}`, vendor: DEMO_SUPPLIERS[at]! })
+type Which = ReturnType<typeof vendorAt>
 
 export function demoPurchases(): Purchase[] {
   const all = [
@@ -24,7 +24,7 @@ export function demoPurchases(): Purchase[] {
     iid: at + 1,
     oid: 3299 + at,
     no: `PO-${3299 + at}`,
-    ...supplierAt(supplier),
+    ...vendorAt(supplier),
     ...goods,
     qty,
     price,
@@ -48,7 +48,7 @@ export function demoInspections(): Inspection[] {
     return {
       no: `QC-${no}`,
       po: `PO-${po}`,
-      ...supplierAt(supplier),
+      ...vendorAt(supplier),
       sku,
       mat,
       total,
@@ -60,7 +60,7 @@ export function demoInspections(): Inspection[] {
 
 export function demoPriceBook(): PriceBookEntry[] {
   const stranger = { vid: '', vendor: '鲁东纸品商行' }
-  const [first, second, ink, packaging, foil] = [0, 1, 2, 3, 4].map(supplierAt) as Supplier[]
+  const [first, second, ink, packaging, foil] = [0, 1, 2, 3, 4].map(vendorAt) as Which[]
   // prettier-ignore
   const all = [
     [PAPER, [[first, 420, 3, 'A'], [second, 435, 5, 'A'], [stranger, 408, 7, 'B']]],
@@ -84,7 +84,7 @@ export function demoQuotations(): Quotation[] {
   ] as const
   return all.map(([supplier, goods, price, quoted, valid], at) => ({
     id: `Q-${3301 + at}`,
-    ...supplierAt(supplier),
+    ...vendorAt(supplier),
     ...goods,
     price,
     taxRate: 13,

@@ -2,7 +2,7 @@
 import { round, yuan } from '../../../api/money'
 import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
-import { amountOf, PO_LIMIT } from '../../../api/purchasing/legacy/rules'
+import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/legacy/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
 import { shortName } from '../../../api/purchasing/vendors'
 import { dayText } from '../../../api/times'
@@ -14,7 +14,7 @@ import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
-import { wStockOf } from '../../warehouse/stock'
+import { stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../vendors'
 import { demoPurchases } from './demo'
@@ -37,7 +37,7 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
       const lines = []
       for (const { sku, qty, price } of items) {
         if (!(price > 0)) refuse('请填写有效数量与单价')
-        const { name, unit } = (await wStockOf(change, sku)) ?? refuse('没有这种物料')
+        const { name, unit } = (await stockRowOf(change, sku)) ?? refuse('没有这种物料')
         lines.push({ sku, mat: name, unit, qty, price })
       }
       return raisePurchase(change, { vid, wh, due: checkedDay(expect_date, '交期'), lines })
@@ -83,7 +83,7 @@ export interface Demand {
 
 /** Goods of an unknown price may cost more than the limit. */
 export const needsApproval = (lines: Demand['lines']) =>
-  amountOf(lines) > PO_LIMIT || lines.some(({ price }) => !price)
+  amountOf(lines) > APPROVAL_LIMIT || lines.some(({ price }) => !price)
 
 /**
  * Makes one order in the caller's name. Within the limit it is placed at once; above it, it waits, and the owner is
@@ -110,7 +110,9 @@ export async function raisePurchase(
   await audit(change, '新建采购单', `${head.no} ${vendor} ${yuan(amount)}${waits ? '（待审批）' : ''}`)
   if (waits) {
     const isPriced = lines.every(({ price }) => price)
-    const why = isPriced ? `${amount > PO_LIMIT ? '' : '同批'}超 ${yuan(PO_LIMIT)}` : '有物料未定价'
+    const why = isPriced
+      ? `${amount > APPROVAL_LIMIT ? '' : '同批'}超 ${yuan(APPROVAL_LIMIT)}`
+      : '有物料未定价'
     const told = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（${why}）`
     await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购')
   } else await countForVendor(change, stored)

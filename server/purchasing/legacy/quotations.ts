@@ -19,7 +19,7 @@ import { MATERIALS } from '../../warehouse/materials'
 import { VENDORS } from '../vendors'
 import { demoPriceBook, demoQuotations } from './demo'
 
-export const QNOTES = list('supplierQuotations', {
+export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {
   read: 'prices',
   key: 'id',
   of: ({ sku }) => sku,
@@ -32,7 +32,7 @@ export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: 
 export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {
   return reading.session.company === DEMO_COMPANY
     ? PRICE_BOOK.all(reading)
-    : priceBookOf(await QNOTES.all(reading))
+    : priceBookOf(await SUPPLIER_QUOTATIONS.all(reading))
 }
 
 export const quotations: Endpoints<QuotationsApi> = {
@@ -44,9 +44,9 @@ export const quotations: Endpoints<QuotationsApi> = {
       if (!(price > 0)) refuse('请输入报价')
       const vendor = (await VENDORS.get(change, vid)) ?? refuse('供应商不存在')
       const { name: mat, unit } = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
-      const others = currentQuotations(await QNOTES.all(change, { of: sku })).get(sku) ?? []
-      const quotation = await QNOTES.put(change, {
-        id: await QNOTES.newKey(change, (count) => `Q-${3305 + count}`),
+      const others = currentQuotations(await SUPPLIER_QUOTATIONS.all(change, { of: sku })).get(sku) ?? []
+      const quotation = await SUPPLIER_QUOTATIONS.put(change, {
+        id: await SUPPLIER_QUOTATIONS.newKey(change, (count) => `Q-${3305 + count}`),
         vid,
         vendor: vendor.name,
         sku,
