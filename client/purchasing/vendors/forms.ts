@@ -1,4 +1,4 @@
-import { VENDOR_STATES, type VendorState } from '../../../api/purchasing/vendors'
+import { VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { _indT } from '../../shell/industry-words'
@@ -8,7 +8,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { VENDORS } from '../vendors'
+import { VENDORS } from '../../warehouse/vendors'
 import { suppliedChoices } from './supplied'
 
 export async function vVendorNew() {

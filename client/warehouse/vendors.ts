@@ -1,5 +1,5 @@
 import { toldApart } from '../../api/namesakes'
-import type { Vendor } from '../../api/purchasing/vendors'
+import type { Vendor } from '../../api/warehouse/vendors'
 import { loadLists, mirror } from '../shell/mirrors'
 
 /** The supplier master. */

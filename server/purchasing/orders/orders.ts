@@ -1,10 +1,10 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { round, yuan } from '../../../api/money'
 import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
-import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/legacy/orders'
-import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/legacy/rules'
-import { PURCHASE_STATES } from '../../../api/purchasing/legacy/states'
-import { shortName } from '../../../api/purchasing/vendors'
+import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/orders/orders'
+import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
+import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
+import { shortName } from '../../../api/warehouse/vendors'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { checkedDay } from '../../base/days'
@@ -17,7 +17,7 @@ import { ownerOf } from '../../org/people'
 import { stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../vendors'
-import { demoPurchases } from './demo'
+import { demoPurchases } from '../demo'
 
 /** `{ of: oid }` finds the lines of one order. */
 export const PURCHASES = list('purchases', {

@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
-import type { Quotation } from '../../../api/purchasing/legacy/quotations'
-import { currentQuotations, quotationState, standing, withTax } from '../../../api/purchasing/legacy/rules'
-import { shortName } from '../../../api/purchasing/vendors'
+import type { Quotation } from '../../../api/purchasing/quotations/quotations'
+import { currentQuotations, quotationState, standing, withTax } from '../../../api/purchasing/orders/rules'
+import { shortName } from '../../../api/warehouse/vendors'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
@@ -20,8 +20,8 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
 import { below, lockPanel, monthDay, named, pair } from '../pieces'
-import { vendorChoices, VENDORS } from '../vendors'
-import { SUPPLIER_QUOTATIONS } from './records'
+import { vendorChoices, VENDORS } from '../../warehouse/vendors'
+import { SUPPLIER_QUOTATIONS } from '../records'
 
 const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const
 

@@ -8,9 +8,9 @@ import {
   type Purchase,
   type PurchaseReturn,
   ReturnClosing,
-} from '../../../api/purchasing/legacy/orders'
-import { arrivalFault, rejectRate } from '../../../api/purchasing/legacy/rules'
-import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/legacy/states'
+} from '../../../api/purchasing/orders/orders'
+import { arrivalFault, rejectRate } from '../../../api/purchasing/orders/rules'
+import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
@@ -21,7 +21,7 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { bookStock, codesNamed, madeUpLine, stockAt } from '../../warehouse/stock'
-import { demoInspections } from './demo'
+import { demoInspections } from '../demo'
 import { PURCHASES } from './orders'
 
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })

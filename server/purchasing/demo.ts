@@ -1,10 +1,10 @@
 /** The demonstration company's warehouse orders, inspections and quotations, oldest first. */
-import { DEMO_PEOPLE, DEMO_SUPPLIERS } from '../../../api/demo'
-import type { Inspection, Purchase } from '../../../api/purchasing/legacy/orders'
-import type { PriceBookEntry, Quotation } from '../../../api/purchasing/legacy/quotations'
-import { withTax } from '../../../api/purchasing/legacy/rules'
-import { dayText } from '../../../api/times'
-import { RAW_STORE } from '../../../api/warehouse/rules'
+import { DEMO_PEOPLE, DEMO_SUPPLIERS } from '../../api/demo'
+import type { Inspection, Purchase } from '../../api/purchasing/orders/orders'
+import type { PriceBookEntry, Quotation } from '../../api/purchasing/quotations/quotations'
+import { withTax } from '../../api/purchasing/orders/rules'
+import { dayText } from '../../api/times'
+import { RAW_STORE } from '../../api/warehouse/rules'
 
 const PAPER = { sku: 'P-001', mat: '铜版纸 250g', unit: '卷' }
 const CARD = { sku: 'P-002', mat: '金卡纸 200g', unit: '版' }

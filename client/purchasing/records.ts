@@ -1,8 +1,8 @@
 /** The warehouse's purchase records as this page sees them. */
-import type { PriceBookEntry } from '../../../api/purchasing/legacy/quotations'
-import { priceBookOf } from '../../../api/purchasing/legacy/rules'
-import { mirror } from '../../shell/mirrors'
-import { isDemoCo } from '../../shell/storage/lists'
+import type { PriceBookEntry } from '../../api/purchasing/quotations/quotations'
+import { priceBookOf } from '../../api/purchasing/orders/rules'
+import { mirror } from '../shell/mirrors'
+import { isDemoCo } from '../shell/storage/lists'
 
 export const PURCHASES = mirror('purchases')
 export const RETURNS = mirror('purchaseReturns')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dayText } from '../../times'
+import { dayText } from '../times'
 import {
   currentQuotations,
   qualityRanking,
@@ -8,7 +8,7 @@ import {
   rejectRate,
   standing,
   withTax,
-} from './rules'
+} from './orders/rules'
 
 test.each([
   [200, 179, 11],

@@ -1,22 +1,22 @@
 /** What suppliers have quoted. */
-import { DEMO_COMPANY } from '../../../api/demo'
-import { BUYING } from '../../../api/purchasing/duties'
+import { DEMO_COMPANY } from '../../api/demo'
+import { BUYING } from '../../api/purchasing/duties'
 import {
   NewQuotation,
   type PriceBookEntry,
   type QuotationsApi,
-} from '../../../api/purchasing/legacy/quotations'
-import { currentQuotations, priceBookOf, withTax } from '../../../api/purchasing/legacy/rules'
-import { shortName } from '../../../api/purchasing/vendors'
-import { dayText } from '../../../api/times'
-import { checkedDay } from '../../base/days'
-import { type Endpoints, refuse } from '../../base/endpoints'
-import { type InCompany, list } from '../../base/lists'
-import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
-import { ownerOf } from '../../org/people'
-import { MATERIALS } from '../../warehouse/materials'
-import { VENDORS } from '../vendors'
+} from '../../api/purchasing/quotations/quotations'
+import { currentQuotations, priceBookOf, withTax } from '../../api/purchasing/orders/rules'
+import { shortName } from '../../api/warehouse/vendors'
+import { dayText } from '../../api/times'
+import { checkedDay } from '../base/days'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { type InCompany, list } from '../base/lists'
+import { audit } from '../base/audit'
+import { notify } from '../messaging/notices'
+import { ownerOf } from '../org/people'
+import { MATERIALS } from '../warehouse/materials'
+import { VENDORS } from './vendors'
 import { demoPriceBook, demoQuotations } from './demo'
 
 export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {

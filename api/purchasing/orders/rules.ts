@@ -2,8 +2,8 @@
 import { groupBy } from '../../groups'
 import { exact, round, sum } from '../../money'
 import { dayText } from '../../times'
-import { shortName } from '../vendors'
-import type { PriceBookEntry, Quotation } from './quotations'
+import { shortName } from '../../warehouse/vendors'
+import type { PriceBookEntry, Quotation } from '../quotations/quotations'
 
 /** An order above this amount waits for approval. */
 export const APPROVAL_LIMIT = 50_000

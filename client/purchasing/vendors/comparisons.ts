@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { round, sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
-import type { PriceBookEntry } from '../../../api/purchasing/legacy/quotations'
+import type { PriceBookEntry } from '../../../api/purchasing/quotations/quotations'
 import {
   type Level,
   passRate,
@@ -10,9 +10,9 @@ import {
   rating,
   type Scores,
   totalOf,
-} from '../../../api/purchasing/legacy/rules'
-import { RETURN_STATES } from '../../../api/purchasing/legacy/states'
-import { shortName, VENDOR_STATES } from '../../../api/purchasing/vendors'
+} from '../../../api/purchasing/orders/rules'
+import { RETURN_STATES } from '../../../api/purchasing/orders/states'
+import { shortName, VENDOR_STATES } from '../../../api/warehouse/vendors'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
@@ -25,8 +25,8 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
 import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
-import { namesApart, VENDORS } from '../vendors'
-import { PRICE_BOOK, priceBook, ARRIVAL_INSPECTIONS, SUPPLIER_QUOTATIONS, RETURNS } from './records'
+import { namesApart, VENDORS } from '../../warehouse/vendors'
+import { PRICE_BOOK, priceBook, ARRIVAL_INSPECTIONS, SUPPLIER_QUOTATIONS, RETURNS } from '../records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
 const colourOf = (figure: number, green: number, blue: number) =>

@@ -2,9 +2,9 @@
 import { html } from 'lit-html'
 import { round } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
-import type { Arrival, Purchase, ReturnWay } from '../../../api/purchasing/legacy/orders'
-import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/legacy/rules'
-import { RETURN_STATES } from '../../../api/purchasing/legacy/states'
+import type { Arrival, Purchase, ReturnWay } from '../../../api/purchasing/orders/orders'
+import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/orders/rules'
+import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { button } from '../../kit/buttons'
 import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
@@ -20,7 +20,7 @@ import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { savedOrRefreshed } from '../pieces'
-import { PURCHASES, RETURNS } from './records'
+import { PURCHASES, RETURNS } from '../records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
 

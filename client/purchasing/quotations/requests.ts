@@ -19,7 +19,7 @@ import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
 import { below, monthDay, named, tools } from '../pieces'
-import { vendorChoices, VENDORS } from '../vendors'
+import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import {
   averageSaving,
   type Quote,
@@ -27,7 +27,7 @@ import {
   highestQuote,
   lowestQuote,
   QUOTE_REQUESTS,
-} from './rfq-records'
+} from './request-records'
 
 /** The requests are on the device, so their screens also open when the company's lists can't be loaded. */
 async function begin(...lists: (readonly object[])[]) {
