@@ -1,6 +1,6 @@
 import type { HubApi } from './hub/records'
-import type { OrdersApi } from './legacy/orders'
-import type { QuotationsApi } from './legacy/quotations'
+import type { OrdersApi } from './orders/orders'
+import type { QuotationsApi } from './quotations/quotations'
 import type { MarketApi } from './market/news'
 import type { VendorsApi } from './vendor-forms'
 

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type Editing, Filled, OneOf, Text } from '../schemas'
-import { type Vendor, VENDOR_STATES, type VendorState } from './vendors'
+import { type Vendor, VENDOR_STATES, type VendorState } from '../warehouse/vendors'
 
 export const NewVendor = Type.Object({
   name: Text('供应商名称', 60),

@@ -1,6 +1,6 @@
 import type { AccessSamples } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
-import { demoAssemblyRoutings } from './materials/demo-assembly'
+import { demoAssemblyRoutings } from './materials/assembly/demo'
 import { ASSEMBLY_ROUTINGS } from './materials/records'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'

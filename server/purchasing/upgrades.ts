@@ -4,7 +4,7 @@
  */
 import { groupBy } from '../../api/groups'
 import type { Order } from '../../api/purchasing/hub/records'
-import type { Vendor } from '../../api/purchasing/vendors'
+import type { Vendor } from '../../api/warehouse/vendors'
 import type { StockRow } from '../../api/warehouse/stock'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
@@ -13,9 +13,9 @@ import { MATERIALS } from '../warehouse/materials'
 import { stockRows, toldInStock } from '../warehouse/stock'
 import { WEIGHTS } from '../warehouse/weights'
 import { INBOUND_NOTES, SUPPLIER_PAYMENTS, PREPAYMENTS } from './hub/records'
-import { ARRIVAL_INSPECTIONS, RETURNS } from './legacy/arrivals'
-import { PURCHASES } from './legacy/orders'
-import { PRICE_BOOK, SUPPLIER_QUOTATIONS } from './legacy/quotations'
+import { ARRIVAL_INSPECTIONS, RETURNS } from './orders/arrivals'
+import { PURCHASES } from './orders/orders'
+import { PRICE_BOOK, SUPPLIER_QUOTATIONS } from './quotations'
 import { VENDORS } from './vendors'
 
 /** The oldest stock row of each code. */

@@ -1,7 +1,7 @@
 /** The supplier master. */
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import { BUYING } from '../../api/purchasing/duties'
-import type { Vendor, VendorDetails } from '../../api/purchasing/vendors'
+import type { Vendor, VendorDetails } from '../../api/warehouse/vendors'
 import { Editing, Filled } from '../../api/schemas'
 import { NewVendor, VendorFields, type VendorsApi } from '../../api/purchasing/vendor-forms'
 import { type Endpoints, refuse } from '../base/endpoints'

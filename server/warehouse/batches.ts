@@ -4,7 +4,7 @@
  */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
 import { round, sum } from '../../api/money'
-import type { Disposal } from '../../api/production/materials/lots'
+import type { Disposal } from '../../api/production/materials/usage/lots'
 import { DAY, dayText, instantOf, timeText } from '../../api/times'
 import {
   type Batch,

@@ -1,7 +1,7 @@
 /** A newly registered company sells 800 books: from the order over its materials to the money. */
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { REASONS } from '../../api/purchasing/legacy/rules'
+import { REASONS } from '../../api/purchasing/orders/rules'
 import { agree, openHouse, press, sees } from '../browser'
 import { newCompany } from '../company'
 

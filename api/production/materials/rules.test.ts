@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { StockRow } from '../../warehouse/stock'
-import type { AssemblyRouting, Part } from './assembly-routings'
-import { hourlyFigures, partsOfSteps, assemblyNeeds, assemblyWage, readParts } from './assembly-rules'
-import { auditDifference, materialDemand, pickRows, shiftUsage } from './demand-rules'
-import { downMinutes, inputRates, shiftTotals, simulatedSpeed } from './line-rules'
-import type { FedLine, Use } from './lines'
+import type { AssemblyRouting, Part } from './assembly/routings'
+import { hourlyFigures, partsOfSteps, assemblyNeeds, assemblyWage, readParts } from './assembly/rules'
+import { auditDifference, materialDemand, pickRows, shiftUsage } from './usage/demand'
+import { downMinutes, inputRates, shiftTotals, simulatedSpeed } from './running/rules'
+import type { FedLine, Use } from './running/lines'
 
 test.each([
   ['08:20', '09:10', 50],

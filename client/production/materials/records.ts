@@ -1,5 +1,5 @@
 /** The states of the lines' steps, and the assembly routings, as this page sees them. */
-import { type RunState, stepKey } from '../../../api/production/materials/line-rules'
+import { type RunState, stepKey } from '../../../api/production/materials/running/rules'
 import type { LineStep } from '../../../api/production/structure/lines'
 import type { Colour } from '../../kit/colours'
 import { mirror } from '../../shell/mirrors'

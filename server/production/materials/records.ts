@@ -1,7 +1,7 @@
 /** The lists that other parts of production read or add to. */
 import { round } from '../../../api/money'
-import { outflowsOf } from '../../../api/production/materials/assembly-rules'
-import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/line-side'
+import { outflowsOf } from '../../../api/production/materials/assembly/rules'
+import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/assembly/line-side'
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { Stamps } from '../../../api/lists'
 import { ASSEMBLY_STATES } from '../../../api/production/states'
@@ -10,7 +10,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { Caller } from '../../base/caller'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
-import { demoAssemblyRoutings, demoSemiGoods } from './demo-assembly'
+import { demoAssemblyRoutings, demoSemiGoods } from './assembly/demo'
 
 export const read = { module: 'mes' } as const
 export const edit = { module: 'mes', edit: true } as const

@@ -1,11 +1,11 @@
 /** Ten orders that share their materials, made in the chain and by production, by several people at once. */
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
-import { REASONS } from '../../../api/purchasing/legacy/rules'
+import { REASONS } from '../../../api/purchasing/orders/rules'
 import { sum } from '../../../api/money'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { PURCHASES } from '../../purchasing/legacy/orders'
+import { PURCHASES } from '../../purchasing/orders/orders'
 import { bookStock } from '../../warehouse/stock'
 
 const app = await shareTestApp()
