@@ -118,7 +118,9 @@ function beyondReports(ofMachines: Work[], reported: Work[]) {
       output = exact(output - twice)
       report.output = exact(report.output - twice)
     }
-    return { ...record, output, good: record.output && round((record.good * output) / record.output, 6) }
+    // Pieces stay whole; kilograms and metres needn't.
+    const digits = [record.output, record.good, output].every(Number.isInteger) ? 0 : 6
+    return { ...record, output, good: record.output && round((record.good * output) / record.output, digits) }
   })
 }
 
