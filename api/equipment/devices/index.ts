@@ -3,14 +3,14 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { DeviceStatus } from '../states'
 import type { Device, Repair } from './records'
-import { DEV_CATS, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
+import { DEVICE_CATEGORIES, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
 
 const id = Filled('编号')
 export const ById = Type.Object({ id })
 
 export const DeviceForm = Type.Object({
   name: Text('设备名称', 40),
-  cat: OneOf('设备分类', DEV_CATS),
+  cat: OneOf('设备分类', DEVICE_CATEGORIES),
   brand: Text('品牌', 40),
   model: Text('型号', 40),
   kw: Figure('装机功率'),

@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import type { Device } from '../../../api/equipment/devices/records'
 import {
-  DEV_CATS,
-  devOk,
+  DEVICE_CATEGORIES,
   isDue,
   isStopped,
   isUnchecked,
+  isUsable,
   planStatus,
 } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
@@ -23,41 +23,41 @@ import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { isDemoCo, onReload } from '../../shell/storage/lists'
 import { bars, toPark } from '../pieces'
-import { vEquipExportCSV, vEquipPrint } from './exports'
+import { exportLedger, printLedger } from './exports'
 import { meanUtilisation, powerOf, valueOf, wan } from './figures'
 import { toHome } from './pieces'
-import { devStTag, utilisation } from './tags'
+import { deviceTag, utilisation } from './tags'
 import {
   brandAndModel,
   categories,
-  catName,
-  DEVFIXS,
+  categoryName,
   deviceName,
   DEVICES,
-  MAINT,
+  MAINTENANCE_PLANS,
   openRepairs,
+  REPAIRS,
 } from './records'
 
 const ONLY_STOPPED = '*异常'
 /** What the ledger's table shows: a category, the stopped devices, or all of them. */
-let _devCatF = ''
-onReload(() => (_devCatF = ''))
+let shownCategory = ''
+onReload(() => (shownCategory = ''))
 
 export async function vEquipHome() {
   state.v = 'equiphome'
-  await ready([DEVICES, DEVFIXS, MAINT])
+  await ready([DEVICES, REPAIRS, MAINTENANCE_PLANS])
   drawHome()
 }
 
-function vEquipCat(filter: string) {
-  _devCatF = filter
+function chooseCategory(filter: string) {
+  shownCategory = filter
   drawHome()
 }
 
 function drawHome() {
   const stopped = DEVICES.filter(isStopped)
   const unchecked = DEVICES.filter((device) => isUnchecked(device)).length
-  const [due, open] = [MAINT.filter(isDue), openRepairs().length]
+  const [due, open] = [MAINTENANCE_PLANS.filter(isDue), openRepairs().length]
   const alerts = [
     ...stopped.map(({ id, name, st }) =>
       row({ title: `⚠ ${name} · ${st}`, edge: 'red', open: () => show('vEquipDetail', id) }),
@@ -79,7 +79,7 @@ function drawHome() {
       },
       kpis(
         kpi('设备总数', DEVICES.length, '台', '在册设备'),
-        kpi('运行/待机', DEVICES.filter(devOk).length, '台', '可用设备'),
+        kpi('运行/待机', DEVICES.filter(isUsable).length, '台', '可用设备'),
         kpi('设备待检', unchecked, '台', '待点检', unchecked ? 'wn' : ''),
         kpi('故障/维修', stopped.length, '台', '停机设备', stopped.length ? 'dn' : ''),
       ),
@@ -110,7 +110,7 @@ function drawHome() {
         ),
         button('🏷 设备二维码', () => show('vEquipQR')),
       ),
-      actions(button('⬇ 导出台账', vEquipExportCSV), button('🖨 打印台账', vEquipPrint)),
+      actions(button('⬇ 导出台账', exportLedger), button('🖨 打印台账', printLedger)),
       notes(
         '设备状态：运行 / 待机 / 待检 / 故障 / 维修中 / 停用',
         '点检异常或扫码报修后设备自动转「故障」，产线联动停机维护',
@@ -122,13 +122,13 @@ function drawHome() {
 
 function categoryCard({ cat, devices }: { cat: string; devices: Device[] }) {
   const choose = () => {
-    vEquipCat(cat)
+    chooseCategory(cat)
     // The table that the tap has filtered stands far below.
     document.querySelector('#devFilters')?.scrollIntoView({ block: 'center' })
   }
   return html`<button class="kpi dev-category" @click=${choose}>
-    <label>${catName({ cat })}</label><strong>${devices.length}<small> 台</small></strong>
-    <p>可用 ${devices.filter(devOk).length} 台</p>
+    <label>${categoryName({ cat })}</label><strong>${devices.length}<small> 台</small></strong>
+    <p>可用 ${devices.filter(isUsable).length} 台</p>
   </button>`
 }
 
@@ -152,23 +152,23 @@ function functions() {
 
 function filters() {
   const choices: [string, string][] = [
-    ...DEV_CATS.map((cat): [string, string] => [cat, catName({ cat })]),
+    ...DEVICE_CATEGORIES.map((cat): [string, string] => [cat, categoryName({ cat })]),
     [ONLY_STOPPED, '⚠ 仅异常'],
   ]
   return html`<div id="devFilters">
-    ${chips(choices, _devCatF, (filter) => vEquipCat(filter === _devCatF ? '' : filter))}
+    ${chips(choices, shownCategory, (filter) => chooseCategory(filter === shownCategory ? '' : filter))}
   </div>`
 }
 
 function ledger() {
   const passes = (device: Device) =>
-    _devCatF === ONLY_STOPPED ? isStopped(device) : !_devCatF || device.cat === _devCatF
+    shownCategory === ONLY_STOPPED ? isStopped(device) : !shownCategory || device.cat === shownCategory
   return table(
     DEVICES.filter(passes),
     [
       ['编号', ({ id }) => id],
       ['设备', ({ id, name }) => link(name, () => show('vEquipDetail', id)), 'name'],
-      ['分类', catName],
+      ['分类', categoryName],
       ['型号', brandAndModel],
       ['功率', ({ kw }) => `${kw}kW`, 'n'],
       ['价值', ({ val }) => (val ? `${wan(val)}万` : ''), 'n'],
@@ -177,7 +177,8 @@ function ledger() {
       ['稼动', utilisation, 'n'],
       [
         '状态',
-        ({ st, disposal }) => (disposal ? tag(disposal, disposal === '报废' ? 'red' : 'gray') : devStTag(st)),
+        ({ st, disposal }) =>
+          disposal ? tag(disposal, disposal === '报废' ? 'red' : 'gray') : deviceTag(st),
       ],
       [
         '操作',
@@ -196,7 +197,7 @@ function ledger() {
 }
 
 export async function vEquipBoard() {
-  await ready([DEVICES, DEVFIXS])
+  await ready([DEVICES, REPAIRS])
   const [stopped, open] = [DEVICES.filter(isStopped).length, openRepairs().length]
   const counts = DEVICE_STATUSES.map((st) => ({
     st,
@@ -205,7 +206,7 @@ export async function vEquipBoard() {
   const most = Math.max(1, ...counts.map(({ count }) => count))
   const groups = categories().map((group) => ({
     ...group,
-    available: group.devices.filter(devOk).length,
+    available: group.devices.filter(isUsable).length,
     util: meanUtilisation(group.devices),
   }))
   c(
@@ -213,7 +214,7 @@ export async function vEquipBoard() {
       { back: toHome(), title: '📺 设备状态看板', sub: '全厂设备实时状态' },
       kpis(
         kpi('设备总数', DEVICES.length, '台', '在册'),
-        kpi('可用', DEVICES.filter(devOk).length, '台', '运行/待机'),
+        kpi('可用', DEVICES.filter(isUsable).length, '台', '运行/待机'),
         kpi('故障+维修', stopped, '台', '停机', stopped ? 'dn' : ''),
         kpi('待处理工单', open, '单', '未闭环', open ? 'wn' : ''),
       ),
@@ -228,7 +229,7 @@ export async function vEquipBoard() {
       card(
         '按设备分类',
         table(groups, [
-          ['分类', catName],
+          ['分类', categoryName],
           ['台数', ({ devices }) => devices.length, 'n'],
           ['可用', ({ available }) => toned(available, available ? 'green' : 'red'), 'n'],
           ['平均稼动', ({ util }) => simulated(`${util}%`), 'n'],
@@ -241,7 +242,7 @@ export async function vEquipBoard() {
           ? bars(
               groups.map(({ cat, util }) =>
                 barRow(
-                  catName({ cat }),
+                  categoryName({ cat }),
                   util,
                   100,
                   util >= 80 ? 'green' : util >= 50 ? 'blue' : 'red',

@@ -26,7 +26,7 @@ import { simulated } from '../../shell/simulated'
 import { isDemoCo } from '../../shell/storage/lists'
 import { putOffIdleEnd } from '../../shell/ways-in/lockout'
 import { WSTOCK } from '../../warehouse/stock/records'
-import { DEVICES, devOf, MAINT } from '../../equipment/devices/records'
+import { deviceOf, DEVICES, MAINTENANCE_PLANS } from '../../equipment/devices/records'
 import { LINES } from '../structure/records'
 import { loadWorkOrders } from './records'
 import './orders.css'
@@ -37,7 +37,7 @@ const boardReach = reach()
 const ON_TV = 12
 const TICK = 10_000
 
-const LISTS = [LINES, WSTOCK, DEVICES, MAINT]
+const LISTS = [LINES, WSTOCK, DEVICES, MAINTENANCE_PLANS]
 const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/counts')] as const
 const TV_STATES = ['生产中', '待开工'] as const
 const tvRequests = () => [...requests(ON_TV), ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st))] as const
@@ -201,7 +201,10 @@ function todaysOutput({ output }: Counts) {
 function plant() {
   return {
     faulty: DEVICES.filter(isStopped),
-    due: MAINT.filter(isDue).map((plan) => ({ name: devOf(plan.dev).name, st: planStatus(plan) })),
+    due: MAINTENANCE_PLANS.filter(isDue).map((plan) => ({
+      name: deviceOf(plan.dev).name,
+      st: planStatus(plan),
+    })),
     low: WSTOCK.filter(isLow),
     running: LINES.filter(({ st }) => LINE_STATES[st].runs).length,
   }

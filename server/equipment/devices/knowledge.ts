@@ -5,7 +5,7 @@ import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { audit } from '../../base/audit'
-import { edit, FAULT_KB } from './records'
+import { edit, FAULT_KNOWLEDGE } from './records'
 
 export const knowledge: Endpoints<KnowledgeApi> = {
   'POST /device/knowledge/save': {
@@ -13,11 +13,14 @@ export const knowledge: Endpoints<KnowledgeApi> = {
     body: Saving(ById.properties, FaultEntry),
     async run(change) {
       const { body } = change
-      const before = isEdit(body) ? await FAULT_KB.get(change, body.id) : undefined
+      const before = isEdit(body) ? await FAULT_KNOWLEDGE.get(change, body.id) : undefined
       const entry = isEdit(body)
-        ? await FAULT_KB.edited(change, body.id, FaultEntry, body)
-        : { ...declared(FaultEntry, body), id: await FAULT_KB.newKey(change, (count) => `FK-${count}`) }
-      const { id, fault } = await FAULT_KB.put(change, {
+        ? await FAULT_KNOWLEDGE.edited(change, body.id, FaultEntry, body)
+        : {
+            ...declared(FaultEntry, body),
+            id: await FAULT_KNOWLEDGE.newKey(change, (count) => `FK-${count}`),
+          }
+      const { id, fault } = await FAULT_KNOWLEDGE.put(change, {
         ...entry,
         fault: entry.fault.trim() || before?.fault || refuse('请填写故障现象'),
         cat: entry.cat.trim() || before?.cat || '其他',
@@ -33,8 +36,9 @@ export const knowledge: Endpoints<KnowledgeApi> = {
     right: edit,
     body: ById,
     async run(change) {
-      const { id } = (await FAULT_KB.get(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
-      await FAULT_KB.remove(change, id)
+      const { id } =
+        (await FAULT_KNOWLEDGE.get(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
+      await FAULT_KNOWLEDGE.remove(change, id)
       await audit(change, '故障知识库', `删除 ${id}`)
       return null
     },

@@ -13,7 +13,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
-import { deviceOf, DEVICES, edit, move, STATUS_LOG } from './records'
+import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
 
 export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
@@ -103,5 +103,5 @@ export const ledger: Endpoints<LedgerApi> = {
 }
 
 function logEvent(change: InCompany, dev: string, type: LifeEvent['type'], note: string) {
-  return STATUS_LOG.put(change, { id: newId(), dev, at: dayText(), type, note })
+  return DEVICE_EVENTS.put(change, { id: newId(), dev, at: dayText(), type, note })
 }

@@ -8,7 +8,7 @@ import {
   type Passage,
   Sync,
 } from '../../../api/park/access/doors'
-import { accBrandName } from '../../../api/park/access/labels'
+import { doorBrandName } from '../../../api/park/access/labels'
 import { ById, Id } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
@@ -183,7 +183,7 @@ function controllerOf(door: StoredDoor): Controller {
 }
 
 function cannotBeCalled({ brand }: StoredDoor) {
-  return `「${accBrandName(brand)}」的设备不支持同步记录和远程开门，通行记录请由设备或通用 HTTP 网关上报`
+  return `「${doorBrandName(brand)}」的设备不支持同步记录和远程开门，通行记录请由设备或通用 HTTP 网关上报`
 }
 
 function reasonAt(door: DoorAt, error: unknown) {

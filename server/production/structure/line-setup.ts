@@ -1,7 +1,7 @@
 /** What an administrator sets up: workshops, the lines in them, and each line's steps and speeds. */
 import { round } from '../../../api/money'
 import type { Worker } from '../../../api/production/floor/steps'
-import { lineCap } from '../../../api/production/structure/line-rules'
+import { lineCapacity } from '../../../api/production/structure/line-rules'
 import {
   ById,
   LineFields,
@@ -153,7 +153,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
         })
       }
       if (!steps.length) refuse('至少保留一道工序')
-      const capacity = lineCap({ steps })
+      const capacity = lineCapacity({ steps })
       await LINES.put(change, retyped(line, { steps, cap: round(capacity / 10_000), unit: '万件/日' }))
       const speeds = steps.map(({ name, speed }) => `${name} ${speed}`)
       await audit(change, '工序速度配置', `${line.name} ${speeds.join(' / ')}`)
