@@ -1,6 +1,6 @@
 /** Known faults with their causes and remedies. */
 import { isEdit } from '../../../api/edits'
-import { FaultEntry, type KnowledgeApi, ById } from '../../../api/equipment/devices'
+import { ByKey, FaultEntry, type KnowledgeApi } from '../../../api/equipment/devices'
 import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -10,7 +10,7 @@ import { edit, FAULT_KNOWLEDGE } from './records'
 export const knowledge: Endpoints<KnowledgeApi> = {
   'POST /device/knowledge/save': {
     right: edit,
-    body: Saving(ById.properties, FaultEntry),
+    body: Saving(ByKey.properties, FaultEntry),
     async run(change) {
       const { body } = change
       const before = isEdit(body) ? await FAULT_KNOWLEDGE.get(change, body.id) : undefined
@@ -34,7 +34,7 @@ export const knowledge: Endpoints<KnowledgeApi> = {
 
   'POST /device/knowledge/del': {
     right: edit,
-    body: ById,
+    body: ByKey,
     async run(change) {
       const { id } =
         (await FAULT_KNOWLEDGE.get(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')

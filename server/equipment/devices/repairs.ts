@@ -1,7 +1,7 @@
 /** Point checks and fault reports open repair orders, which are assigned and then closed. */
 import {
   Assignment,
-  ById,
+  ByKey,
   FaultReport,
   NewCheck,
   type RepairsApi,
@@ -109,7 +109,7 @@ export const repairs: Endpoints<RepairsApi> = {
 
   'POST /device/repair/done': {
     right: 'member',
-    body: ById,
+    body: ByKey,
     async run(change) {
       const repair = await openRepairOf(change, change.body.id)
       if (!mayUse(change.session, edit) && repair.assigneeId !== change.session.user)
