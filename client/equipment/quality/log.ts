@@ -1,5 +1,4 @@
 /** The home of quality: this device's log of checked batches, and the ways to the inspection orders. */
-import './quality.css'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { passRate, rateOf, resultOf } from '../../../api/equipment/quality/rules'

@@ -1,9 +1,9 @@
 /** The table of the spare parts that repairs have taken. */
-import type { SpareUse } from '../../../api/equipment/devices/records'
-import { roundedYuan, sum } from '../../../api/money'
-import { table } from '../../kit/table'
-import { short } from './pieces'
-import { SPARE_USES } from './records'
+import type { SpareUse } from '../../../../api/equipment/devices/records'
+import { roundedYuan, sum } from '../../../../api/money'
+import { table } from '../../../kit/table'
+import { short } from '../pieces'
+import { SPARE_USES } from '../records'
 
 const amountOf = ({ qty, price }: SpareUse) => qty * price
 

@@ -1,28 +1,34 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
 import { html } from 'lit-html'
-import type { Device, Disposal, LifeEvent, PointCheck, Repair } from '../../../api/equipment/devices/records'
-import { isUnchecked, statusAfter } from '../../../api/equipment/devices/rules'
-import { REPAIR_STATES } from '../../../api/equipment/states'
-import { roundedYuan } from '../../../api/money'
-import { actions, button, link } from '../../kit/buttons'
-import type { Colour } from '../../kit/colours'
-import { ask, askText } from '../../kit/dialogs'
-import { columns, fmt, kpi, kpis, toned } from '../../kit/figures'
-import { card, empty, facts, page } from '../../kit/page'
-import { row, rows, timeline } from '../../kit/rows'
-import { calledToday } from '../../org/people/employees'
-import { LINES } from '../../production/structure/records'
-import { ifMay, may } from '../../shell/may'
-import { windowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
-import { act } from '../pieces'
-import { costOf, healthOf, utilisationOfWeek, wan } from './figures'
-import { missing, short, toHome } from './pieces'
-import { deviceTag, planTag, repairTag, resultTag, utilisation } from './tags'
-import { brandAndModel, categoryName, DEVICES, MAINTENANCE_LOG, MAINTENANCE_PLANS, REPAIRS } from './records'
+import type {
+  Device,
+  Disposal,
+  LifeEvent,
+  PointCheck,
+  Repair,
+} from '../../../../api/equipment/devices/records'
+import { isUnchecked, statusAfter } from '../../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { roundedYuan } from '../../../../api/money'
+import { actions, button, link } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
+import { ask, askText } from '../../../kit/dialogs'
+import { columns, fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { card, empty, facts, page } from '../../../kit/page'
+import { row, rows, timeline } from '../../../kit/rows'
+import { calledToday } from '../../../org/people/employees'
+import { LINES } from '../../../production/structure/records'
+import { ifMay, may } from '../../../shell/may'
+import { windowOf } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { act } from '../../pieces'
+import { costOf, healthOf, utilisationOfWeek, wan } from '../figures'
+import { missing, short, toHome } from '../pieces'
+import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
+import { brandAndModel, categoryName, DEVICES, MAINTENANCE_LOG, MAINTENANCE_PLANS, REPAIRS } from '../records'
 
 export async function vEquipDetail(id: string) {
   const [{ rows: checks }, { rows: events }] = await ready(

@@ -1,13 +1,13 @@
 /** The ledger and its reports as files and on paper. */
 import { html } from 'lit-html'
-import type { Cell } from '../../../api/csv'
-import { isUsable } from '../../../api/equipment/devices/rules'
-import { today, todayShort } from '../../kit/dates'
-import { saveCsv } from '../../kit/files'
-import { printPage, printTable } from '../../kit/print'
-import { logAudit } from '../../shell/audit'
-import { simulated } from '../../shell/simulated'
-import { powerOf, valueOf, wan } from './figures'
+import type { Cell } from '../../../../api/csv'
+import { isUsable } from '../../../../api/equipment/devices/rules'
+import { today, todayShort } from '../../../kit/dates'
+import { saveCsv } from '../../../kit/files'
+import { printPage, printTable } from '../../../kit/print'
+import { logAudit } from '../../../shell/audit'
+import { simulated } from '../../../shell/simulated'
+import { powerOf, valueOf, wan } from '../figures'
 import {
   brandAndModel,
   categories,
@@ -16,7 +16,7 @@ import {
   DEVICES,
   MAINTENANCE_LOG,
   REPAIRS,
-} from './records'
+} from '../records'
 
 const downloadCSV = (name: string, head: string[], rows: Cell[][]) => saveCsv(`${name}.csv`, [head, ...rows])
 
