@@ -7,7 +7,7 @@ export const screens = {
   vMaintPlans: () => import('./devices/upkeep/maintenance'),
 
   vEquipHome: () => import('./devices/home'),
-  vEquipBoard: () => import('./devices/home'),
+  vEquipBoard: () => import('./devices/status-board'),
   vEquipDetail: () => import('./devices/ledger/device'),
   vEquipNew: () => import('./devices/ledger/form'),
   vEquipEdit: () => import('./devices/ledger/form'),
