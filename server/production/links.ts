@@ -17,7 +17,7 @@ import { departmentNamed } from '../org/department-ids'
 import { onDepartmentsJoined } from '../org/departments'
 import { employeesOf, enrolMembers } from '../org/employees'
 import { countAsked } from './floor/picks'
-import { DISPATCH } from './floor/records'
+import { STEP_DISPATCHES } from './floor/records'
 import { keepShift } from './floor/shifts'
 import { workerId } from './floor/steps'
 import { CONSUMABLE_PICKS } from './materials/usage/consumables'
@@ -27,8 +27,8 @@ import { DOWNTIME, STEP_RUN_STATE } from './materials/running/running'
 import { USAGE_AUDITS } from './materials/usage/usage'
 import { PICKS, WORKORDERS } from './orders/records'
 import { WHOLE_ORDER } from './output'
-import { addToTotals, PROC_LOGS } from './structure/process-logs'
-import { DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './structure/records'
+import { addToTotals, PROCESS_LOGS } from './structure/process-logs'
+import { LINE_DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './structure/records'
 
 type Change = Parameters<Upgrade>[0]
 
@@ -137,26 +137,26 @@ async function linkLines(change: Change, workerNamed: WorkerNamed) {
 }
 
 async function linkDispatches(change: Change, workerNamed: WorkerNamed, stepIdOf: StepIdOf) {
-  for (const order of await DISPATCHES.all(change)) {
+  for (const order of await LINE_DISPATCHES.all(change)) {
     const members = order.members as unknown as string[]
     const steps = []
     for (const step of order.steps) steps.push({ ...step, id: await stepIdOf(order.rt, step.seq, step.name) })
-    await DISPATCHES.put(change, { ...order, steps, members: members.map((name) => workerNamed(name)) })
+    await LINE_DISPATCHES.put(change, { ...order, steps, members: members.map((name) => workerNamed(name)) })
   }
   type Old = Omit<StepDispatch, 'stepId' | 'seq'> & { step: number }
-  for (const { step, ...order } of (await DISPATCH.all(change)) as unknown as Old[]) {
+  for (const { step, ...order } of (await STEP_DISPATCHES.all(change)) as unknown as Old[]) {
     const stepId = await stepIdOf(order.rt, step + 1, order.stepName)
-    await DISPATCH.put(change, { ...order, stepId, seq: step + 1 })
+    await STEP_DISPATCHES.put(change, { ...order, stepId, seq: step + 1 })
   }
 }
 
 async function linkReports(change: Change, workerNamed: WorkerNamed, stepIdOf: StepIdOf) {
   const logs = []
-  for (const log of await PROC_LOGS.all(change)) {
+  for (const log of await PROCESS_LOGS.all(change)) {
     const worker = log.worker ?? (workerNamed(log.by, log.filedBy).id || undefined)
     logs.push({ ...log, stepId: await stepIdOf(log.rt, log.seq, log.step), worker })
   }
-  for (const log of await PROC_LOGS.putAll(change, logs)) await addToTotals(change, log)
+  for (const log of await PROCESS_LOGS.putAll(change, logs)) await addToTotals(change, log)
   await renewRows(change, WORKORDERS, (order) => {
     const ops = order.ops.map((op) => ({ ...op, ownerId: op.ownerId ?? userOf(workerNamed(op.owner)) }))
     return ops.some(({ ownerId }, at) => ownerId !== order.ops[at]!.ownerId) ? { ...order, ops } : undefined

@@ -19,10 +19,10 @@ interface Counted {
 }
 
 /** The pass rate of a record of the quality log, in whole percent. */
-export const qcRate = ({ total, pass }: Counted) => (total ? round((pass * 100) / total, 0) : 0)
+export const passRate = ({ total, pass }: Counted) => (total ? round((pass * 100) / total, 0) : 0)
 
-export function qcRes(record: Counted) {
-  const rate = qcRate(record)
+export function resultOf(record: Counted) {
+  const rate = passRate(record)
   if (rate >= 100) return '合格'
   return rate >= 95 ? '待复检' : '返工'
 }

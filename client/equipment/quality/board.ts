@@ -38,7 +38,7 @@ export function vAIQC() {
       card('最近质检记录', rows(board.recent.map(inIndustryWords), recentRow, '暂无质检记录')),
       ifMay(
         'qc.edit',
-        button('＋ 录入抽检记录', () => aqAdd(reload), 'main'),
+        button('＋ 录入抽检记录', () => enterSampling(reload), 'main'),
       ),
       board.manual.length ? card('手工抽检', rows(board.manual, samplingRow)) : nothing,
       notes('未接入视觉相机：以上数据来自检验单和手工抽检'),
@@ -94,7 +94,7 @@ function samplingRow({ date, batch, product, checked, defects }: QualityBoard['m
   return row({ title: `${date} · ${batch || product || '-'}`, end: `抽 ${checked} · 不良 ${defects}` })
 }
 
-function aqAdd(reload: () => unknown) {
+function enterSampling(reload: () => unknown) {
   const entry = form({
     batch: field.text('批次号', { hint: 'B20261204', max: 50 }),
     product: field.text('产品', { hint: _indT('大红春联'), max: 100 }),

@@ -70,11 +70,11 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
         ng_qty ? html` · 不合格 ${toned(fmt(ng_qty), 'red')}` : nothing
       }${defect_type && ` · ${_indT(defect_type)}`}`,
     ],
-    open: () => qiOpen(order, reload),
+    open: () => judge(order, reload),
   })
 }
 
-function qiOpen(order: InspectionOrder, reload: () => unknown) {
+function judge(order: InspectionOrder, reload: () => unknown) {
   const { id, qc_no, mat_name, source_no, batch_no, qty, result } = order
   const defects = DEFECT_TYPES.map((type) => [type, _indT(type)] as const)
   const entry = form({

@@ -8,7 +8,7 @@ import { most99, tag } from '../../kit/figures'
 import { callout, card, empty, locked, page, type View } from '../../kit/page'
 import { row, tapped, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { loadVisApprove, visApproveHTML } from '../../park/access/host'
+import { loadWaitingVisits, visitsToDecide } from '../../park/access/host'
 import { may, whyNot } from '../../shell/may'
 import { device } from '../../shell/storage/device'
 import { buildNav } from '../../shell/frame/frame'
@@ -38,7 +38,7 @@ export async function vChatList() {
   await here(chatPersistInit())
   draw()
   void ask()
-  await here(Promise.all([loadSysNotices(), loadVisApprove(), loadInbox()]))
+  await here(Promise.all([loadSysNotices(), loadWaitingVisits(), loadInbox()]))
   draw()
 }
 
@@ -53,7 +53,7 @@ function draw() {
         ? found(query.trim())
         : [
             ways(),
-            visApproveHTML(),
+            visitsToDecide(),
             sysNoticeHTML(),
             ccDocHTML(draw),
             approvalChatItem(),

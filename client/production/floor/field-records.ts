@@ -32,14 +32,14 @@ const KINDS = {
 } satisfies Record<FieldKind, object>
 
 /** The kind that was last shown. */
-let _opsKind: FieldKind = 'pick'
+let openKind: FieldKind = 'pick'
 
 /** The assistant also names two kinds that have screens of their own. */
 export async function vFieldOps(asked = '') {
   if (asked === 'report' || asked === 'leave') return nav(asked)
   state.v = 'fieldops'
-  if (Object.hasOwn(KINDS, asked)) _opsKind = asked as FieldKind
-  const kind = _opsKind
+  if (Object.hasOwn(KINDS, asked)) openKind = asked as FieldKind
+  const kind = openKind
 
   const lists = ownAndWaiting<FieldRecord>(
     (query) => apiGet(`/ops/list?${query}`),

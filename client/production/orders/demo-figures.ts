@@ -31,14 +31,14 @@ const BATCHES = [
 ] as const
 
 /** The machines that a department works at. */
-function mesMachines(dept: string) {
+function machinesOf(dept: string) {
   if (dept.includes('后道')) return ['#03', '#04']
   return /印刷|生产/.test(dept) ? ['#01', '#02'] : MACHINES.map(({ code }) => code)
 }
 
 /** The machines bear the names of the industry's operations. With a department, only its own are shown. */
 export function demoFigures(operations: string[], dept?: string) {
-  const codes: string[] = mesMachines(dept ?? '')
+  const codes: string[] = machinesOf(dept ?? '')
   const own = <Row extends { code: string }>(all: readonly Row[]) =>
     all.filter(({ code }) => codes.includes(code))
   const schedule = own(SCHEDULE)

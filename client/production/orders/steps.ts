@@ -65,13 +65,13 @@ export async function vDispatch(orderId: string) {
       card('', facts(['订单 / 产品', named])),
       card(
         '',
-        plan.view('确认派工 · 生成工单', (values) => vDispatchSave({ order: orderId, ...values })),
+        plan.view('确认派工 · 生成工单', (values) => saveDispatch({ order: orderId, ...values })),
       ),
     ),
   )
 }
 
-function vDispatchSave(dispatch: Dispatch) {
+function saveDispatch(dispatch: Dispatch) {
   return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
     ...thenList,
     done: ({ no, prod, qty, machine, team, told }) =>
@@ -96,7 +96,7 @@ export async function vPickNew(woNo: string) {
   async function submit() {
     const chosen = await material.complete()
     const values = chosen && (await rest.complete())
-    if (values) await pkSubmit(chosen.key, { no: woNo, ...values })
+    if (values) await submitPick(chosen.key, { no: woNo, ...values })
   }
   const draw = (): void =>
     c(
@@ -105,7 +105,7 @@ export async function vPickNew(woNo: string) {
         card(
           '',
           html`<div class="form">
-            ${material.fields()} ${facts(['当前库存', pkShow(material.draft.key)])} ${rest.fields()}
+            ${material.fields()} ${facts(['当前库存', openPick(material.draft.key)])} ${rest.fields()}
             ${button('确认领料 · 扣减库存', submit, 'main')}
           </div>`,
         ),
@@ -117,13 +117,13 @@ export async function vPickNew(woNo: string) {
   draw()
 }
 
-function pkShow(key?: string) {
+function openPick(key?: string) {
   const row = stockByKey(key)
   if (!row) return '选择物料后显示'
   return `${row.name}：${whOf(row.wh).name} 现有 ${row.qty} ${row.unit}（安全线 ${row.min}）`
 }
 
-function pkSubmit(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
+function submitPick(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
   const row = stockByKey(key)
   if (!row) return say('物料不存在')
   return saved(apiPost('/prod/wo/pick', { ...pick, sku: row.sku, wh: row.wh }), {
@@ -155,13 +155,13 @@ export async function vWoReport(woNo: string) {
       ),
       card(
         '',
-        output.view('提交报工', ({ qty = 0, bad = 0 }) => rqSubmit({ no: woNo, qty, bad })),
+        output.view('提交报工', ({ qty = 0, bad = 0 }) => submitReport({ no: woNo, qty, bad })),
       ),
     ),
   )
 }
 
-function rqSubmit(output: Output) {
+function submitReport(output: Output) {
   const { qty, bad } = output
   if (!qty && !bad) return say('请输入完成数量')
   return saved(apiPost('/prod/wo/report', output), {
@@ -186,13 +186,13 @@ export async function vFinishIn(woNo: string) {
       card('', facts(['完工数量', `${fmt(workOrder.done)} ${workOrder.unit}`])),
       card(
         '',
-        receipt.view('确认入库', (values) => fiSubmit(workOrder, { no: woNo, ...values })),
+        receipt.view('确认入库', (values) => submitReceipt(workOrder, { no: woNo, ...values })),
       ),
     ),
   )
 }
 
-function fiSubmit(workOrder: WorkOrder, receipt: NewReceipt) {
+function submitReceipt(workOrder: WorkOrder, receipt: NewReceipt) {
   return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
     done: ({ qty, unit, loc }) =>

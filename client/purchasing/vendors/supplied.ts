@@ -2,7 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
-import { MAT_INV } from '../../production/orders/schedule/records'
+import { LOCAL_MATERIALS } from '../../production/orders/schedule/records'
 import { stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 
 interface Supplied {
@@ -18,7 +18,9 @@ interface Supplied {
  * store on this device has, by their names. That store's figures go first. Needs `WSTOCK`.
  */
 export function suppliedMaterials() {
-  const local = new Map<string, Supplied>(MAT_INV.toReversed().map((material) => [material.name, material]))
+  const local = new Map<string, Supplied>(
+    LOCAL_MATERIALS.toReversed().map((material) => [material.name, material]),
+  )
   const found = new Map<string, Supplied>()
   const bought = WSTOCK.filter(({ cat }) => !cat.includes('成品'))
   for (const [sku, held] of groupBy(bought, (row) => row.sku)) {
@@ -26,7 +28,7 @@ export function suppliedMaterials() {
     found.set(sku, local.get(name) ?? { name, unit, warn, stock: sum(held, ({ qty }) => qty) })
   }
   const known = new Set(bought.map(({ name }) => name))
-  for (const material of MAT_INV) if (!known.has(material.name)) found.set(material.name, material)
+  for (const material of LOCAL_MATERIALS) if (!known.has(material.name)) found.set(material.name, material)
   return found
 }
 

@@ -5,10 +5,15 @@ import { inWan, round, sum } from '../../../api/money'
 import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { dayText } from '../../../api/times'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
-import { checkedPieces, QC_LOG } from '../../equipment/quality/records'
+import { checkedPieces, QUALITY_LOG } from '../../equipment/quality/records'
 import { fmt, kpi } from '../../kit/figures'
 import type { View } from '../../kit/page'
-import { FIN, isLocked, PROD_ORDERS, SEMI } from '../../production/orders/schedule/records'
+import {
+  FINISHED_GOODS,
+  isLocked,
+  PLANNED_ORDERS,
+  SEMI_FINISHED,
+} from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { _indT } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
@@ -66,7 +71,7 @@ export function business({ sales, contracts, customers, work }: Cockpit): Cards 
     kpi('合同总额', money(amount), '元', `执行中 ${running} 份${partly(CONTRACTS.length)}`),
     kpi('客户总数', fmt(customers.count), '家', `A 级客户 ${customers.gradeA} 家`),
     work && kpi('工单完成率', rate, '%', `${work.finished} / ${work.total} 单`, warning(rate < 60)),
-    work && onDevice('生产工单', PROD_ORDERS.length, '单', '排程在册'),
+    work && onDevice('生产工单', PLANNED_ORDERS.length, '单', '排程在册'),
   ]
 }
 
@@ -94,7 +99,13 @@ function passRate(counted: { total: number; pass: number }) {
   const { total, pass } = checkedPieces(counted)
   if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
   const rate = rateOf(pass, total)
-  return kpi('质检合格率', rate, '%', `抽检 ${fmt(total)} 件${partly(QC_LOG.length)}`, warning(rate < 98))
+  return kpi(
+    '质检合格率',
+    rate,
+    '%',
+    `抽检 ${fmt(total)} 件${partly(QUALITY_LOG.length)}`,
+    warning(rate < 98),
+  )
 }
 
 export function stockHealth({ stock }: Cockpit): Cards {
@@ -105,8 +116,8 @@ export function stockHealth({ stock }: Cockpit): Cards {
     kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
     value === undefined ? undefined : kpi('库存总值', money(value), '元', '按物料单价估算'),
     kpi('成品库存', fmt(finishedGoods), '件', '仓库在库'),
-    onDevice('半成品', SEMI.length, '批', '线边仓'),
-    onDevice('成品批次', sum(FIN, ({ qty }) => qty) || FIN.length, '批', '成品仓'),
+    onDevice('半成品', SEMI_FINISHED.length, '批', '线边仓'),
+    onDevice('成品批次', sum(FINISHED_GOODS, ({ qty }) => qty) || FINISHED_GOODS.length, '批', '成品仓'),
   ]
 }
 

@@ -2,13 +2,13 @@
 import { dayText } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { demoLog, demoPoints } from '../../../server/equipment/patrols/demo'
-import { ILOG, IPLAN } from '../../../server/equipment/patrols/records'
+import { PATROL_LOG, PATROL_POINTS } from '../../../server/equipment/patrols/records'
 import { raiseInspection } from '../../../server/equipment/quality/door'
 
 export async function fillQuality(change: Acting) {
   const [point, line] = [demoPoints()[0]!, demoLog().at(-1)!]
-  for (let id = 100; id < 300; id++) await IPLAN.put(change, { ...point, id, point: `巡检点 ${id}` })
-  for (let id = 100; id < 6100; id++) await ILOG.put(change, { ...line, id })
+  for (let id = 100; id < 300; id++) await PATROL_POINTS.put(change, { ...point, id, point: `巡检点 ${id}` })
+  for (let id = 100; id < 6100; id++) await PATROL_LOG.put(change, { ...line, id })
   for (let count = 0; count < 20_000; count++) {
     await raiseInspection(
       change,

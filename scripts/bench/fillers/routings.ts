@@ -4,14 +4,14 @@ import type { Acting } from '../../../server/base/lists'
 import { demoDispatches, demoLines } from '../../../server/production/structure/demo-lines'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { logProcess } from '../../../server/production/structure/process-logs'
-import { DISPATCHES, LINES, ROUTINGS } from '../../../server/production/structure/records'
+import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../../server/production/structure/records'
 
 export async function fillRoutings(change: Acting) {
   const routings = Array.from({ length: 300 }, (_, i) => ({ ...demoRoutings()[0]!, code: `RT-${i}` }))
   for (const routing of routings) await ROUTINGS.put(change, routing)
   for (let i = 0; i < 40; i++) await LINES.put(change, { ...demoLines()[0]!, id: `L-${i}` })
   for (let i = 0; i < 5000; i++)
-    await DISPATCHES.put(change, {
+    await LINE_DISPATCHES.put(change, {
       ...demoDispatches()[0]!,
       no: `DP-${i}`,
       lineId: `L-${i % 40}`,

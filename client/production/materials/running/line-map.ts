@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { percent } from '../../../../api/money'
 import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/production/materials/running/rules'
 import type { FedLine, StepFeed } from '../../../../api/production/materials/running/lines'
-import { lineCap } from '../../../../api/production/structure/line-rules'
+import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/warehouse/material-rules'
 import { button } from '../../../kit/buttons'
@@ -21,7 +21,7 @@ import { isDemoCo } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { loadWorkers, nameNow } from '../../floor/people'
-import { WORKSHOPS, wsOf } from '../../structure/records'
+import { workshopOf, WORKSHOPS } from '../../structure/records'
 import { chosenLine, loadFedLines, showNoLine } from '../lines'
 import { loose, marks, stacked, stateDot, toMes, tools } from '../pieces'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../records'
@@ -45,7 +45,7 @@ export async function vLineMap(lineId?: string) {
   const { id } = line
   const stations = stationsOf(fed)
   const choices = lines.map(
-    ({ line }) => [line.id, `${line.name}（${line.type} · ${workshopOf(line)}）`] as const,
+    ({ line }) => [line.id, `${line.name}（${line.type} · ${workshopName(line)}）`] as const,
   )
   const chooser = form({ line: field.select('选择产线', choices, { value: id, none: false }) }, (chosen) =>
     show('vLineMap', chosen.line),
@@ -80,7 +80,7 @@ export async function vLineMap(lineId?: string) {
   )
 }
 
-const workshopOf = ({ wsId }: Line) => wsOf(wsId)?.name ?? '—'
+const workshopName = ({ wsId }: Line) => workshopOf(wsId)?.name ?? '—'
 const shortName = (name: string) => name.split('（')[0]
 
 function stationsOf({ line, feeds }: FedLine): Station[] {
@@ -102,11 +102,11 @@ function summary(line: Line, stations: Station[]) {
   return card(
     name,
     stacked(
-      `${id} ｜ ${workshopOf(line)} ｜ ${type} ｜ 负责人 ${nameNow(leader)}`,
+      `${id} ｜ ${workshopName(line)} ｜ ${type} ｜ 负责人 ${nameNow(leader)}`,
       `当前：${cur ? `${cur.prod} ${fmt(cur.done)}/${fmt(cur.qty)}` : '空闲'}`,
       marks(
         RUN_STATES.map((st) => tag(`● ${st} ${count(st)}`, RUN_COLOURS[st])),
-        tag(`产能 ${fmt(lineCap(line))}/8h`, 'blue'),
+        tag(`产能 ${fmt(lineCapacity(line))}/8h`, 'blue'),
       ),
       cur?.qty ? barRow('本单进度', done!, 100, 'blue', `${done}%`) : nothing,
     ),

@@ -18,7 +18,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
 import { gone, sideBySide, stack } from '../pieces'
-import { DISPATCHES, lineOf, LINES, ROUTINGS, rtOf } from '../records'
+import { LINE_DISPATCHES, lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
 const quantity = (label: string, missing: string) =>
   field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
@@ -48,7 +48,7 @@ export async function vDispatchNew(preset?: string) {
     },
     () => draw(),
   )
-  const steps = () => rtOf(order.draft.rt ?? '')?.steps ?? []
+  const steps = () => routingOf(order.draft.rt ?? '')?.steps ?? []
   const members = () => lineOf(order.draft.lineId ?? '')?.members ?? []
 
   // Everything is ticked at first, also after another line or product is chosen.
@@ -121,8 +121,8 @@ function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch)
 }
 
 export async function vDpReport(no: string) {
-  await ready([DISPATCHES], loadWorkers())
-  const dispatch = DISPATCHES.by('no').get(no)
+  await ready([LINE_DISPATCHES], loadWorkers())
+  const dispatch = LINE_DISPATCHES.by('no').get(no)
   if (!dispatch) return gone('派工单')
   const { lineId, line, prod, steps, members } = dispatch
   const choices = steps.map(

@@ -36,7 +36,7 @@ export async function vLineNew() {
     team: firstOf('班组', teams()),
     cap: field.number('日产能', { value: 10, required: '请输入日产能' }),
   })
-  const vLineSave = line.view('保存产线', ({ leader, machines, ...values }) =>
+  const save = line.view('保存产线', ({ leader, machines, ...values }) =>
     saved(apiPost('/line/new', { ...values, leader: leaderOf(leader), machines: machinesOf(machines) }), {
       alert: true,
       done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} ${_indT('万印')}`,
@@ -46,7 +46,7 @@ export async function vLineNew() {
   c(
     page(
       { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: _indT('配置机台与产能') },
-      card('', vLineSave),
+      card('', save),
     ),
   )
 }
@@ -63,7 +63,7 @@ export async function vLineEdit(id: string) {
     cap: field.number('日产能', { value: before.cap }),
   })
   const back = () => show('vLineDetail', id)
-  const vLineEditSave = line.view('保存修改', ({ name }) => {
+  const save = line.view('保存修改', ({ name }) => {
     const edit = line.edit(({ machines, leader, cap = 0, ...values }) => {
       return { ...values, cap, leader: leaderOf(leader, before.leader), machines: machinesOf(machines) }
     })
@@ -73,7 +73,7 @@ export async function vLineEdit(id: string) {
       next: back,
     })
   })
-  c(page({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', vLineEditSave)))
+  c(page({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', save)))
 }
 
 /** Somebody without an id, who may be the present leader, is chosen by the name. */

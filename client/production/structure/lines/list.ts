@@ -135,8 +135,8 @@ export async function vLineDetail(id: string) {
           '产线操作',
           stack(
             actions(
-              button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
-              button('📋 分配工单', () => lineAssign(line), 'main'),
+              button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => switchLine(line)),
+              button('📋 分配工单', () => assignWorkOrder(line), 'main'),
             ),
             ifMay(
               PLANNING,
@@ -160,7 +160,7 @@ function operations(ops: Operation[]) {
   ])
 }
 
-function lineToggleOne({ id, name, st }: Line) {
+function switchLine({ id, name, st }: Line) {
   return saved(apiPost('/line/switch', { id, run: !LINE_STATES[st].runs }), {
     alert: true,
     done: (now) => `${name} 状态：${now.st}`,
@@ -168,7 +168,7 @@ function lineToggleOne({ id, name, st }: Line) {
   })
 }
 
-async function lineAssign({ id, name }: Line) {
+async function assignWorkOrder({ id, name }: Line) {
   const reply = await here(apiGet('/proc/work-orders'))
   if (!reply.ok) return say(reply.msg || '加载失败')
   const open = reply.data.filter(({ st }) => WORK_ORDER_STATES[st].open).map(inIndustryWords)

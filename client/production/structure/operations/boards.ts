@@ -75,10 +75,10 @@ const DIE: Kind = {
   },
 }
 
-export const vGoldReport = () => opBoardOpen('goldreport', FOIL)
-export const vDieCutTrack = () => opBoardOpen('diecut', DIE)
+export const vGoldReport = () => openBoard('goldreport', FOIL)
+export const vDieCutTrack = () => openBoard('diecut', DIE)
 
-function opBoardOpen(key: string, kind: Kind) {
+function openBoard(key: string, kind: Kind) {
   state.v = key
   const { title, sub } = kind
   const [op, word] = [operationOf(kind), _indT(kind.op)]
@@ -90,7 +90,7 @@ function opBoardOpen(key: string, kind: Kind) {
       heading(`待${word}工单（${orders.length}）`),
       rows(
         orders,
-        (order) => orderRow(order, () => opBoardReport(kind, order, reload)),
+        (order) => orderRow(order, () => openReport(kind, order, reload)),
         `当前没有待${word}的工单`,
       ),
       heading('最近报工记录'),
@@ -137,7 +137,7 @@ function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qt
   })
 }
 
-function opBoardReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: () => unknown) {
+function openReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: () => unknown) {
   const settings = kind.settings()
   const report = form({
     good: field.number('良品数', { value: qty, min: 0 }),

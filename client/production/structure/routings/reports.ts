@@ -4,9 +4,9 @@ import { round, yuan } from '../../../../api/money'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
   goodOutput,
-  rtWage,
   standardHours,
   stepUnit,
+  wageOf,
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { say } from '../../../kit/dialogs'
@@ -25,12 +25,12 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
-import { ROUTINGS, rtOf } from '../records'
+import { routingOf, ROUTINGS } from '../records'
 import { logColumns } from './pieces'
 
 export async function vProcReport(code: string) {
   const [orders] = await ready([ROUTINGS, WSTOCK], apiGet('/proc/work-orders'), loadWorkers())
-  const routing = rtOf(code)
+  const routing = routingOf(code)
   if (!routing) return gone('工艺')
   const steps = routing.steps.map(
     ({ id, seq, name, mode }) => [id, html`${seq}. ${name}（${mode}）`] as const,
@@ -75,14 +75,14 @@ export async function vProcReport(code: string) {
       card(
         '',
         report.view('提交报工', prSave, {
-          live: ({ step = 0, qty }) => prHint(routing, stepOf(step), qty),
+          live: ({ step = 0, qty }) => outputHint(routing, stepOf(step), qty),
         }),
       ),
     ),
   )
 }
 
-function prHint(routing: Routing, step: RoutingStep, qty = 0) {
+function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
   if (qty <= 0) return callout('填写数量后计算工资与产出')
   const { name, mode, rate, ins } = step
   const done = `完成 ${fmt(qty)} ${stepUnit(routing, step)}`
@@ -90,7 +90,7 @@ function prHint(routing: Routing, step: RoutingStep, qty = 0) {
     mode === '计件'
       ? `工资 = ${fmt(qty)} × ¥${rate}`
       : `工时 ≈ ${standardHours(step, qty).toFixed(2)} 小时 × ¥${rate}/时`
-  const wage = [`${reckoned} = `, toned(yuan(rtWage(step, qty)), 'green')]
+  const wage = [`${reckoned} = `, toned(yuan(wageOf(step, qty)), 'green')]
   const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
   if (step.outKind !== 'none')
     return callout([

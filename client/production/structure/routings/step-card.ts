@@ -46,7 +46,7 @@ const INPUT_SAMPLE = _indT(
   '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批',
 )
 
-export function rtStepCard(number: number, before?: RoutingStep): StepCard {
+export function stepCard(number: number, before?: RoutingStep): StepCard {
   const parts: Parts = new Set()
   const hasOutput = (): boolean => step.draft.outKind !== 'none'
   const step = form(fieldsOf(before, hasOutput), () => parts.forEach((draw) => draw()))

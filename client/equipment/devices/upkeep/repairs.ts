@@ -1,25 +1,25 @@
 /** Reporting a fault, assigning its repair, and the spare parts that repairs take. */
-import { LEVELS } from '../../../api/equipment/devices/rules'
-import { REPAIR_STATES } from '../../../api/equipment/states'
-import { roundedYuan, sum } from '../../../api/money'
-import { fmt, kpi, kpis, toned } from '../../kit/figures'
-import { field, form } from '../../kit/form'
-import { card, facts, page } from '../../kit/page'
-import { table } from '../../kit/table'
-import { loadEmployees } from '../../org/people/choices'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { personChosen, personField } from '../pieces'
-import { lineNote, missing, toLedger } from './pieces'
+import { LEVELS } from '../../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { roundedYuan, sum } from '../../../../api/money'
+import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, facts, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { loadEmployees } from '../../../org/people/choices'
+import { may } from '../../../shell/may'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { personChosen, personField } from '../../pieces'
+import { lineNote, missing, toLedger } from '../pieces'
 import { spareUseTable } from './spare-uses'
-import { DEVFIXS, deviceName, DEVICES, devOf, SPARE_USE, SPARES } from './records'
+import { deviceName, deviceOf, DEVICES, REPAIRS, SPARE_USES, SPARES } from '../records'
 
 export async function vDevFix(id: string) {
   await ready([DEVICES], loadEmployees())
-  const { name } = devOf(id)
+  const { name } = deviceOf(id)
   const report = form({
     fault: field.text('故障描述', { hint: '如 输纸卡顿、异响', required: '请填写故障描述', max: 200 }),
     level: field.one('故障级别', LEVELS, { value: '中', required: true }),
@@ -38,8 +38,8 @@ export async function vDevFix(id: string) {
 }
 
 export async function vFixAssign(id: string) {
-  await ready([DEVICES, DEVFIXS, SPARES], loadEmployees())
-  const repair = DEVFIXS.by('id').get(id)
+  await ready([DEVICES, REPAIRS, SPARES], loadEmployees())
+  const repair = REPAIRS.by('id').get(id)
   if (!repair) return missing('报修单不存在')
   // Where there is nothing to assign, the device's history shows what became of the repair.
   if (!REPAIR_STATES[repair.st].open || !may('device.edit')) return show('vEquipDetail', repair.dev)
@@ -77,7 +77,7 @@ export async function vFixAssign(id: string) {
 const isLow = ({ qty }: { qty: number }) => qty < 5
 
 export async function vSpares() {
-  await ready([SPARES, SPARE_USE])
+  await ready([SPARES, SPARE_USES])
   c(
     page(
       { back: toLedger(), title: '📦 维修备件库存', sub: '备件台账 · 领用消耗' },

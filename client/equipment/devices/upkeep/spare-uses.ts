@@ -1,15 +1,15 @@
 /** The table of the spare parts that repairs have taken. */
-import type { SpareUse } from '../../../api/equipment/devices/records'
-import { roundedYuan, sum } from '../../../api/money'
-import { table } from '../../kit/table'
-import { short } from './pieces'
-import { SPARE_USE } from './records'
+import type { SpareUse } from '../../../../api/equipment/devices/records'
+import { roundedYuan, sum } from '../../../../api/money'
+import { table } from '../../../kit/table'
+import { short } from '../pieces'
+import { SPARE_USES } from '../records'
 
 const amountOf = ({ qty, price }: SpareUse) => qty * price
 
 export function spareUseTable(none: string, withTotal = false) {
   return table(
-    SPARE_USE.toReversed(),
+    SPARE_USES.toReversed(),
     [
       ['维修单', ({ fid }) => fid],
       ['备件', ({ name }) => name, 'name'],
@@ -17,6 +17,6 @@ export function spareUseTable(none: string, withTotal = false) {
       ['金额', (use) => roundedYuan(amountOf(use)), 'sum'],
       ['日期', ({ at }) => short(at)],
     ],
-    { none, total: withTotal ? ['合计', '', '', roundedYuan(sum(SPARE_USE, amountOf)), ''] : undefined },
+    { none, total: withTotal ? ['合计', '', '', roundedYuan(sum(SPARE_USES, amountOf)), ''] : undefined },
   )
 }

@@ -1,43 +1,43 @@
 /** The factory's board, as a page and for a screen on the wall. */
 import { html, nothing } from 'lit-html'
-import { isDue, isStopped, planStatus } from '../../../api/equipment/devices/rules'
-import { sum } from '../../../api/money'
-import type { Counts } from '../../../api/production/orders/overviews'
-import { firstWord, percentDone } from '../../../api/production/orders/rules'
-import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import type { Line } from '../../../api/production/structure/lines'
-import { isLow } from '../../../api/warehouse/rules'
-import { button, ways } from '../../kit/buttons'
-import { nowHM, todayHM } from '../../kit/dates'
-import { barRow, fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
-import { callout, card, page, type View } from '../../kit/page'
-import { rows } from '../../kit/rows'
-import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
-import { loadLists } from '../../shell/mirrors'
-import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
-import { apiGet } from '../../shell/rest'
-import { c, leaving, newest, show } from '../../shell/routing'
-import { together } from '../../shell/service'
-import { BRAND, state } from '../../shell/state'
-import { simulated } from '../../shell/simulated'
-import { isDemoCo } from '../../shell/storage/lists'
-import { putOffIdleEnd } from '../../shell/ways-in/lockout'
-import { WSTOCK } from '../../warehouse/stock/records'
-import { DEVICES, devOf, MAINT } from '../../equipment/devices/records'
-import { LINES } from '../structure/records'
-import { loadWorkOrders } from './records'
-import './orders.css'
-import './wall-board.css'
+import { isDue, isStopped, planStatus } from '../../../../api/equipment/devices/rules'
+import { sum } from '../../../../api/money'
+import type { Counts } from '../../../../api/production/orders/overviews'
+import { firstWord, percentDone } from '../../../../api/production/orders/rules'
+import type { WorkOrder } from '../../../../api/production/orders/work-orders'
+import { LINE_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
+import type { Line } from '../../../../api/production/structure/lines'
+import { isLow } from '../../../../api/warehouse/rules'
+import { button, ways } from '../../../kit/buttons'
+import { nowHM, todayHM } from '../../../kit/dates'
+import { barRow, fmt, kpi, kpis, progress, tag, toned } from '../../../kit/figures'
+import { callout, card, page, type View } from '../../../kit/page'
+import { rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { _indT } from '../../../shell/industry-words'
+import { loadLists } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c, leaving, newest, show } from '../../../shell/routing'
+import { together } from '../../../shell/service'
+import { BRAND, state } from '../../../shell/state'
+import { simulated } from '../../../shell/simulated'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { putOffIdleEnd } from '../../../shell/ways-in/lockout'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { deviceOf, DEVICES, MAINTENANCE_PLANS } from '../../../equipment/devices/records'
+import { LINES } from '../../structure/records'
+import { loadWorkOrders } from '../records'
+import '../orders.css'
+import './wall.css'
 
 const boardReach = reach()
 /** Nobody scrolls a screen on the wall, so it shows no more work orders and exceptions than fit. */
 const ON_TV = 12
 const TICK = 10_000
 
-const LISTS = [LINES, WSTOCK, DEVICES, MAINT]
+const LISTS = [LINES, WSTOCK, DEVICES, MAINTENANCE_PLANS]
 const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/counts')] as const
 const TV_STATES = ['生产中', '待开工'] as const
 const tvRequests = () => [...requests(ON_TV), ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st))] as const
@@ -201,7 +201,10 @@ function todaysOutput({ output }: Counts) {
 function plant() {
   return {
     faulty: DEVICES.filter(isStopped),
-    due: MAINT.filter(isDue).map((plan) => ({ name: devOf(plan.dev).name, st: planStatus(plan) })),
+    due: MAINTENANCE_PLANS.filter(isDue).map((plan) => ({
+      name: deviceOf(plan.dev).name,
+      st: planStatus(plan),
+    })),
     low: WSTOCK.filter(isLow),
     running: LINES.filter(({ st }) => LINE_STATES[st].runs).length,
   }

@@ -1,17 +1,17 @@
 /** The form that enters a device into the ledger, or edits one. */
-import { DEV_CATS, SET_BY_HAND } from '../../../api/equipment/devices/rules'
-import { round } from '../../../api/money'
-import { dayText } from '../../../api/times'
-import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
-import { LINES } from '../../production/structure/records'
-import { _indT } from '../../shell/industry-words'
-import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { missing, toHome } from './pieces'
-import { catName, DEVICES } from './records'
+import { DEVICE_CATEGORIES, SET_BY_HAND } from '../../../../api/equipment/devices/rules'
+import { round } from '../../../../api/money'
+import { dayText } from '../../../../api/times'
+import { field, form } from '../../../kit/form'
+import { card, page } from '../../../kit/page'
+import { LINES } from '../../../production/structure/records'
+import { _indT } from '../../../shell/industry-words'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { missing, toHome } from '../pieces'
+import { categoryName, DEVICES } from '../records'
 
 export const vEquipNew = () => vEquipEdit('')
 
@@ -23,8 +23,8 @@ export async function vEquipEdit(id: string) {
     name: field.text('设备名称', { value: device?.name, required: '请填写设备名称', max: 40 }),
     cat: field.select(
       '设备分类',
-      DEV_CATS.map((cat) => [cat, catName({ cat })] as const),
-      { value: DEV_CATS.find((cat) => cat === device?.cat) ?? '印刷机', required: true },
+      DEVICE_CATEGORIES.map((cat) => [cat, categoryName({ cat })] as const),
+      { value: DEVICE_CATEGORIES.find((cat) => cat === device?.cat) ?? '印刷机', required: true },
     ),
     brand: field.text('品牌', { value: device?.brand, max: 40 }),
     model: field.text('型号', { value: device?.model, max: 40 }),

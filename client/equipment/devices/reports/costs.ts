@@ -1,21 +1,21 @@
 /** What repairs and maintenance have cost, and what the devices are worth. */
-import type { Repair } from '../../../api/equipment/devices/records'
-import { devOk } from '../../../api/equipment/devices/rules'
-import { REPAIR_STATES } from '../../../api/equipment/states'
-import { groupBy } from '../../../api/groups'
-import { percent, round, roundedYuan, sum } from '../../../api/money'
-import { button } from '../../kit/buttons'
-import { barRow, fmt, kpi, kpis } from '../../kit/figures'
-import { card, notes, page } from '../../kit/page'
-import { table } from '../../kit/table'
-import { calledToday } from '../../org/people/employees'
-import { ready } from '../../shell/ready'
-import { c } from '../../shell/routing'
-import { bars } from '../pieces'
-import { exportAssetCSV, exportMaintCSV, exportRepairCSV } from './exports'
-import { costOf, meanHours, powerOf, valueOf, wan } from './figures'
-import { toHome, wrapped } from './pieces'
-import { categories, catName, DEVFIXS, deviceName, DEVICES, MAINT_LOG } from './records'
+import type { Repair } from '../../../../api/equipment/devices/records'
+import { isUsable } from '../../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { groupBy } from '../../../../api/groups'
+import { percent, round, roundedYuan, sum } from '../../../../api/money'
+import { button } from '../../../kit/buttons'
+import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
+import { card, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { calledToday } from '../../../org/people/employees'
+import { ready } from '../../../shell/ready'
+import { c } from '../../../shell/routing'
+import { bars } from '../../pieces'
+import { exportAssets, exportMaintenance, exportRepairs } from './exports'
+import { costOf, meanHours, powerOf, valueOf, wan } from '../figures'
+import { toHome, wrapped } from '../pieces'
+import { categories, categoryName, deviceName, DEVICES, MAINTENANCE_LOG, REPAIRS } from '../records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
 const shareText = (part: number, whole: number) => `${percent(part, whole)}%`
@@ -34,15 +34,15 @@ const repairerNow = ({ assignee, assigneeId, by, byId }: Repair) =>
   assignee ? calledToday(assigneeId, assignee) : calledToday(byId, by)
 
 export async function vRepairStats() {
-  await ready([DEVICES, DEVFIXS])
-  const all = DEVFIXS.toReversed()
+  await ready([DEVICES, REPAIRS])
+  const all = REPAIRS.toReversed()
   const repaired = all.filter(({ st }) => !REPAIR_STATES[st].open)
   const people = [...groupBy(all, repairerOf).values()]
   const devices = costsByDevice(all)
   c(
     page(
       { back: toHome(), title: '🛠 维修工时统计', sub: '维修效率 · 成本 · 人员绩效' },
-      button('⬇ 导出维修明细', exportRepairCSV),
+      button('⬇ 导出维修明细', exportRepairs),
       kpis(
         kpi('维修单总数', all.length, '单', '累计'),
         kpi('修复率', shareText(repaired.length, all.length), '', '已修复/总数'),
@@ -88,27 +88,27 @@ export async function vRepairStats() {
 }
 
 export async function vMaintStats() {
-  await ready([DEVICES, MAINT_LOG])
-  const total = costOf(MAINT_LOG)
+  await ready([DEVICES, MAINTENANCE_LOG])
+  const total = costOf(MAINTENANCE_LOG)
   c(
     page(
       { back: toHome(), title: '💰 保养成本统计', sub: '备件 + 工时 · 设备排行' },
-      button('⬇ 导出保养成本明细', exportMaintCSV),
+      button('⬇ 导出保养成本明细', exportMaintenance),
       kpis(
-        kpi('保养次数', MAINT_LOG.length, '次', '历史记录'),
+        kpi('保养次数', MAINTENANCE_LOG.length, '次', '历史记录'),
         kpi('保养总成本', fmt(total), '元', '备件 + 工时'),
         kpi(
           '保养工时',
-          sum(MAINT_LOG, ({ durH = 0 }) => durH),
+          sum(MAINTENANCE_LOG, ({ durH = 0 }) => durH),
           'h',
           '累计工时',
         ),
-        kpi('单次平均', fmt(round(total / (MAINT_LOG.length || 1), 0)), '元', '平均每次'),
+        kpi('单次平均', fmt(round(total / (MAINTENANCE_LOG.length || 1), 0)), '元', '平均每次'),
       ),
       card(
         '按设备成本排行',
         table(
-          costsByDevice(MAINT_LOG.toReversed()),
+          costsByDevice(MAINTENANCE_LOG.toReversed()),
           [
             ['设备', deviceName],
             ['保养次数', ({ count }) => count, 'n'],
@@ -120,7 +120,7 @@ export async function vMaintStats() {
       ),
       card(
         '保养成本明细',
-        table(MAINT_LOG, [
+        table(MAINTENANCE_LOG, [
           ['单号', ({ id }) => id],
           ['设备', deviceName, 'name'],
           ['类型', ({ type }) => type],
@@ -135,7 +135,7 @@ export async function vMaintStats() {
 
 export async function vAssetRpt() {
   await ready([DEVICES])
-  const available = DEVICES.filter(devOk).length
+  const available = DEVICES.filter(isUsable).length
   c(
     page(
       { back: toHome(), title: '📊 设备资产报表', sub: '按分类 · 数量 · 资产 · 功率 · 稼动' },
@@ -145,15 +145,15 @@ export async function vAssetRpt() {
         kpi('装机总功率', fmt(powerOf(DEVICES)), 'kW', '合计'),
         kpi('可用设备', available, '台', `${available}/${DEVICES.length} 可用`),
       ),
-      button('⬇ 导出资产报表', exportAssetCSV),
+      button('⬇ 导出资产报表', exportAssets),
       card(
         '',
         table(categories(), [
-          ['设备分类', catName],
+          ['设备分类', categoryName],
           ['数量', ({ devices }) => devices.length, 'n'],
           ['资产总值', ({ devices }) => `${wan(valueOf(devices))}万`, 'sum'],
           ['总功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
-          ['可用', ({ devices }) => `${devices.filter(devOk).length} 台`, 'n'],
+          ['可用', ({ devices }) => `${devices.filter(isUsable).length} 台`, 'n'],
           ['单台均值', ({ devices }) => `${round(valueOf(devices) / 10_000 / devices.length, 1)}万`, 'n'],
         ]),
       ),

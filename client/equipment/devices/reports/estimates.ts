@@ -1,18 +1,18 @@
 /** Two estimates from the ledger alone: a day's electricity, and the effectiveness of each device. */
 import { nothing } from 'lit-html'
-import { roundedYuan, sum } from '../../../api/money'
-import { button } from '../../kit/buttons'
-import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { callout, card, empty, notes, page } from '../../kit/page'
-import { table } from '../../kit/table'
-import { ready } from '../../shell/ready'
-import { c, show } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
-import { bars } from '../pieces'
-import { dayOfEnergy, gradeOf, KWH_PRICE, mean, SHIFT_MINUTES, shiftOf } from './figures'
-import { toHome, toLedger } from './pieces'
-import { spareUseTable } from './spare-uses'
-import { DEVICES, SPARE_USE } from './records'
+import { roundedYuan, sum } from '../../../../api/money'
+import { button } from '../../../kit/buttons'
+import { barRow, fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
+import { callout, card, empty, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { ready } from '../../../shell/ready'
+import { c, show } from '../../../shell/routing'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { bars } from '../../pieces'
+import { dayOfEnergy, gradeOf, KWH_PRICE, mean, SHIFT_MINUTES, shiftOf } from '../figures'
+import { toHome, toLedger } from '../pieces'
+import { spareUseTable } from '../upkeep/spare-uses'
+import { DEVICES, SPARE_USES } from '../records'
 
 const alarming = (kwh: number) => (kwh >= 1500 ? 'red' : kwh >= 800 && 'amber')
 
@@ -65,7 +65,7 @@ export async function vEquipEnergy() {
 }
 
 export async function vOEELegacy() {
-  await ready([DEVICES, SPARE_USE])
+  await ready([DEVICES, SPARE_USES])
   c(
     page(
       { back: toLedger(), title: '📊 OEE 设备综合效率', sub: '可用率 × 性能 × 合格品率' },

@@ -1,15 +1,15 @@
 /** A week's electricity, water and gas, with its alerts. Only the demonstration company has such a week. */
 import { html } from 'lit-html'
-import { round } from '../../../api/money'
-import { button } from '../../kit/buttons'
-import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
-import { callout, card, empty, notes, page } from '../../kit/page'
-import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
-import { backTo, c, show } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
+import { round } from '../../../../api/money'
+import { button } from '../../../kit/buttons'
+import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
+import { callout, card, empty, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { _indT } from '../../../shell/industry-words'
+import { backTo, c, show } from '../../../shell/routing'
+import { isDemoCo } from '../../../shell/storage/lists'
 import { change, costPerPrint, dayCost, ENERGY, energyAlerts, type EnergyDay, withSign } from './energy-week'
-import { wholeYuan } from './pieces'
+import { wholeYuan } from '../pieces'
 
 const MEASURES = [
   ['空压机群控', '空压机加装群控联机，避免多台同时空载运行，预计节电 8%-12%', '约 ¥1,100/月'],

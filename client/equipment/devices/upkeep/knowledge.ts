@@ -1,34 +1,34 @@
 /** Known faults with their causes and remedies. */
 import { html } from 'lit-html'
-import { editOf } from '../../../api/edits'
-import { LEVELS } from '../../../api/equipment/devices/rules'
-import type { Stored } from '../../../api/lists'
-import { button } from '../../kit/buttons'
-import { asOptions, chips, search } from '../../kit/choices'
-import { ask, askText } from '../../kit/dialogs'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { _indT } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
-import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
-import { c, redraw } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { onReload } from '../../shell/storage/lists'
-import { act } from '../pieces'
-import { toHome } from './pieces'
-import { FAULT_KB } from './records'
+import { editOf } from '../../../../api/edits'
+import { LEVELS } from '../../../../api/equipment/devices/rules'
+import type { Stored } from '../../../../api/lists'
+import { button } from '../../../kit/buttons'
+import { asOptions, chips, search } from '../../../kit/choices'
+import { ask, askText } from '../../../kit/dialogs'
+import { kpi, kpisInLine, tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { _indT } from '../../../shell/industry-words'
+import { ifMay, may } from '../../../shell/may'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, redraw } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { onReload } from '../../../shell/storage/lists'
+import { act } from '../../pieces'
+import { toHome } from '../pieces'
+import { FAULT_KNOWLEDGE } from '../records'
 
 type Entry = Stored<'faultKnowledge'>
 
-let _fkbQ = ''
-let _fkbCat = ''
-onReload(() => (_fkbQ = _fkbCat = ''))
+let searched = ''
+let shownCategory = ''
+onReload(() => (searched = shownCategory = ''))
 
 export async function vFaultKB() {
-  await ready([FAULT_KB])
+  await ready([FAULT_KNOWLEDGE])
   const fresh = form({
     cat: field.text('设备分类', { value: _indT('印刷机'), max: 40 }),
     fault: field.text('故障现象', { hint: _indT('如：墨辊压力异常'), required: '请填写故障现象', max: 200 }),
@@ -41,12 +41,12 @@ export async function vFaultKB() {
   )
 
   function draw() {
-    const all = FAULT_KB.toReversed()
+    const all = FAULT_KNOWLEDGE.toReversed()
     const cats = [...new Set(all.map(({ cat }) => cat))]
     const shown = all.filter(
       ({ cat, fault, cause, solution }) =>
-        (!_fkbCat || cat === _fkbCat) &&
-        (fault + cause + solution).toLowerCase().includes(_fkbQ.toLowerCase()),
+        (!shownCategory || cat === shownCategory) &&
+        (fault + cause + solution).toLowerCase().includes(searched.toLowerCase()),
     )
     const filters = [['', '全部'] as const, ...asOptions(cats)]
     c(
@@ -55,12 +55,12 @@ export async function vFaultKB() {
         kpisInLine(
           kpi('知识条目', all.length, '条', '累计'),
           kpi('覆盖分类', cats.length, '类', '设备类型'),
-          kpi('当前筛选', shown.length, '条', _fkbCat || '全部'),
+          kpi('当前筛选', shown.length, '条', shownCategory || '全部'),
         ),
         html`<div class="dev-search" @keydown=${({ key }: KeyboardEvent) => key === 'Enter' && draw()}>
-          ${search(_fkbQ, '搜索故障/原因/方案', (text) => (_fkbQ = text))}${button('搜索', draw)}
+          ${search(searched, '搜索故障/原因/方案', (text) => (searched = text))}${button('搜索', draw)}
         </div>`,
-        chips<string>(filters, _fkbCat, (cat) => ((_fkbCat = cat), draw())),
+        chips<string>(filters, shownCategory, (cat) => ((shownCategory = cat), draw())),
         rows(shown, entryRow, '无匹配条目'),
         ifMay('device.edit', card('新增知识', adding)),
       ),
@@ -76,8 +76,8 @@ function entryRow(entry: Entry) {
     mark: tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'green'),
     text: [cat, `原因：${cause}`, `方案：${solution}`],
     buttons: may('device.edit') && [
-      button('✏️ 编辑', () => vFaultKBEdit(entry), 'small'),
-      button('🗑 删除', () => vFaultKBDel(entry), 'small danger'),
+      button('✏️ 编辑', () => editEntry(entry), 'small'),
+      button('🗑 删除', () => deleteEntry(entry), 'small danger'),
     ],
   })
 }
@@ -89,7 +89,7 @@ const ASKED = [
   ['solution', '处理方案'],
 ] as const
 
-async function vFaultKBEdit({ id, cat, fault, cause, solution }: Entry) {
+async function editEntry({ id, cat, fault, cause, solution }: Entry) {
   const before = { cat, fault, cause, solution }
   const now = { ...before }
   for (const [name, label] of ASKED) {
@@ -100,6 +100,6 @@ async function vFaultKBEdit({ id, cat, fault, cause, solution }: Entry) {
   await act(apiPost('/device/knowledge/save', { id, ...editOf<typeof now>(before, now) }))
 }
 
-async function vFaultKBDel({ id }: Entry) {
+async function deleteEntry({ id }: Entry) {
   if (await ask('确认删除该知识条目？')) await act(apiPost('/device/knowledge/del', { id }))
 }

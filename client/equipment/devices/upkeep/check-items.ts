@@ -1,7 +1,7 @@
 /** What a point check looks at, by the device's category and the industry in whose words it is shown. */
-import { _LY_IND } from '../../shell/industry-words'
+import { _LY_IND } from '../../../shell/industry-words'
 
-const DEV_ITEMS = '润滑与油位 传动皮带/链条 气路与气压 电气线路 清洁与异响'
+const COMMON = '润滑与油位 传动皮带/链条 气路与气压 电气线路 清洁与异响'
 
 const PRINTING = {
   印刷机: '墨辊与水墨系统 输纸/收纸机构 橡皮布与压力 气路与气压 电气线路 清洁与异响',
@@ -31,8 +31,8 @@ const MACHINING = {
   其他: '润滑与油位 传动部件 电气线路 清洁与异响',
 }
 
-const DEV_TPL: Record<string, string | undefined> =
+const BY_CATEGORY: Record<string, string | undefined> =
   _LY_IND === 'print' ? PRINTING : _LY_IND === 'electron' ? ELECTRONICS : MACHINING
 
 /** Every check begins with the guards. */
-export const checkItemsOf = (cat: string) => ['安全防护装置', ...(DEV_TPL[cat] ?? DEV_ITEMS).split(' ')]
+export const checkItemsOf = (cat: string) => ['安全防护装置', ...(BY_CATEGORY[cat] ?? COMMON).split(' ')]

@@ -1,42 +1,48 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
 import { html } from 'lit-html'
-import type { Device, Disposal, LifeEvent, PointCheck, Repair } from '../../../api/equipment/devices/records'
-import { isUnchecked, statusAfter } from '../../../api/equipment/devices/rules'
-import { REPAIR_STATES } from '../../../api/equipment/states'
-import { roundedYuan } from '../../../api/money'
-import { actions, button, link } from '../../kit/buttons'
-import type { Colour } from '../../kit/colours'
-import { ask, askText } from '../../kit/dialogs'
-import { columns, fmt, kpi, kpis, toned } from '../../kit/figures'
-import { card, empty, facts, page } from '../../kit/page'
-import { row, rows, timeline } from '../../kit/rows'
-import { calledToday } from '../../org/people/employees'
-import { LINES } from '../../production/structure/records'
-import { ifMay, may } from '../../shell/may'
-import { windowOf } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
-import { act } from '../pieces'
-import { _util7, costOf, healthOf, wan } from './figures'
-import { missing, short, toHome } from './pieces'
-import { devStTag, planTag, repairTag, resultTag, utilisation } from './tags'
-import { brandAndModel, catName, DEVFIXS, DEVICES, MAINT, MAINT_LOG } from './records'
+import type {
+  Device,
+  Disposal,
+  LifeEvent,
+  PointCheck,
+  Repair,
+} from '../../../../api/equipment/devices/records'
+import { isUnchecked, statusAfter } from '../../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { roundedYuan } from '../../../../api/money'
+import { actions, button, link } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
+import { ask, askText } from '../../../kit/dialogs'
+import { columns, fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { card, empty, facts, page } from '../../../kit/page'
+import { row, rows, timeline } from '../../../kit/rows'
+import { calledToday } from '../../../org/people/employees'
+import { LINES } from '../../../production/structure/records'
+import { ifMay, may } from '../../../shell/may'
+import { windowOf } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { act } from '../../pieces'
+import { costOf, healthOf, utilisationOfWeek, wan } from '../figures'
+import { missing, short, toHome } from '../pieces'
+import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
+import { brandAndModel, categoryName, DEVICES, MAINTENANCE_LOG, MAINTENANCE_PLANS, REPAIRS } from '../records'
 
 export async function vEquipDetail(id: string) {
   const [{ rows: checks }, { rows: events }] = await ready(
-    [DEVICES, DEVFIXS, MAINT, MAINT_LOG, LINES],
+    [DEVICES, REPAIRS, MAINTENANCE_PLANS, MAINTENANCE_LOG, LINES],
     windowOf('deviceChecks', { of: id }),
     windowOf('deviceEvents', { of: id }),
   )
   const device = DEVICES.by('id').get(id)
   if (!device) return missing('设备不存在')
-  const repairs = DEVFIXS.filter(({ dev }) => dev === id).toReversed()
-  const plans = MAINT.filter(({ dev }) => dev === id)
+  const repairs = REPAIRS.filter(({ dev }) => dev === id).toReversed()
+  const plans = MAINTENANCE_PLANS.filter(({ dev }) => dev === id)
   c(
     page(
-      { back: toHome(), title: device.name, sub: `${id} · ${catName(device)}` },
+      { back: toHome(), title: device.name, sub: `${id} · ${categoryName(device)}` },
       card('', masterData(device)),
       actions(
         button('🔍 点检', () => show('vDevCheck', id)),
@@ -69,41 +75,41 @@ function masterData(device: Device) {
   const switched = may('device.edit') && statusAfter(device, 'switch')
   return html`<div class="dev-pairs">
     ${facts(
-      ['设备分类', catName(device)],
+      ['设备分类', categoryName(device)],
       ['品牌型号', brandAndModel(device)],
       ['装机功率', `${kw} kW`],
       ['投产年份', y],
       ['设备价值', val ? `¥${wan(val)}万` : ''],
-      ['设备状态', devStTag(st)],
+      ['设备状态', deviceTag(st)],
       ['关联工序', step],
       ['所在产线', line],
       ['运行时长', runH || isDemoCo() ? `${fmt(runH)} h` : '—'],
       ['稼动率', utilisation(device)],
       ['点检周期', `每 ${cycle} 天`],
       ['下次点检', toned(short(next), isUnchecked(device) && 'red')],
-      ['当前状态', devStTag(st)],
+      ['当前状态', deviceTag(st)],
       [
         '操作',
-        switched ? link(switched === '待机' ? '🔴 转待机' : '🟢 启动', () => vEquipStToggle(device)) : '',
+        switched ? link(switched === '待机' ? '🔴 转待机' : '🟢 启动', () => switchStatus(device)) : '',
       ],
     )}
   </div>`
 }
 
 function lifeCycle(device: Device) {
-  if (device.st === '停用') return button('🟢 启用设备', () => vEquipReactivate(device))
+  if (device.st === '停用') return button('🟢 启用设备', () => reactivate(device))
   return actions(
-    button('🔀 调拨', () => vEquipTransfer(device)),
+    button('🔀 调拨', () => transfer(device)),
     button('📦 封存', () => shelve(device, '封存')),
     button('🗑 报废', () => shelve(device, '报废'), 'danger'),
   )
 }
 
-function vEquipStToggle({ id, name, st: from }: Device) {
+function switchStatus({ id, name, st: from }: Device) {
   return act(apiPost('/device/switch', { id, from }), ({ st }) => `${name} 已切换为：${st}`)
 }
 
-async function vEquipTransfer({ id, name, line: now }: Device) {
+async function transfer({ id, name, line: now }: Device) {
   const lines = LINES.map((line) => line.id).join(' / ')
   const line = (await askText(`调拨 ${name} 到产线（可选：${lines}）`, now))?.trim()
   if (line && line !== now)
@@ -122,7 +128,7 @@ async function shelve({ id, name }: Device, as: Disposal) {
   if (reason !== null) await act(apiPost('/device/shelve', { id, as, reason }), `${name} 已${as}`)
 }
 
-async function vEquipReactivate({ id, name }: Device) {
+async function reactivate({ id, name }: Device) {
   if (await ask(`确认启用 ${name} ？`))
     await act(apiPost('/device/reactivate', { id }), `${name} 已启用为待机`)
 }
@@ -131,7 +137,7 @@ async function vEquipReactivate({ id, name }: Device) {
 function health(device: Device, repairs: Repair[]) {
   const { mtbf, inOrder } = healthOf(device, repairs)
   const isKnown = device.runH > 0 || isDemoCo()
-  const week = _util7(device).map(
+  const week = utilisationOfWeek(device).map(
     (util, day) =>
       [
         day === 0 ? '7天前' : day === 6 ? '今天' : '\u00a0',
@@ -174,7 +180,7 @@ function history(id: string, repairs: Repair[], checks: PointCheck[], events: Li
     ...checks.map(({ at, result, note }) =>
       entry('点检', at, result + noted(note), result === '合格' ? 'green' : 'amber'),
     ),
-    ...MAINT_LOG.filter(({ dev }) => dev === id)
+    ...MAINTENANCE_LOG.filter(({ dev }) => dev === id)
       .toReversed()
       .map(({ at, type, items }) => entry('保养', at, `${type} · ${items}`, 'blue')),
     ...events.map(({ at, type, note }) => entry(type, at, note, 'pur')),

@@ -1,31 +1,37 @@
 /** The page of point checks and faults, and the form of a point check. */
 import { html, nothing } from 'lit-html'
-import type { Repair } from '../../../api/equipment/devices/records'
-import { devOk, isDue, isStopped, isUnchecked, ITEM_RESULTS } from '../../../api/equipment/devices/rules'
-import { REPAIR_STATES } from '../../../api/equipment/states'
-import { button, link, links, ways } from '../../kit/buttons'
-import { ask } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { field, form } from '../../kit/form'
-import { card, empty, notes, page } from '../../kit/page'
-import { table } from '../../kit/table'
-import { loadEmployees } from '../../org/people/choices'
-import { calledToday } from '../../org/people/employees'
-import { myUser } from '../../shell/company'
-import { ifMay, may } from '../../shell/may'
-import { windowOf } from '../../shell/mirrors'
-import { reach } from '../../shell/reach'
-import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
-import { backTo, c, doNav, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
-import { act, personChosen, personField, small } from '../pieces'
+import type { Repair } from '../../../../api/equipment/devices/records'
+import {
+  isDue,
+  isStopped,
+  isUnchecked,
+  isUsable,
+  ITEM_RESULTS,
+} from '../../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { button, link, links, ways } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, empty, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { loadEmployees } from '../../../org/people/choices'
+import { calledToday } from '../../../org/people/employees'
+import { myUser } from '../../../shell/company'
+import { ifMay, may } from '../../../shell/may'
+import { windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { backTo, c, doNav, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
-import { lineNote, missing, short, toLedger, wrapped } from './pieces'
-import { devStTag, repairTag, resultTag } from './tags'
-import { DEVFIXS, deviceName, DEVICES, MAINT } from './records'
+import { lineNote, missing, short, toLedger, wrapped } from '../pieces'
+import { deviceTag, repairTag, resultTag } from '../tags'
+import { deviceName, DEVICES, MAINTENANCE_PLANS, REPAIRS } from '../records'
 
 const checksReach = reach()
 
@@ -33,7 +39,7 @@ export async function vDevices() {
   state.v = 'dev'
   if (!may('device.view')) return ownRepairs()
   const [checks] = await ready(
-    [DEVICES, DEVFIXS, MAINT],
+    [DEVICES, REPAIRS, MAINTENANCE_PLANS],
     windowOf('deviceChecks', { newest: checksReach.newest }),
   )
   const stopped = DEVICES.filter(isStopped).length
@@ -42,7 +48,7 @@ export async function vDevices() {
       { back: backTo('返回产线', 'vLines'), title: '🔧 设备点检与故障', sub: '设备台账 · 点检 · 报修' },
       kpis(
         kpi('设备总数', DEVICES.length, '台', '在册设备'),
-        kpi('运行正常', DEVICES.filter(devOk).length, '台', '无异常'),
+        kpi('运行正常', DEVICES.filter(isUsable).length, '台', '无异常'),
         kpi(
           '待点检',
           DEVICES.filter((device) => isUnchecked(device)).length,
@@ -53,7 +59,9 @@ export async function vDevices() {
         kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
       ),
       ways(
-        button(`🗓 设备保养计划（${MAINT.filter(isDue).length} 项待处理）`, () => show('vMaintPlans')),
+        button(`🗓 设备保养计划（${MAINTENANCE_PLANS.filter(isDue).length} 项待处理）`, () =>
+          show('vMaintPlans'),
+        ),
         button('📊 OEE 综合效率', () => show('vOEE')),
         button('📦 备件库存', () => show('vSpares')),
       ),
@@ -80,7 +88,7 @@ export async function vDevices() {
 
 /** Whoever may not see the ledger still follows the faults that they reported, and does the repairs given to them. */
 async function ownRepairs() {
-  await ready([DEVICES, DEVFIXS])
+  await ready([DEVICES, REPAIRS])
   const back = ['返回工作台', () => doNav('wk')] as const
   c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, card('故障报修单', repairTable())))
 }
@@ -103,7 +111,7 @@ function deviceTable() {
     ['产线', ({ line }) => line],
     ['运行时长', ({ runH }) => (runH || isDemoCo() ? `${fmt(runH)} h` : '—'), 'n'],
     ['下次点检', (device) => toned(short(device.next), isUnchecked(device) && 'red')],
-    ['状态', ({ st }) => devStTag(st)],
+    ['状态', ({ st }) => deviceTag(st)],
     [
       '操作',
       (device) =>
@@ -117,7 +125,7 @@ function deviceTable() {
 
 function repairTable() {
   return table(
-    DEVFIXS.toReversed(),
+    REPAIRS.toReversed(),
     [
       ['单号', ({ id }) => id],
       ['设备', deviceName, 'name'],
@@ -130,7 +138,7 @@ function repairTable() {
         (repair) =>
           html`${repairTag(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
       ],
-      DEVFIXS.some(nextSteps) && ['操作', nextSteps, 'acts'],
+      REPAIRS.some(nextSteps) && ['操作', nextSteps, 'acts'],
     ],
     { none: '暂无报修' },
   )
@@ -144,11 +152,11 @@ function nextSteps(repair: Repair) {
       'device.edit',
       link('指派', () => show('vFixAssign', repair.id)),
     ),
-    link('修复', () => devFixDone(repair)),
+    link('修复', () => finishRepair(repair)),
   )
 }
 
-async function devFixDone(repair: Repair) {
+async function finishRepair(repair: Repair) {
   const { id } = repair
   const { st, disposal } = DEVICES.by('id').get(repair.dev) ?? {}
   const outcome =

@@ -1,15 +1,15 @@
 /** The operations that took longer than their standard hours. */
-import { sum } from '../../../api/money'
-import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
-import { card, notes, page } from '../../kit/page'
-import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
-import { inWords } from '../../shell/mirrors'
-import { may } from '../../shell/may'
-import { ready } from '../../shell/ready'
-import { apiGet } from '../../shell/rest'
-import { c } from '../../shell/routing'
-import { toList, wholeYuan } from './pieces'
+import { sum } from '../../../../api/money'
+import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
+import { card, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { _indT } from '../../../shell/industry-words'
+import { inWords } from '../../../shell/mirrors'
+import { may } from '../../../shell/may'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c } from '../../../shell/routing'
+import { toList, wholeYuan } from '../pieces'
 
 export async function vHourWarn() {
   const [overruns] = await ready([], inWords(apiGet('/prod/wo/overruns')))

@@ -1,18 +1,26 @@
 /** The ledger and its reports as files and on paper. */
 import { html } from 'lit-html'
-import type { Cell } from '../../../api/csv'
-import { devOk } from '../../../api/equipment/devices/rules'
-import { today, todayShort } from '../../kit/dates'
-import { saveCsv } from '../../kit/files'
-import { printPage, printTable } from '../../kit/print'
-import { logAudit } from '../../shell/audit'
-import { simulated } from '../../shell/simulated'
-import { powerOf, valueOf, wan } from './figures'
-import { brandAndModel, categories, catName, DEVFIXS, deviceName, DEVICES, MAINT_LOG } from './records'
+import type { Cell } from '../../../../api/csv'
+import { isUsable } from '../../../../api/equipment/devices/rules'
+import { today, todayShort } from '../../../kit/dates'
+import { saveCsv } from '../../../kit/files'
+import { printPage, printTable } from '../../../kit/print'
+import { logAudit } from '../../../shell/audit'
+import { simulated } from '../../../shell/simulated'
+import { powerOf, valueOf, wan } from '../figures'
+import {
+  brandAndModel,
+  categories,
+  categoryName,
+  deviceName,
+  DEVICES,
+  MAINTENANCE_LOG,
+  REPAIRS,
+} from '../records'
 
 const downloadCSV = (name: string, head: string[], rows: Cell[][]) => saveCsv(`${name}.csv`, [head, ...rows])
 
-export function vEquipExportCSV() {
+export function exportLedger() {
   const head =
     '编号 设备名称 分类 品牌 型号 装机功率kW 设备价值万元 关联工序 产线 投产年 稼动率% 状态 运行时长h 点检周期天'
   const rows = DEVICES.map((device) => {
@@ -20,7 +28,7 @@ export function vEquipExportCSV() {
     return [
       id,
       name,
-      catName(device),
+      categoryName(device),
       brand,
       model,
       kw,
@@ -37,8 +45,8 @@ export function vEquipExportCSV() {
   saveCsv(`设备台账-${todayShort()}.csv`, [head.split(' '), ...rows], { lineEnd: '\n' })
 }
 
-export function exportRepairCSV() {
-  const rows = DEVFIXS.toReversed().map((repair) => {
+export function exportRepairs() {
+  const rows = REPAIRS.toReversed().map((repair) => {
     const { id, fault, assignee, by, st, cost = 0, durH = 0 } = repair
     return [id, deviceName(repair), fault, assignee || by, st, cost, durH]
   })
@@ -46,8 +54,8 @@ export function exportRepairCSV() {
   logAudit('导出维修明细', `${rows.length}条`)
 }
 
-export function exportMaintCSV() {
-  const rows = MAINT_LOG.toReversed().map((entry) => {
+export function exportMaintenance() {
+  const rows = MAINTENANCE_LOG.toReversed().map((entry) => {
     const { id, type, parts, durH = 0, cost = 0 } = entry
     return [id, deviceName(entry), type, parts, durH, cost]
   })
@@ -55,25 +63,25 @@ export function exportMaintCSV() {
   logAudit('导出保养成本', `${rows.length}条`)
 }
 
-export function exportAssetCSV() {
+export function exportAssets() {
   const rows = categories().map(({ cat, devices }) => [
-    catName({ cat }),
+    categoryName({ cat }),
     devices.length,
     wan(valueOf(devices)),
     powerOf(devices),
-    devices.filter(devOk).length,
+    devices.filter(isUsable).length,
   ])
   downloadCSV('设备资产报表', ['设备分类', '数量', '资产总值万', '总功率kW', '可用台数'], rows)
 }
 
-export function vEquipPrint() {
+export function printLedger() {
   const head = ['编号', '设备名称', '分类', '品牌型号', '功率kW', '价值万', '工序', '产线', '稼动', '状态']
   const rows = DEVICES.map((device) => {
     const { id, name, kw, val, step, line, util, st } = device
     return [
       id,
       name,
-      catName(device),
+      categoryName(device),
       brandAndModel(device),
       kw,
       wan(val),

@@ -1,27 +1,32 @@
 /** What a work order costs, and the hours and rates of its operations. */
 import { nothing } from 'lit-html'
-import type { Edit } from '../../../api/edits'
-import { round, yuan } from '../../../api/money'
-import { marginOf, opCost, ratesOf, woOpCost } from '../../../api/production/orders/cost-rules'
-import type { MaterialCost } from '../../../api/production/orders/costs'
-import type { ByOperation, OperationHours, WorkOrder } from '../../../api/production/orders/work-orders'
-import { link } from '../../kit/buttons'
-import { say } from '../../kit/dialogs'
-import { fmt, kpi, kpis, toned } from '../../kit/figures'
-import { field, form } from '../../kit/form'
-import { callout, card, facts, page } from '../../kit/page'
-import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
-import { inIndustryWords, inWords } from '../../shell/mirrors'
-import { ready } from '../../shell/ready'
-import { apiGet, apiPost } from '../../shell/rest'
-import { c, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
-import { isDemoCo } from '../../shell/storage/lists'
-import { amount } from '../../warehouse/stock/pieces'
-import { ratesLocked, titleLine, UNPRICED, wholeYuan } from './pieces'
-import { loadWorkOrder } from './records'
+import type { Edit } from '../../../../api/edits'
+import { round, yuan } from '../../../../api/money'
+import {
+  marginOf,
+  operationCost,
+  operationsCost,
+  ratesOf,
+} from '../../../../api/production/orders/cost-rules'
+import type { MaterialCost } from '../../../../api/production/orders/costs'
+import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
+import { link } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, facts, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { _indT } from '../../../shell/industry-words'
+import { ifMay, may } from '../../../shell/may'
+import { inIndustryWords, inWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { amount } from '../../../warehouse/stock/pieces'
+import { ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
+import { loadWorkOrder } from '../records'
 
 /** What a unit sells for in the demonstration company when its work order doesn't tell. */
 const DEMO_SALE_PRICE = 1.2
@@ -39,7 +44,7 @@ export async function vWoCost(woNo: string) {
   )
   material.detail.forEach(inIndustryWords)
   const { qty, unit, price = isDemoCo() ? DEMO_SALE_PRICE : undefined } = workOrder
-  const operations = woOpCost(workOrder)
+  const operations = operationsCost(workOrder)
   const revenue = qty * (price ?? 0)
   const { cost, profit } = marginOf({ revenue, material: material.cost, operations })
   const unitCost = `¥${round(qty ? cost / qty : 0).toFixed(2)}`
@@ -86,7 +91,7 @@ function hoursTable(workOrder: WorkOrder) {
       ['实际工时', ({ stdH = 0, actH = 0 }) => toned(`${actH}h`, actH > stdH && 'red'), 'n'],
       ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
       ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
-      ['工序成本', (op) => wholeYuan(opCost(workOrder, op)), 'sum'],
+      ['工序成本', (op) => wholeYuan(operationCost(workOrder, op)), 'sum'],
       [
         '操作',
         ({ id }) =>
@@ -96,7 +101,10 @@ function hoursTable(workOrder: WorkOrder) {
           ),
       ],
     ],
-    { none: '暂无工序', total: ['', '工序成本合计', '', '', '', '', wholeYuan(woOpCost(workOrder)), ''] },
+    {
+      none: '暂无工序',
+      total: ['', '工序成本合计', '', '', '', '', wholeYuan(operationsCost(workOrder)), ''],
+    },
   )
 }
 
@@ -133,7 +141,7 @@ export async function vOpHour(woNo: string, id: number) {
       { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
       card(
         '',
-        hours.view('保存', () => vOpHourSave({ no: woNo, id, ...hours.edit(whole) })),
+        hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) })),
       ),
     ),
   )
@@ -146,12 +154,12 @@ const whole = ({ stdH = 0, actH = 0, laborRate = 0, machRate = 0 }: Partial<Oper
   machRate,
 })
 
-function vOpHourSave(hours: ByOperation & Edit<OperationHours>) {
+function saveHours(hours: ByOperation & Edit<OperationHours>) {
   return saved(inWords(apiPost('/prod/op/hours', hours)), {
     alert: true,
     done(now) {
       const op = now.ops.find(({ id }) => id === hours.id)!
-      return `已保存\n${op.name}\n标准 ${op.stdH}h / 实际 ${op.actH}h\n工序成本 ${wholeYuan(opCost(now, op))}`
+      return `已保存\n${op.name}\n标准 ${op.stdH}h / 实际 ${op.actH}h\n工序成本 ${wholeYuan(operationCost(now, op))}`
     },
     next: () => show('vWoCost', hours.no),
   })
