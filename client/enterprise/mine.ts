@@ -13,8 +13,8 @@ import { openEmployee } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
 import { isIsvOwner, myCompany, myIndustry, myUser } from '../shell/company'
 import { buildNav } from '../shell/frame/frame'
-import { __indName, rePickIndustry } from '../shell/platform/industry-choice'
-import { _LY_IND } from '../shell/industry-words'
+import { industryName, rePickIndustry } from '../shell/platform/industry-choice'
+import { INDUSTRY } from '../shell/industry-words'
 import { toldInIndustryWords } from '../shell/mirrors'
 import { openAdmin, openPage } from '../shell/pages'
 import { c, here, nav, type PlainScreen, show } from '../shell/routing'
@@ -153,7 +153,7 @@ function groups(): Group[] {
       entry('📲', '安装到设备', 'vInstall'),
       isAdmin && entry('👥', '账号管理', 'vAccount', waiting ? `${waiting} 待审核` : ''),
       entry('📜', '操作日志', 'vAuditLog'),
-      entry('🏭', '重新选择行业', rePickIndustry, html`<span id="indTag">${__indName(_LY_IND)}</span>`),
+      entry('🏭', '重新选择行业', rePickIndustry, html`<span id="indTag">${industryName(INDUSTRY)}</span>`),
       entry('ℹ️', '关于我们', 'vAbout', running.version),
       entry('🚪', '退出登录', doLogout, '', 'bad'),
     ],

@@ -13,7 +13,7 @@ import { row, rows } from '../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../org/people/choices'
 import { activeEmps } from '../org/people/employees'
 import { myEmp } from '../org/people/myself'
-import { _LY_IND } from '../shell/industry-words'
+import { INDUSTRY } from '../shell/industry-words'
 import { may } from '../shell/may'
 import { inIndustryWords, mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
@@ -26,7 +26,7 @@ import { distinct, figure } from './pieces'
 import { rosterCol } from './todays-shift'
 
 const ROSTER_BZ = () =>
-  _LY_IND === 'print' ? ['印刷组', '装订组', '包装组'] : ['一车间', '二车间', '三车间']
+  INDUSTRY === 'print' ? ['印刷组', '装订组', '包装组'] : ['一车间', '二车间', '三车间']
 
 let filter: { date?: string; bz?: string } = {}
 onReload(() => (filter = {}))

@@ -23,7 +23,7 @@ const CATEGORIES = [
   { title: '其他', words: /^/, colour: '#8b5cf6' },
 ]
 
-let _tplQ = ''
+let searched = ''
 
 /** With `guardSkip`, an administrator without edit rights may still look. */
 export async function vFlowConfig(guardSkip = false) {
@@ -37,7 +37,7 @@ export async function vFlowConfig(guardSkip = false) {
 
 function draw() {
   const found = groupBy(
-    templatesInOrder().filter(({ name }) => name.includes(_tplQ.trim())),
+    templatesInOrder().filter(({ name }) => name.includes(searched.trim())),
     ({ name }) => CATEGORIES.find(({ words }) => words.test(name)),
   )
   c(
@@ -48,7 +48,7 @@ function draw() {
         sub: '模板管理 + 表单设计 + 审批流程',
         tools: button('+ 新建模板', vTplNew, 'small main'),
       },
-      search(_tplQ, '搜索审批模板', (text) => ((_tplQ = text), draw())),
+      search(searched, '搜索审批模板', (text) => ((searched = text), draw())),
       isUnpublished()
         ? callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber')
         : nothing,

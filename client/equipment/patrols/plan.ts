@@ -13,7 +13,7 @@ import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { activeEmps } from '../../org/people/employees'
 import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -98,7 +98,7 @@ export async function vPlanEdit(id: number) {
     {
       point: field.text('巡检点名称', {
         value: before?.point,
-        hint: _indT('如 印刷车间 A 区'),
+        hint: worded('如 印刷车间 A 区'),
         required: true,
         max: 50,
       }),

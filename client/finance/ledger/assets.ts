@@ -14,7 +14,7 @@ import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
@@ -118,7 +118,7 @@ function editAsset(
       name: field.text('资产名称', {
         value: asset?.name,
         required: '请填资产名称',
-        hint: _indT('如：一号胶印机 / 办公桌（二楼）'),
+        hint: worded('如：一号胶印机 / 办公桌（二楼）'),
       }),
       cat: field.select('资产类别', choices, { value: picked, none: false }),
       spec: field.text('规格型号', { value: asset?.spec, hint: '选填' }),
@@ -130,7 +130,7 @@ function editAsset(
       buy_date: field.date('购置日期', { value: asset?.buy_date }),
       use_dept: field.text('使用部门', {
         value: asset?.use_dept,
-        hint: _indT('如：印刷车间'),
+        hint: worded('如：印刷车间'),
         suggest: asOptions(depts),
       }),
       location: field.text('存放位置', { value: asset?.location, hint: '如：二楼财务室' }),

@@ -5,7 +5,7 @@
 import { ROLE_NAMES } from '../../../api/rights'
 import type { RoleText } from '../../../api/org/accounts'
 import type { Company, Session, User } from '../../../api/shell/session'
-import { _b64d, _b64e } from '../../kit/base64'
+import { fromBase64, toBase64 } from '../../kit/base64'
 import { device } from '../../shell/storage/device'
 import { secCryptoOK } from '../../shell/security'
 import { roleOf, roleOf2 } from '../../shell/state'
@@ -31,7 +31,7 @@ const kept = () => device.read<Kept[]>(KEY, [])
 
 export async function remember({ user, company }: Session, password: string) {
   if (!secCryptoOK()) return
-  const salt = _b64e(crypto.getRandomValues(new Uint8Array(16)))
+  const salt = toBase64(crypto.getRandomValues(new Uint8Array(16)))
   const hash = await hashOf(password, salt)
   const { id, account, phone, name, role } = user
   const now: Kept = {
@@ -83,5 +83,5 @@ async function fitting(login: string, password: string) {
 }
 
 async function hashOf(password: string, salt: string) {
-  return _b64e(await deriveKey(password, _b64d(salt), ROUNDS))
+  return toBase64(await deriveKey(password, fromBase64(salt), ROUNDS))
 }

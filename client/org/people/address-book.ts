@@ -17,7 +17,7 @@ import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf, shownName } from './departments'
 import { activeEmps, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
-import { _cloudMembers, loadMembers, stateOf } from './members'
+import { colleagues, loadMembers, stateOf } from './members'
 import '../org.css'
 
 /** The numbers of the employees whom the user calls often. */
@@ -33,7 +33,7 @@ function linkFavourites() {
   FAVS.save()
 }
 
-const _deptFold = device.read<Record<string, boolean>>('ly_deptfold', {})
+const folded = device.read<Record<string, boolean>>('ly_deptfold', {})
 
 let query = ''
 let isLoading = false
@@ -45,7 +45,7 @@ let waiting = 0
 export async function vNewChat() {
   state.v = 'newchat'
   query = ''
-  isLoading = _cloudMembers === null
+  isLoading = colleagues === null
   if (mayInvite()) {
     const badge = setTimeout(addrPendingBadge, 600)
     leaving(() => clearTimeout(badge))
@@ -95,8 +95,8 @@ function draw() {
 
 function contacts() {
   const wanted = query.trim().toLowerCase()
-  const [people, lines] = _cloudMembers
-    ? [_cloudMembers, memberLines(_cloudMembers, wanted)]
+  const [people, lines] = colleagues
+    ? [colleagues, memberLines(colleagues, wanted)]
     : [activeEmps(), employeeLines(wanted)]
   if (!people.length && refusal) return failed(refusal, vNewChat)
   if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
@@ -152,7 +152,7 @@ function groupLines<Person extends { dept: string }>(
   headsOf?: (dept: string) => string[],
 ): Line[] {
   return [...groupBy(people, (person) => person.dept || '未分组')].flatMap(([dept, members]) => {
-    const isFolded = _deptFold[dept] === true
+    const isFolded = folded[dept] === true
     const name = () => {
       const heads = headsOf?.(dept) ?? []
       return html`<button aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
@@ -165,8 +165,8 @@ function groupLines<Person extends { dept: string }>(
 }
 
 function toggleDept(dept: string) {
-  _deptFold[dept] = !_deptFold[dept]
-  device.write('ly_deptfold', _deptFold)
+  folded[dept] = !folded[dept]
+  device.write('ly_deptfold', folded)
   draw()
 }
 

@@ -3,7 +3,7 @@ import { DEMO_DEPTS, isBelow } from '../../../api/org/departments'
 import type { Reply } from '../../../api/contract'
 import type { ServerDept } from '../../../api/org/people'
 import type { Who } from '../../../api/org/who'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
 import { activeEmps } from './employees'
@@ -39,7 +39,7 @@ const DEMO_NAMES = new Set(DEMO_DEPTS.flatMap(([name, , , ...posts]) => [name, .
  * stored name is a key, so requests send that one.
  */
 export function shownName(name: string) {
-  return DEMO_NAMES.has(name) && isDemoCo() ? _indT(name) : name
+  return DEMO_NAMES.has(name) && isDemoCo() ? worded(name) : name
 }
 
 /** "印刷车间 · 机长" */

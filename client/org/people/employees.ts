@@ -15,13 +15,13 @@ export type { Employee }
 /** Refilled in place, never replaced. The row of a member has a `userId`, which is what pickers send. */
 export const EMPLOYEES: Employee[] = []
 
-let _empsLoaded = false
+let isLoaded = false
 /** The saves sent so far. */
 let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
   refill(EMPLOYEES, firstRows({ demo: demoEmployees }, { asWritten: true }))
-  _empsLoaded = false
+  isLoaded = false
 }
 firstEmployees()
 onReload(firstEmployees)
@@ -45,12 +45,12 @@ export async function empsReload(): Promise<Reply> {
   if (reply.ok && saving !== before) return empsReload()
   if (reply.ok && Array.isArray(reply.data) && (reply.data.length || !isDemoCo()))
     refill(EMPLOYEES, reply.data)
-  _empsLoaded = true
+  isLoaded = true
   return reply
 }
 
 export async function bootEmps() {
-  if (!_empsLoaded && lyToken()) await empsReload()
+  if (!isLoaded && lyToken()) await empsReload()
 }
 
 export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {

@@ -12,7 +12,7 @@ import { copyText } from '../../kit/links'
 import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { minuteOf } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { may, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
@@ -62,7 +62,7 @@ export async function vInvitePage() {
       check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
     }),
     deptName: field.select('部门', deptOptions(depts), { value: depts[0], required: true }),
-    pos: field.text('职务', { hint: _indT('选填，如：机长 / 生产主管'), max: 50 }),
+    pos: field.text('职务', { hint: worded('选填，如：机长 / 生产主管'), max: 50 }),
     role: field.select('角色', ROLES, { value: 'staff', required: true }),
   })
   const draw = (code?: View) =>
@@ -151,7 +151,7 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
       check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
     }),
     deptName: field.select('部门', deptOptions(depts), { value: dept_name || depts[0], required: true }),
-    pos: field.text('职务', { value: pos, hint: _indT('如：机长 / 生产主管 / 印刷工'), max: 50 }),
+    pos: field.text('职务', { value: pos, hint: worded('如：机长 / 生产主管 / 印刷工'), max: 50 }),
     role: field.select('系统角色', ROLES, { value: role || 'staff', required: true }),
   })
 }

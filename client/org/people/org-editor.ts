@@ -8,7 +8,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, failed, loading, page, type View } from '../../kit/page'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
@@ -187,7 +187,7 @@ function moveForm() {
     deptId: field.select('调入部门', () => DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const), {
       required: true,
     }),
-    pos: field.text('调入岗位', { hint: _indT('如 副机长'), required: '请填写调入岗位', max: 50 }),
+    pos: field.text('调入岗位', { hint: worded('如 副机长'), required: '请填写调入岗位', max: 50 }),
   })
 }
 

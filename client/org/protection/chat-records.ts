@@ -49,8 +49,8 @@ interface ChatFile {
   time: string
 }
 
-let _fcKw = ''
-let _fcCat = '全部'
+let searched = ''
+let shownKind = '全部'
 /** The files that are shown, as `dlFileByIdx` counts them. */
 let shown: ChatFile[] = []
 
@@ -60,16 +60,16 @@ export async function vFileCenter() {
   const files = myChats().flatMap(({ id, name }) =>
     (MSGS[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
   )
-  shown = files.filter(({ file }) => matches(file.name, _fcKw, _fcCat)).toReversed()
-  const filtered = _fcKw || _fcCat !== '全部'
+  shown = files.filter(({ file }) => matches(file.name, searched, shownKind)).toReversed()
+  const filtered = searched || shownKind !== '全部'
   c(
     page(
       { back: ['返回', () => nav('mine')], title: '📂 文件中心', sub: '全部聊天文件汇总' },
       kpis(
         FILE_KINDS.map((kind) => kpi(kind, files.filter(({ file }) => fileKind(file.name) === kind).length)),
       ),
-      ...filters(_fcKw, _fcCat, (query, kind) => {
-        ;[_fcKw, _fcCat] = [query, kind]
+      ...filters(searched, shownKind, (query, kind) => {
+        ;[searched, shownKind] = [query, kind]
         vFileCenter()
       }),
       card(

@@ -39,9 +39,9 @@ interface MyFile {
 const FILES = indexedStore<MyFile>('ly_file_v1', 'files')
 
 /** Nothing until they are loaded; "unreadable" where the device has no storage for them. */
-let _myFiles: MyFile[] | 'unreadable' | undefined
-let _mfKw = ''
-let _mfCat = '全部'
+let myFiles: MyFile[] | 'unreadable' | undefined
+let searched = ''
+let shownKind = '全部'
 
 export async function vMyFiles() {
   state.v = 'myfiles'
@@ -54,12 +54,12 @@ async function load() {
     (all) => [...all.values()],
     () => 'unreadable' as const,
   )
-  _myFiles = await here(files)
+  myFiles = await here(files)
   draw()
 }
 
 function draw() {
-  const shown = Array.isArray(_myFiles) ? matching(_myFiles) : []
+  const shown = Array.isArray(myFiles) ? matching(myFiles) : []
   c(
     page(
       {
@@ -69,8 +69,8 @@ function draw() {
         tools: onlyHere(),
       },
       button('＋ 上传文件', myFileUpload, 'main', '正在保存…'),
-      ...filters(_mfKw, _mfCat, (query, kind) => {
-        ;[_mfKw, _mfCat] = [query, kind]
+      ...filters(searched, shownKind, (query, kind) => {
+        ;[searched, shownKind] = [query, kind]
         draw()
       }),
       card(`文件列表（${shown.length}）`, list(shown)),
@@ -93,7 +93,7 @@ export function matches(name: string, query: string, kind: string) {
 
 function matching(files: MyFile[]) {
   return files
-    .filter((file) => isMine(file) && matches(file.name, _mfKw, _mfCat))
+    .filter((file) => isMine(file) && matches(file.name, searched, shownKind))
     .sort((a, b) => b.time - a.time)
 }
 
@@ -102,9 +102,9 @@ function isMine({ owner, user }: MyFile) {
 }
 
 function list(shown: MyFile[]) {
-  if (!_myFiles) return loading()
-  if (_myFiles === 'unreadable') return failed('无法读取本机的文件存储，浏览器可能处于无痕模式', load)
-  const filtered = _mfKw || _mfCat !== '全部'
+  if (!myFiles) return loading()
+  if (myFiles === 'unreadable') return failed('无法读取本机的文件存储，浏览器可能处于无痕模式', load)
+  const filtered = searched || shownKind !== '全部'
   return rows(shown.map(fileRow), empty(filtered ? '无匹配文件' : '暂无文件，点击上方上传', undefined, '📁'))
 }
 
@@ -179,7 +179,7 @@ async function contentOf({ blob, iv, ct, type }: MyFile) {
 }
 
 function find(id: string) {
-  return Array.isArray(_myFiles) ? _myFiles.find((file) => file.id === id) : undefined
+  return Array.isArray(myFiles) ? myFiles.find((file) => file.id === id) : undefined
 }
 
 async function preview(file: MyFile) {

@@ -1,5 +1,5 @@
 /** Encryption with AES-GCM: contents kept on this device under a key of its own, and texts under a pass phrase. */
-import { _b64d, _b64e } from '../../kit/base64'
+import { fromBase64, toBase64 } from '../../kit/base64'
 import { device } from './device'
 import { secCryptoOK } from '../security'
 
@@ -23,18 +23,18 @@ const DEVICE_SALT = 'factory-device'
 function secDevSecret() {
   const stored = device.get('ly_dev_key')
   if (stored) return stored
-  const fresh = _b64e(crypto.getRandomValues(new Uint8Array(32)))
+  const fresh = toBase64(crypto.getRandomValues(new Uint8Array(32)))
   // Under a secret that is gone with the page, nothing must be encrypted.
   if (device.set('ly_dev_key', fresh) !== 'kept') throw new Error('no-room')
   return fresh
 }
 
-let _aesKey: Promise<CryptoKey> | undefined
+let deviceKey: Promise<CryptoKey> | undefined
 
 async function secGetKey() {
   if (!secCryptoOK()) throw new Error('no-crypto')
   const secret = secDevSecret()
-  return (_aesKey ??= keyOf(secret, bytesOf(DEVICE_SALT), 100_000))
+  return (deviceKey ??= keyOf(secret, bytesOf(DEVICE_SALT), 100_000))
 }
 
 export async function secEncBuf(content: BufferSource): Promise<EncryptedBuffer> {
@@ -53,13 +53,13 @@ export async function secEncStr(text: string, phrase: string): Promise<Encrypted
   const iv = crypto.getRandomValues(new Uint8Array(12))
   const key = await keyOf(phrase || secDevSecret(), salt, 120_000)
   const ct = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, bytesOf(text))
-  return { v: 1, salt: [...salt], iv: [...iv], ct: _b64e(new Uint8Array(ct)) }
+  return { v: 1, salt: [...salt], iv: [...iv], ct: toBase64(new Uint8Array(ct)) }
 }
 
 /** Fails on a wrong pass phrase and on damaged data. */
 export async function secDecStr({ salt, iv, ct }: EncryptedText, phrase: string) {
   const key = await keyOf(phrase || secDevSecret(), new Uint8Array(salt), 120_000)
-  const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: new Uint8Array(iv) }, key, _b64d(ct))
+  const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: new Uint8Array(iv) }, key, fromBase64(ct))
   return new TextDecoder().decode(text)
 }
 

@@ -2,7 +2,7 @@
  * Unlocking with the device's own fingerprint or face check. The check stays on the device: it lets the person who
  * last worked here back into the session that the device still holds.
  */
-import { _b64d, _b64e } from '../../kit/base64'
+import { fromBase64, toBase64 } from '../../kit/base64'
 import { busy } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -48,7 +48,7 @@ export async function bioEnroll() {
     })
     if (!credential) throw new Error('未完成注册')
     const id = new Uint8Array((credential as PublicKeyCredential).rawId)
-    device.set('ly_bio_id', _b64e(id))
+    device.set('ly_bio_id', toBase64(id))
     device.set('ly_bio_on', '1')
   } catch (error) {
     return say(`开启失败：${(error as Error).message}`)
@@ -69,7 +69,7 @@ async function bioVerify() {
   const stored = device.get('ly_bio_id')
   if (!stored) return false
   try {
-    const id = _b64d(stored)
+    const id = fromBase64(stored)
     const assertion = await navigator.credentials.get({
       publicKey: {
         challenge: random(32),

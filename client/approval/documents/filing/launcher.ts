@@ -15,7 +15,7 @@ import { myPlace } from './pickers'
 import { CATEGORIES, categoryOf, ticon } from './kinds'
 import './filing.css'
 
-let _newdocCat = '全部'
+let category = '全部'
 
 export async function vNewDoc() {
   state.v = 'newdoc'
@@ -27,15 +27,15 @@ export async function vNewDoc() {
 function draw() {
   const me = { ...myPlace(), designs: isFlowAdmin() }
   const shown = templatesInOrder().filter(
-    (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
+    (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(category),
   )
   c(
     page(
       { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
       chips(
         asOptions(['全部', ...CATEGORIES.map(({ name }) => name)]),
-        _newdocCat,
-        (name) => ((_newdocCat = name), draw()),
+        category,
+        (name) => ((category = name), draw()),
       ),
       html`<div class="launcher">
         ${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}

@@ -17,10 +17,10 @@ import { openNodeEditor } from './node-editor'
 import { nodeSub, ROLE_LOOKS } from './node-looks'
 import './canvas.css'
 
-let _flowZoom = 1
+let zoom = 1
 
 function zoomFlow(step: -1 | 0 | 1) {
-  _flowZoom = step ? Math.min(1.8, Math.max(0.5, round(_flowZoom + step * 0.15, 2))) : 1
+  zoom = step ? Math.min(1.8, Math.max(0.5, round(zoom + step * 0.15, 2))) : 1
   drawDesigner()
 }
 
@@ -34,13 +34,13 @@ export function flowTab() {
         <div class="zoom" role="group" aria-label="缩放">
           <button type="button" aria-label="缩小" @click=${() => zoomFlow(-1)}>−</button>
           <button type="button" title="恢复 100%" @click=${() => zoomFlow(0)}>
-            ${Math.round(_flowZoom * 100)}%
+            ${Math.round(zoom * 100)}%
           </button>
           <button type="button" aria-label="放大" @click=${() => zoomFlow(1)}>＋</button>
         </div>
       </header>
       <div class="canvas-ground" @pointerdown=${pan}>
-        <div class="flow-line" .style=${`zoom: ${_flowZoom}`}>
+        <div class="flow-line" .style=${`zoom: ${zoom}`}>
           <div class="flow-node own-hue start">
             <div><b>👤 发起人</b></div>
             <p><span>${state.user || '提交人'}</span>›</p>
@@ -190,7 +190,7 @@ function pan(start: PointerEvent) {
   const stop = new AbortController()
   let last = start
   const follow = (now: PointerEvent) => {
-    ;(sideways ?? ground).scrollLeft -= (now.clientX - last.clientX) / (sideways ? _flowZoom : 1)
+    ;(sideways ?? ground).scrollLeft -= (now.clientX - last.clientX) / (sideways ? zoom : 1)
     scrollBy(0, last.clientY - now.clientY)
     last = now
   }

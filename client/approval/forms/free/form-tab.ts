@@ -32,7 +32,7 @@ const PALETTE = {
 const ICONS: Record<string, string> = { ...PALETTE, 明细: '📊', 客户: '🏬', 供应商: '🏭', 订单: '🧾' }
 const FOLDED_OPTIONS = 3
 
-let _feCollapsed = false
+let optionsFolded = false
 
 export function formTab() {
   const { name, fields } = FREE_DOC
@@ -139,10 +139,10 @@ interface Option {
 }
 
 function optionList(options: Option[], redraw: () => void) {
-  const shown = _feCollapsed ? options.slice(0, FOLDED_OPTIONS) : options
+  const shown = optionsFolded ? options.slice(0, FOLDED_OPTIONS) : options
   const feAddOpt = () => {
     options.push({ text: `选项${options.length + 1}` })
-    _feCollapsed = false
+    optionsFolded = false
     redraw()
   }
   const feDelOpt = (at: number) => {
@@ -163,6 +163,6 @@ function optionList(options: Option[], redraw: () => void) {
       shown.length < options.length ? note(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
       button('＋ 添加选项', feAddOpt, 'small'),
     ],
-    link(_feCollapsed ? '展开全部 ▾' : '折叠 ▴', () => ((_feCollapsed = !_feCollapsed), redraw())),
+    link(optionsFolded ? '展开全部 ▾' : '折叠 ▴', () => ((optionsFolded = !optionsFolded), redraw())),
   )
 }

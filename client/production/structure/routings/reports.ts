@@ -15,7 +15,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { meName } from '../../../shell/company'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -59,7 +59,7 @@ export async function vProcReport(code: string) {
     if (!by) return
     await saved(apiPost('/proc/report', { rt: code, step, qty, wo, by }), {
       next({ log, consumed }) {
-        const used = demo ? consumed.map((each) => ({ ...each, name: _indT(each.name) })) : consumed
+        const used = demo ? consumed.map((each) => ({ ...each, name: worded(each.name) })) : consumed
         void say(receipt(stepOf(step), log, used))
         return show('vRouting')
       },

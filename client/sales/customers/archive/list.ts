@@ -22,7 +22,7 @@ import { row, rows } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { myUser } from '../../../shell/company'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -99,14 +99,14 @@ function backFrom(from: From) {
 
 function figures(kind: PartyKind, { all, active, paused, levelA, cats }: ArchiveTotals) {
   // Demonstration rows are stored in the words of printing, a company's own in those of its industry.
-  const main = new Set(['纸张', _indT('纸张')])
+  const main = new Set(['纸张', worded('纸张')])
   return kind === 'customer'
     ? kpis(kpi('总客户', all), kpi('合作中', active), kpi('暂停', paused), kpi('A 级', levelA))
     : kpisInLine(
         kpi('总供应商', all),
         kpi('类别数', Object.keys(cats).length),
         kpi(
-          _indT('纸张类'),
+          worded('纸张类'),
           sum([...main], (cat) => cats[cat] ?? 0),
         ),
       )
@@ -152,7 +152,7 @@ async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
     '地址：',
     kind === 'customer'
       ? '客户类型（批发商/商超/经销商/零售商）：'
-      : _indT('供应类别（纸张/油墨/版材/设备配件/物流）：'),
+      : worded('供应类别（纸张/油墨/版材/设备配件/物流）：'),
   ]) {
     const answer = (await askText(question, typed[answers.length]))?.trim()
     if (answer === undefined || (!answer && !answers.length)) return

@@ -10,7 +10,7 @@ import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { c, nav } from '../../../shell/routing'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { state } from '../../../shell/state'
@@ -60,7 +60,7 @@ function contractRow(contract: Registered) {
     title: name,
     mark: stateTag(contract),
     text: [
-      dotted(code, cus, _indT(type)),
+      dotted(code, cus, worded(type)),
       spread(yuan(amt), `签 ${sign} ～ 到期 ${due}`),
       ...(note ? [`备注 ${note}`] : []),
     ],
@@ -98,11 +98,11 @@ async function ctrDel(contract: Registered) {
 
 function vContractNewDlg() {
   const entry = form({
-    name: field.text('合同名称', { hint: _indT('如 春联印刷合同'), required: '请填合同名称', max: 100 }),
+    name: field.text('合同名称', { hint: worded('如 春联印刷合同'), required: '请填合同名称', max: 100 }),
     cus: field.text('客户', { hint: '客户名称', max: 100 }),
     type: field.select(
       '类型',
-      REGISTER_TYPES.map((type) => [type, _indT(type)] as const),
+      REGISTER_TYPES.map((type) => [type, worded(type)] as const),
       { value: REGISTER_TYPES[0], required: true },
     ),
     amt: field.number('金额(元)', { hint: '0', min: 0 }),

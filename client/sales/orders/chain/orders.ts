@@ -9,7 +9,7 @@ import { fmt, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { _indWalk } from '../../../shell/industry-words'
+import { reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
@@ -85,7 +85,7 @@ async function chSoNew(reload: Reload) {
 async function chSoDetail(id: number) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
-  const { order, items, wos } = detail.order.demo ? _indWalk(detail) : detail
+  const { order, items, wos } = detail.order.demo ? reword(detail) : detail
   const lines = rows(
     items,
     ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) =>

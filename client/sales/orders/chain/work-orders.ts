@@ -11,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { _indWalk } from '../../../shell/industry-words'
+import { reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -100,7 +100,7 @@ function chWoFinish(wo_id: number, next: Reload) {
 async function chWoDetail(id: number) {
   const detail = await loaded(apiGet(`/wo/detail?id=${id}`))
   if (!detail) return
-  const { wo, mats, reports } = detail.wo.demo ? _indWalk(detail) : detail
+  const { wo, mats, reports } = detail.wo.demo ? reword(detail) : detail
   const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock }) => {
     const isCovered = stock >= round(need_qty - issued_qty, 6)
     return row({
