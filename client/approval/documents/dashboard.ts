@@ -16,7 +16,7 @@ import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { apprTabBar } from '../forms/tab-bar'
+import { approvalTabBar } from '../forms/tab-bar'
 import { shownName } from '../../org/people/departments'
 
 const SCOPES = ['企业', '个人'] as const
@@ -36,9 +36,9 @@ export function vApprovalDash() {
       page(
         { back: backTo('返回审批', 'vApprovalCenter'), title: '效率诊断', sub: '审批效率统计看板' },
         chips(asOptions(SCOPES), shownScope, (scope) => ((shownScope = scope), redraw(), reload())),
-        html`<p class="note">📅 近30天 ${dashRange()}</p>`,
+        html`<p class="note">📅 近30天 ${lastThirtyDays()}</p>`,
         content,
-        apprTabBar('效率诊断'),
+        approvalTabBar('效率诊断'),
       ),
     load: () => apiGet(`/approval/dashboard?scope=${shownScope === '个人' ? 'mine' : 'all'}`),
     content: (figures, { reload, redraw }) => [
@@ -57,7 +57,7 @@ export function vApprovalDash() {
   })
 }
 
-const dashRange = () => `${dayText(-29)} - ${dayText()}`.replace(/(\d)-/g, '$1.')
+const lastThirtyDays = () => `${dayText(-29)} - ${dayText()}`.replace(/(\d)-/g, '$1.')
 
 function volumes({ documents, pending, passed, rejected, hours, overdue, soon }: Dashboard) {
   const handled = passed + rejected

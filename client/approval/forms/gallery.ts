@@ -10,10 +10,10 @@ import { callout, card, page } from '../../kit/page'
 import { ready } from '../../shell/ready'
 import { c, doNav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { ticon } from '../documents/filing/kinds'
+import { templateIcon } from '../documents/filing/kinds'
 import { DESIGN_LISTS, guardFlow } from './designing'
 import { draftOf, emptyDraft, FREE_DOC, isUnpublished, useDraft } from './free/draft'
-import { FLOWS, FTEMPLATES, isFlowAdmin, templatesInOrder } from './records'
+import { FLOWS, TEMPLATES, isFlowAdmin, templatesInOrder } from './records'
 
 /** A name belongs to the first category whose words it contains. */
 const CATEGORIES = [
@@ -68,7 +68,7 @@ function draw() {
 function templateCard(template: Stored<'templates'>) {
   const { name, fields } = template
   return html`<button type="button" @click=${() => vTplDesign(template)}>
-    <span class="lead own-hue">${ticon(name)}</span>
+    <span class="lead own-hue">${templateIcon(name)}</span>
     <b>${name}</b>
     <small>${fields.length} 控件 · ${flowOf(FLOWS, name)?.nodes.length ?? 0} 节点</small>
   </button>`
@@ -77,7 +77,7 @@ function templateCard(template: Stored<'templates'>) {
 async function vTplNew() {
   const name = (await askText('新建审批模板\n请输入模板名称：'))?.trim()
   if (!name) return
-  if (FTEMPLATES.some((template) => template.name === name)) return say(`已存在同名模板：${name}`)
+  if (TEMPLATES.some((template) => template.name === name)) return say(`已存在同名模板：${name}`)
   if (!(await mayReplaceDraft())) return
   useDraft(emptyDraft(name))
   await show('vFreeDoc')

@@ -10,7 +10,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
 import { worded } from '../../shell/industry-words'
@@ -70,7 +70,7 @@ function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
   const nameOf = namesOfEmployees()
-  return activeEmps().flatMap((employee) => {
+  return workingEmployees().flatMap((employee) => {
     const { userId, name, dept, isHead } = employee
     return userId ? [{ id: userId, name, label: nameOf(employee), dept, isHead }] : []
   })

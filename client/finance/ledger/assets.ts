@@ -21,7 +21,7 @@ import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle } from './pieces'
+import { backToHub, bookPeriod, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 
@@ -194,7 +194,7 @@ function previewDepreciation(cost = 0, years = 0, salvage = 0) {
 }
 
 async function depreciate(reload: Reload) {
-  const period = finPeriod()
+  const period = bookPeriod()
   if (!(await ask(`按 ${period} 计提固定资产折旧？\n将自动生成折旧凭证。`))) return
   await saved(refusedIfIdle(apiPost('/fin/asset/depreciate', { period })), {
     done: ({ count, amount, vno }) => `已计提 ${count} 项，合计 ¥${amount.toFixed(2)}，凭证 ${vno}`,
@@ -204,7 +204,7 @@ async function depreciate(reload: Reload) {
 }
 
 async function tellDepreciation({ id }: Asset) {
-  const reply = await here(apiGet(`/fin/asset/dep?period=${finPeriod()}`))
+  const reply = await here(apiGet(`/fin/asset/dep?period=${bookPeriod()}`))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const entry = reply.data.list.find(({ asset_id }) => asset_id === id)
   if (!entry) return toast('本期尚未计提折旧', false)

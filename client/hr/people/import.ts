@@ -61,7 +61,7 @@ export async function vEmpImport() {
         buttons(
           button('⬇ 下载模板', saveTemplate, 'small'),
           button('📂 上传 CSV', empReadFile, 'small'),
-          button('⬆ 导出全部', empExport, 'small'),
+          button('⬆ 导出全部', exportEmployees, 'small'),
         ),
         card('', pasted.view('解析并预览', empParse)),
         parsed ? preview(parsed) : nothing,
@@ -113,7 +113,7 @@ function saveTemplate() {
   return say(`模板已下载\n请按「${HEADINGS}」填写`)
 }
 
-export const empExport = () => saveEmployees(EMPLOYEES, `员工档案-${dayText()}.csv`)
+export const exportEmployees = () => saveEmployees(EMPLOYEES, `员工档案-${dayText()}.csv`)
 
 export function saveEmployees(people: Employee[], file: string) {
   saveTable(file, [

@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { worded } from '../../shell/industry-words'
 import { formSaved } from '../../shell/giving-way'
 import { c, show } from '../../shell/routing'
@@ -83,7 +83,7 @@ function pickMeetPeople(names: string[], change: (names: string[]) => void) {
     html`<p class="note">可多选 · 已选 ${names.length} 人</p>`,
     html`<div>
       ${rows(
-        activeEmps(),
+        workingEmployees(),
         ({ name, dept, pos }) =>
           row({
             title: name,

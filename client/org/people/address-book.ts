@@ -16,7 +16,7 @@ import { apiGet } from '../../shell/rest'
 import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, placeOf, shownName } from './departments'
-import { activeEmps, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
+import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
 import { colleagues, loadMembers, stateOf } from './members'
 import '../org.css'
 
@@ -47,7 +47,7 @@ export async function vNewChat() {
   query = ''
   isLoading = colleagues === null
   if (mayInvite()) {
-    const badge = setTimeout(addrPendingBadge, 600)
+    const badge = setTimeout(countApplicants, 600)
     leaving(() => clearTimeout(badge))
   }
   refusal = ''
@@ -60,7 +60,7 @@ export async function vNewChat() {
 
 const mayInvite = () => may({ role: 'manager' })
 
-async function addrPendingBadge() {
+async function countApplicants() {
   const reply = await here(apiGet('/company/invite/pending'))
   if (!reply.ok && reply.offline) return
   waiting = reply.data?.length ?? 0
@@ -97,7 +97,7 @@ function contacts() {
   const wanted = query.trim().toLowerCase()
   const [people, lines] = colleagues
     ? [colleagues, memberLines(colleagues, wanted)]
-    : [activeEmps(), employeeLines(wanted)]
+    : [workingEmployees(), employeeLines(wanted)]
   if (!people.length && refusal) return failed(refusal, vNewChat)
   if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
   return lines.length
@@ -110,12 +110,12 @@ function memberLines(members: Member[], wanted: string) {
 }
 
 function employeeLines(wanted: string) {
-  if (wanted) return personLines(findEmployees(activeEmps(), wanted), localRow)
+  if (wanted) return personLines(findEmployees(workingEmployees(), wanted), localRow)
   linkFavourites()
-  const favourites = activeEmps().filter(({ no }) => FAVS.includes(no))
+  const favourites = workingEmployees().filter(({ no }) => FAVS.includes(no))
   return [
     ...(favourites.length ? [heading(() => '常用联系人'), ...personLines(favourites, localRow)] : []),
-    ...groupLines(activeEmps(), localRow, deptHeadsOf),
+    ...groupLines(workingEmployees(), localRow, deptHeadsOf),
   ]
 }
 

@@ -6,7 +6,7 @@ import type { Who } from '../../../api/org/who'
 import { worded } from '../../shell/industry-words'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
-import { activeEmps } from './employees'
+import { workingEmployees } from './employees'
 
 export interface Dept {
   /** On the back end; missing on a device without a company. */
@@ -79,7 +79,7 @@ export function takeDepts(reply: Reply<ServerDept[]>) {
 export function deptHeadsOf(dept: string): string[] {
   const { head = [] } = DEPTS.find((each) => each.n === dept) ?? {}
   if (head.length) return head
-  return activeEmps()
+  return workingEmployees()
     .filter((employee) => employee.dept === dept && employee.isHead)
     .map((employee) => employee.name)
 }

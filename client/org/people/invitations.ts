@@ -71,14 +71,14 @@ export async function vInvitePage() {
         { back: toAddressBook, title: '邀请成员' },
         card(
           '扫码加入',
-          html`${codeForm.view('生成邀请二维码', (values) => invCreate(values.dept, values.days, draw))}
+          html`${codeForm.view('生成邀请二维码', (values) => createCode(values.dept, values.days, draw))}
           ${code}`,
         ),
         card(
           '✍ 直接录入员工',
           html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
             ${direct.view('发送邀请', async (person) => {
-              if (await daSubmit(person)) direct.set({ name: '', phone: '', pos: '' })
+              if (await inviteDirectly(person)) direct.set({ name: '', phone: '', pos: '' })
             })}`,
         ),
         notes(
@@ -90,7 +90,7 @@ export async function vInvitePage() {
   draw()
 }
 
-async function invCreate(deptName: string, expireDays: 1 | 7 | 30, draw: (code: View) => void) {
+async function createCode(deptName: string, expireDays: 1 | 7 | 30, draw: (code: View) => void) {
   const reply = await here(apiPost('/company/invite/create', { deptName, expireDays }))
   if (!reply.ok) return say(reply.msg || '生成失败')
   const { code } = reply.data
@@ -113,7 +113,7 @@ function qrPicture(code: string) {
   }
 }
 
-async function daSubmit(person: DirectInvite) {
+async function inviteDirectly(person: DirectInvite) {
   const reply = await settled(apiPost('/company/invite/direct', person))
   await say(
     reply.ok
@@ -165,7 +165,7 @@ function applicantCard(
 ) {
   // After a refusal too: a colleague may have decided already.
   const decide = async (decision: Decision) => {
-    await invApprove(decision)
+    await decideApplicant(decision)
     await reload()
   }
   return card(
@@ -185,7 +185,7 @@ function applicantCard(
 /** What a manager decides about an applicant. */
 type Decision = { id: number; action: 'reject' } | ({ id: number; action: 'approve' } & DirectInvite)
 
-async function invApprove(decision: Decision) {
+async function decideApplicant(decision: Decision) {
   const reply = await settled(apiPost('/company/invite/approve', decision))
   const done = decision.action === 'approve' ? '已通过，该员工现在可正常登录' : '已拒绝该申请'
   await say(reply.ok ? done : reply.msg || '操作失败')

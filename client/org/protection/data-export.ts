@@ -12,13 +12,13 @@ import { callout, card, failed, lacksRight, page, type View } from '../../kit/pa
 import { table } from '../../kit/table'
 import { logAudit } from '../../shell/audit'
 import { restComing } from '../../shell/behind'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
 import { loadLists } from '../../shell/mirrors'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
-import { activeEmps, EMPLOYEES, empsReload } from '../people/employees'
+import { workingEmployees, EMPLOYEES, reloadEmployees } from '../people/employees'
 import { loadEmployees } from '../people/choices'
 import { DEVICES } from '../../equipment/devices/records'
 import { WORKORDERS } from '../../production/orders/records'
@@ -51,7 +51,7 @@ const MODULES: Module[] = [
     as: 'employees',
     rows: () => EMPLOYEES,
     // Unlike `loadEmployees`, the second load tells when it fails.
-    load: () => loadEmployees().then(empsReload),
+    load: () => loadEmployees().then(reloadEmployees),
     columns: [({ id, no }) => (id || no) as Cell, 'name', 'dept', 'pos'],
   },
   {
@@ -257,7 +257,7 @@ export async function exportAll() {
 }
 
 function tellAccountant() {
-  const to = activeEmps().find(({ pos }) => pos.includes('会计'))
+  const to = workingEmployees().find(({ pos }) => pos.includes('会计'))
   const notice = { title: '💾 数据已导出', body: `全量备份 ${today()}`, category: '系统' }
   if (to) void settled(apiPost('/notice/push', { to: to.userId ?? to.name, ...notice }))
 }
@@ -280,7 +280,7 @@ function cellOf(row: Row, column: Module['columns'][number]) {
 }
 
 function noteExport(kind: string, what: string) {
-  EXPORTS.unshift({ at: ymdHM(), kind, what, by: meName() })
+  EXPORTS.unshift({ at: ymdHM(), kind, what, by: myName() })
   EXPORTS.save()
   draw()
 }

@@ -13,7 +13,7 @@ import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { qpEnsure } from './quote-params'
+import { quoteParams } from './quote-params'
 import './sales.css'
 
 const SHEETS = { 正度: { pw: 787, ph: 1092 }, 大度: { pw: 889, ph: 1194 } }
@@ -94,7 +94,7 @@ export function vQuote() {
 async function resultOf(job: Job | undefined, typed: number | undefined) {
   if (!job) return callout(INCOMPLETE, 'amber')
   const { data } = await settled(apiPost('/quote/calc', job))
-  const params = data ? undefined : await qpEnsure()
+  const params = data ? undefined : await quoteParams()
   const price = data ?? (params && priceOf(job, params))
   if (!price)
     return callout(

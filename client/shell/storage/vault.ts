@@ -14,7 +14,7 @@ import {
   raw,
   useCipher,
 } from './device'
-import { SEC, secCryptoOK, secSave } from '../security'
+import { SECURITY, canEncrypt, saveSecurity } from '../security'
 
 const MARKER = 'LYVAULT'
 const ROUNDS = 150_000
@@ -29,7 +29,7 @@ interface Key {
 }
 
 export function vaultOn() {
-  return SEC.vaultEnc
+  return SECURITY.vaultEnc
 }
 
 /**
@@ -47,10 +47,10 @@ export async function vaultUnlock(password: string): Promise<'ok' | 'bad' | fals
 }
 
 function open({ cipher }: Key) {
-  if (SEC.vaultEnc && !isEnciphered(raw(CHECK)) && !put(CHECK, cipher.encipher(MARKER))) return false
+  if (SECURITY.vaultEnc && !isEnciphered(raw(CHECK)) && !put(CHECK, cipher.encipher(MARKER))) return false
   if (!finishChange(cipher)) return false
   useCipher(cipher)
-  if (SEC.vaultEnc) encipherAll()
+  if (SECURITY.vaultEnc) encipherAll()
   return true
 }
 
@@ -68,8 +68,8 @@ export async function vaultTurnOn(password: string): Promise<Kept | 'bad' | fals
   if (!protectedKeys().some((entry) => isEnciphered(raw(entry)))) device.remove(CHECK)
   if (!fits(key)) return 'bad'
   if (!put(CHECK, key.cipher.encipher(MARKER))) return 'full'
-  SEC.vaultEnc = true
-  const saved = secSave()
+  SECURITY.vaultEnc = true
+  const saved = saveSecurity()
   if (open(key) && saved && encipherAll()) return 'kept'
   vaultTurnOff()
   return 'full'
@@ -85,15 +85,15 @@ export function vaultTurnOff(): Kept {
     if (text === null && put(`${entry}.unreadable`, raw(entry)!)) device.remove(entry)
     else return (encipherAll(), 'full')
   }
-  SEC.vaultEnc = false
-  secSave()
+  SECURITY.vaultEnc = false
+  saveSecurity()
   device.remove(CHECK)
   return 'kept'
 }
 
 /** Enciphers the entries under a new password. "bad": the old one isn't theirs, and they stay as they are. */
 export async function vaultRekey(oldPassword: string, newPassword: string): Promise<Kept | 'bad' | false> {
-  if (!SEC.vaultEnc) return 'kept'
+  if (!SECURITY.vaultEnc) return 'kept'
   const [from, to] = [await keyOf(oldPassword), await keyOf(newPassword)]
   if (!from || !to) return false
   if (!fits(from)) return 'bad'
@@ -162,7 +162,7 @@ function put(key: string, text: string) {
 addEventListener('storage', ({ key }) => key === CHECK && useCipher(undefined))
 
 async function keyOf(password: string): Promise<Key | undefined> {
-  if (!password || !secCryptoOK()) return undefined
+  if (!password || !canEncrypt()) return undefined
   try {
     const bytes = await deriveKey(password, salt())
     return { bytes, cipher: cipherOf(bytes) }

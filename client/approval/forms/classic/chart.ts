@@ -11,7 +11,7 @@ import { chipRow, optionsOf } from '../controls'
 import { DESIGN_LISTS, guardFlow } from '../designing'
 import { FORK } from '../pieces'
 import { FLOWS } from '../records'
-import { approverText, condText, joinedText, namesToday, onlyEnters } from '../texts'
+import { approverText, conditionText, joinedText, namesToday, onlyEnters } from '../texts'
 import { hasDraft } from './draft'
 import { kindColour, nodeTags } from './node-tags'
 import './chart.css'
@@ -93,7 +93,7 @@ function nodeBox(type: string, node: FlowNode, at: number) {
   // A draft's nodes may stand in another order than the chart's, so the user picks the node there.
   const edit = async () =>
     guardFlow() && (hasDraft(type) ? show('vFlowDesign', type) : show('vNodeEdit', type, at))
-  const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : condText(node)
+  const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : conditionText(node)
   return html`<button type="button" class="chart-box ${kindColour(kind)}" @click=${edit}>
     <b><span class="chart-number">${at + 1}</span>${name} ${nodeTags(node)}</b>
     <span>👤 ${approverText(node)}</span>

@@ -30,7 +30,7 @@ import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
-import { entList, isNamedOnPurpose, topOf } from '../records'
+import { partiesOf, isNamedOnPurpose, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
 
 /** The filter outlives the screen, until the list of the other kind is opened. */
@@ -40,7 +40,7 @@ let filteredKind: PartyKind | undefined
 export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'appr') {
   enterArchive(from)
   if (kind !== filteredKind) [filter, filteredKind] = ['全部', kind]
-  const records = entList(kind)
+  const records = partiesOf(kind)
   const ofCustomers = kind === 'customer'
   const other = ofCustomers ? 'supplier' : 'customer'
   let query = ''
@@ -82,7 +82,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
         figures(kind, totals),
         chips(asOptions(filters), filter, (key) => (([filter, query] = [key, '']), again())),
         search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), again())),
-        button(`＋ 新增${KIND_WORD[kind]}`, () => entityAdd(kind), 'main'),
+        button(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind), 'main'),
         rows(found(held, query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
         restComing(!isWhole),
         foot(from),
@@ -143,7 +143,7 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
 }
 
 /** After a failure the questions come back with what was typed. */
-async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
+async function addParty(kind: PartyKind, typed: string[] = []): Promise<void> {
   const answers: string[] = []
   for (const question of [
     `新增${KIND_WORD[kind]}\n请输入名称：`,
@@ -168,5 +168,5 @@ async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
       next: redraw,
     },
   )
-  if (!isAdded) await entityAdd(kind, answers)
+  if (!isAdded) await addParty(kind, answers)
 }

@@ -17,7 +17,7 @@ import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import {
   CONTRACTS,
-  ctrDue,
+  daysLeft,
   isCarriedOut,
   REGISTER_STATES,
   REGISTER_TYPES,
@@ -28,7 +28,7 @@ export function vContractHome() {
   state.v = 'ctr'
   followWindows(vContractHome)
   const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
-  const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
+  const due = running.filter(({ due }) => isDueSoon(daysLeft(due))).length
   c(
     page(
       {
@@ -65,35 +65,35 @@ function contractRow(contract: Registered) {
       ...(note ? [`备注 ${note}`] : []),
     ],
     buttons: [
-      button(REGISTER_STATES[st].next[0], () => ctrCycle(contract), 'small'),
-      button('删除', () => ctrDel(contract), 'small danger'),
+      button(REGISTER_STATES[st].next[0], () => toNextState(contract), 'small'),
+      button('删除', () => deleteContract(contract), 'small danger'),
     ],
   })
 }
 
 function stateTag({ st, due }: Registered) {
   const { running, tone } = REGISTER_STATES[st]
-  return running && ctrDue(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, tone)
+  return running && daysLeft(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, tone)
 }
 
 /** True when the device has taken the list; where it hasn't, saving has told the user. */
-function ctrSave() {
+function saveRegister() {
   const kept = CONTRACTS.save()
   vContractHome()
   return kept === 'kept'
 }
 
-function ctrCycle(contract: Registered) {
+function toNextState(contract: Registered) {
   const held = CONTRACTS.now(contract)
   if (held) held.st = REGISTER_STATES[held.st].next[1]
-  ctrSave()
+  saveRegister()
 }
 
-async function ctrDel(contract: Registered) {
+async function deleteContract(contract: Registered) {
   if (!(await ask('删除该合同？'))) return
   const held = CONTRACTS.now(contract)
   if (held) CONTRACTS.splice(CONTRACTS.indexOf(held), 1)
-  ctrSave()
+  saveRegister()
 }
 
 function vContractNewDlg() {
@@ -126,7 +126,7 @@ function vContractNewDlg() {
           st: '执行中',
         })
         box.close()
-        if (ctrSave()) toast('已新增')
+        if (saveRegister()) toast('已新增')
       }),
     { as: 'box' },
   )
