@@ -5,7 +5,7 @@ import type { Reply } from '../../api/contract'
 import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
 import { namesOfEmployees } from '../org/people/choices'
-import { activeEmps } from '../org/people/employees'
+import { workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/company'
 import { may } from '../shell/may'
 import { backTo, doNav, here, redrawInPlace } from '../shell/routing'
@@ -32,7 +32,7 @@ export const bars = (list: View[], wide = false) =>
 
 /** One of the company's people, the user at first. It answers the employee's number, as not everybody has an account. */
 export function personField(label: string, chosen = myUser().id) {
-  const people = activeEmps()
+  const people = workingEmployees()
   const nameOf = namesOfEmployees(people)
   const first = people.find(({ userId }) => userId === chosen) ?? people[0]
   return field.select(
@@ -44,6 +44,6 @@ export function personField(label: string, chosen = myUser().id) {
 
 /** The chosen person as actions take them: the user id is 0 without an account. */
 export function personChosen(no: string) {
-  const { name, userId = 0 } = activeEmps().find((employee) => employee.no === no)!
+  const { name, userId = 0 } = workingEmployees().find((employee) => employee.no === no)!
   return { name, userId }
 }

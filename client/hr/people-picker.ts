@@ -7,7 +7,7 @@ import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
 import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
-import { activeEmps, type Employee, EMPLOYEES } from '../org/people/employees'
+import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
 import { buttons } from './pieces'
 import { placeOf, shownName } from '../org/people/departments'
 
@@ -57,7 +57,7 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
   let query = ''
   sheet('选择员工', (box) => {
     const lower = query.toLowerCase()
-    const found = activeEmps().filter(
+    const found = workingEmployees().filter(
       ({ name, no, dept }) =>
         `${name}\n${no}`.toLowerCase().includes(lower) || shownName(dept).includes(query),
     )

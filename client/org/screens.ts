@@ -1,5 +1,5 @@
 import type { Hooks } from '../shell/hooks'
-import { LY_CLOUD } from '../shell/session'
+import { SESSION } from '../shell/session'
 
 export const screens = {
   vBackup: () => import('./protection/data-export'),
@@ -32,6 +32,6 @@ export const hooks: Hooks = {
   early: [async () => (await import('./people/employees')).syncEmployees()],
   late: [
     async () => (await import('./people/departments')).loadDepts(),
-    async () => LY_CLOUD?.user.mustChange && (await import('./accounts/passwords')).replaceInitialPwd(),
+    async () => SESSION?.user.mustChange && (await import('./accounts/passwords')).replaceInitialPassword(),
   ],
 }

@@ -7,7 +7,7 @@ import { today } from '../kit/dates'
 import { tag } from '../kit/figures'
 import { card, empty, page } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { meName } from '../shell/company'
+import { myName } from '../shell/company'
 import { apiGet } from '../shell/rest'
 import { doNav, type PlainScreen, show } from '../shell/routing'
 import { service, together } from '../shell/service'
@@ -43,7 +43,7 @@ export function vStoreDash(): Promise<void> {
   return service({
     frame: (shop) =>
       page(
-        { title: '🏪 门店工作台', sub: `${today()} · ${meName()}` },
+        { title: '🏪 门店工作台', sub: `${today()} · ${myName()}` },
         html`<div data-perm="shop">${shop}</div>`,
         card('常用功能', tiles(FUNCTIONS)),
         card(

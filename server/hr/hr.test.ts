@@ -5,7 +5,7 @@ import { payCalc } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, instantOf, thisMonth } from '../../api/times'
-import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
+import { FLOWS, TEMPLATES } from '../approval/forms/lists'
 import { PROCESS_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { saveEmployee } from '../testing/employees'
@@ -241,7 +241,7 @@ test('requests are filed under their template’s labels, and count as an approv
   }
   for (const [id, { no }] of Object.entries(filed)) {
     const template = await app.database.change(({ sql }) =>
-      FTEMPLATES.get({ sql, session: { company: OTHER_COMPANY } }, id),
+      TEMPLATES.get({ sql, session: { company: OTHER_COMPANY } }, id),
     )
     expect(Object.keys((await boss.must(`GET /approval/doc?no=${no}`)).vals)).toEqual(
       template!.fields.map(({ l }) => l),

@@ -7,7 +7,7 @@ import { daysBetween, daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { type Day, everybodysDays, hasCome } from './days'
-import { ATTGROUPS } from './groups'
+import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
 import { checkedMonth, personOf, READ, workingInScope } from './staff'
 import { talliesOf } from './tallies'
@@ -21,7 +21,7 @@ export const statistics: Endpoints<StatisticsApi> = {
     async run(reading) {
       const week = daysFrom(dayText(-6), 7)
       const { people, days } = await presenceOf(reading, week[0]!)
-      const groups = (await ATTGROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
+      const groups = (await ATTENDANCE_GROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
         return {
           ...presence(
             name,

@@ -8,7 +8,7 @@ import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -84,7 +84,7 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
 
 function enterReading(reload: () => unknown) {
   const reading = form({
-    area: field.text('区域 / 表位', { hint: _indT('如：印刷车间总表'), required: '请填区域', max: 40 }),
+    area: field.text('区域 / 表位', { hint: worded('如：印刷车间总表'), required: '请填区域', max: 40 }),
     kwh: field.number('用电量 kWh', { value: 0, min: 0 }),
     cost: field.number('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
     note: field.text('备注', { hint: '选填', max: 200 }),

@@ -8,7 +8,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -114,8 +114,8 @@ function downtimeRow(record: OeeBoard['manual'][number]) {
 
 function enterDay(reload: () => unknown) {
   const record = form({
-    machine: field.text(_indT('设备 / 机台'), {
-      hint: _indT('如：#01 印刷机'),
+    machine: field.text(worded('设备 / 机台'), {
+      hint: worded('如：#01 印刷机'),
       required: '请填设备名',
       max: 40,
     }),

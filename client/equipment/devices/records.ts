@@ -2,7 +2,7 @@
 import type { Device } from '../../../api/equipment/devices/records'
 import { DEVICE_CATEGORIES } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 
 // With the copy, a scanned label still finds its device's name without a network.
@@ -20,7 +20,7 @@ export function deviceOf(id: string): Pick<Device, 'name'> {
 }
 
 export const deviceName = ({ dev }: { dev: string }) => deviceOf(dev).name
-export const categoryName = ({ cat }: Pick<Device, 'cat'>) => _indT(cat)
+export const categoryName = ({ cat }: Pick<Device, 'cat'>) => worded(cat)
 export const brandAndModel = ({ brand, model }: Device) => `${brand} ${model}`.trim()
 
 /** The categories that have devices, in their fixed order. */

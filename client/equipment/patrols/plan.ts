@@ -10,10 +10,10 @@ import { field, form } from '../../kit/form'
 import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -70,7 +70,7 @@ function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
   const nameOf = namesOfEmployees()
-  return activeEmps().flatMap((employee) => {
+  return workingEmployees().flatMap((employee) => {
     const { userId, name, dept, isHead } = employee
     return userId ? [{ id: userId, name, label: nameOf(employee), dept, isHead }] : []
   })
@@ -98,7 +98,7 @@ export async function vPlanEdit(id: number) {
     {
       point: field.text('巡检点名称', {
         value: before?.point,
-        hint: _indT('如 印刷车间 A 区'),
+        hint: worded('如 印刷车间 A 区'),
         required: true,
         max: 50,
       }),

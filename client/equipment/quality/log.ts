@@ -15,7 +15,7 @@ import { onlyHere } from '../../shell/storage/only-here'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { checkedPieces, QUALITY_LOG, type QualityRecord } from './records'
@@ -88,7 +88,7 @@ function enterRecord(added: () => void) {
     product: field.text('产品名称', { hint: '如 精装画册', required: '请填批次和产品' }),
     total: field.number('总数', pieces),
     pass: field.number('合格数', pieces),
-    note: field.text('备注 / 问题说明', { hint: _indT('如 色差、套印不准等') }),
+    note: field.text('备注 / 问题说明', { hint: worded('如 色差、套印不准等') }),
   }
   const entry = form(fields)
   const box = sheet('＋ 质检记录', () => entry.view('保存', qcCreate), { as: 'box' })

@@ -11,7 +11,7 @@ import {
   changeEmployee,
   type Employee,
   EMPLOYEES,
-  empsReload,
+  reloadEmployees,
   openEmployee,
 } from '../../org/people/employees'
 import { may } from '../../shell/may'
@@ -84,7 +84,7 @@ export async function vEmpNew() {
               const request = apiPost('/hr/emp/add', { no, pos, dept, ...values })
               if (await here(saved(request, { alert: true, done, next: () => nav('hr') }))) return
               // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
-              await here(empsReload())
+              await here(reloadEmployees())
               no = nextEmpNo(EMPLOYEES)
               draw()
             },

@@ -1,10 +1,10 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
 import { html, nothing } from 'lit-html'
-import { approvalChatItem, ccDocHTML, loadInbox } from '../../approval/documents/centre/inbox'
+import { approvalChatItem, circulatedCards, loadInbox } from '../../approval/documents/centre/inbox'
 import { button, link } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { type Layer, layer, menu } from '../../kit/dialogs'
-import { most99, tag } from '../../kit/figures'
+import { upTo99, tag } from '../../kit/figures'
 import { callout, card, empty, locked, page, type View } from '../../kit/page'
 import { row, tapped, tiles } from '../../kit/rows'
 import { toast } from '../../kit/toast'
@@ -55,7 +55,7 @@ function draw() {
             ways(),
             visitsToDecide(),
             sysNoticeHTML(),
-            ccDocHTML(draw),
+            circulatedCards(draw),
             approvalChatItem(),
             may('chat.view') ? html`<div class="chats">${chatListHTML()}</div>` : locked(whyNot('chat.view')),
           ],
@@ -96,7 +96,7 @@ function chatListHTML(): View {
     return html`<section>
       <button class="fold-head" aria-expanded=${!_chatFold[key]} @click=${() => toggleChatGroup(key)}>
         <i>›</i
-        >${title}<span>${chats.length}</span>${unread ? html`<b>${most99(unread)} 条未读</b>` : nothing}
+        >${title}<span>${chats.length}</span>${unread ? html`<b>${upTo99(unread)} 条未读</b>` : nothing}
       </button>
       ${_chatFold[key] ? nothing : html`<div class="rows">${chats.map(chatRow)}</div>`}
     </section>`
@@ -127,7 +127,7 @@ function chatRow(chat: Chat) {
     </div>
     <span class="end num">
       ${whenText(chat)}
-      ${unread ? (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${most99(unread)}</i>`) : nothing}
+      ${unread ? (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${upTo99(unread)}</i>`) : nothing}
     </span>
     <button class="icon" aria-label="${name}：更多" @click=${() => chatMenu(chat)}>⋯</button>
   </div>`

@@ -13,7 +13,7 @@ import {
 } from './chats'
 import { idbSave, type Message, openMessages } from './messages'
 import { toastMsg } from './new-message'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 
 const GROUPS: Record<string, Membership & { name: string }> = {
   all: {
@@ -44,7 +44,7 @@ export async function beginDemoChats() {
   if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
   for (const [id, { name, members }] of Object.entries(GROUPS)) {
-    begin(id, _indT(name), id === 'all' ? '群聊' : '部门', members.length)
+    begin(id, worded(name), id === 'all' ? '群聊' : '部门', members.length)
   }
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
   await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
@@ -58,7 +58,7 @@ function begin(id: string, name: string, type: Chat['type'], members: number) {
 }
 
 async function say(id: string, ts: number, n: string, line: string) {
-  const t = _indT(line)
+  const t = worded(line)
   const chat = CHATS.find((each) => each.id === id)!
   const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
   ;(await openMessages(id)).push(message)
@@ -79,7 +79,7 @@ export function startSim() {
 async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!) {
   await chatPersistInit()
   const [id, name, words] = line
-  const text = _indT(words)
+  const text = worded(words)
   const chat: Chat | undefined = CHATS.find((each) => each.id === id)
   if (!chat || chat.ckey) return
   chat.unread++

@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
 import { pause } from '../../kit/pause'
 import { toast } from '../../kit/toast'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { inTime } from '../../shell/connections'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -52,7 +52,7 @@ export async function sendAgain(chat: Chat, message: Message) {
 }
 
 function mentionsIn(text: string) {
-  const names = [...activeEmps().map(({ name }) => name), '所有人'].filter(
+  const names = [...workingEmployees().map(({ name }) => name), '所有人'].filter(
     (name) => name && text.includes(`@${name}`),
   )
   return names.length ? names : undefined
@@ -110,7 +110,9 @@ export function atPanel(chat: Chat) {
   if (chat.type === '单聊') return say('单聊无需 @ 提醒')
   menu('选择要提醒的人', [
     ['@所有人', () => insertAt(chat, '所有人')],
-    ...activeEmps().map(({ name, dept }) => [`${name}（${dept}）`, () => insertAt(chat, name)] as const),
+    ...workingEmployees().map(
+      ({ name, dept }) => [`${name}（${dept}）`, () => insertAt(chat, name)] as const,
+    ),
   ])
 }
 

@@ -10,14 +10,14 @@ import { apiPost, settled } from '../../shell/rest'
 import { c, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Dept, placeOf, shownName, takeDepts } from './departments'
-import { activeEmps, type Employee, EMPLOYEES, sayNotSaved } from './employees'
+import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from './employees'
 
 type Scope = 'dept' | 'all'
 const MOST_CHIPS = 100
 
 export function vDeptHeadSet(dept: Dept, scope: Scope = 'dept') {
   state.v = 'orgmgr'
-  const all = activeEmps()
+  const all = workingEmployees()
   const members = all.filter((employee) => employee.dept === dept.n)
   const present = (dept.heads ?? []).flatMap((head) => all.find((each) => isEmployee(head, each)) ?? [])
   // A department may be headed by somebody from another one.
@@ -96,7 +96,7 @@ async function saveDeptHead({ id = 0, n }: Dept, numbers: string[], edit: Edit<{
   const reply = await settled(apiPost('/dept/save', { id, ...edit }))
   if (!reply.ok) return sayNotSaved(reply)
   takeDepts(reply)
-  for (const employee of activeEmps())
+  for (const employee of workingEmployees())
     if (employee.dept === n) employee.isHead = numbers.includes(employee.no)
   const [head, ...deputies] = numbers.map((no) => EMPLOYEES.find((each) => each.no === no)!.name)
   const lines = head

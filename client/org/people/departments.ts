@@ -3,10 +3,10 @@ import { DEMO_DEPTS, isBelow } from '../../../api/org/departments'
 import type { Reply } from '../../../api/contract'
 import type { ServerDept } from '../../../api/org/people'
 import type { Who } from '../../../api/org/who'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
-import { activeEmps } from './employees'
+import { workingEmployees } from './employees'
 
 export interface Dept {
   /** On the back end; missing on a device without a company. */
@@ -39,7 +39,7 @@ const DEMO_NAMES = new Set(DEMO_DEPTS.flatMap(([name, , , ...posts]) => [name, .
  * stored name is a key, so requests send that one.
  */
 export function shownName(name: string) {
-  return DEMO_NAMES.has(name) && isDemoCo() ? _indT(name) : name
+  return DEMO_NAMES.has(name) && isDemoCo() ? worded(name) : name
 }
 
 /** "印刷车间 · 机长" */
@@ -79,7 +79,7 @@ export function takeDepts(reply: Reply<ServerDept[]>) {
 export function deptHeadsOf(dept: string): string[] {
   const { head = [] } = DEPTS.find((each) => each.n === dept) ?? {}
   if (head.length) return head
-  return activeEmps()
+  return workingEmployees()
     .filter((employee) => employee.dept === dept && employee.isHead)
     .map((employee) => employee.name)
 }

@@ -12,7 +12,7 @@ import { copyText } from '../../kit/links'
 import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { minuteOf } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { may, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
@@ -62,7 +62,7 @@ export async function vInvitePage() {
       check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
     }),
     deptName: field.select('部门', deptOptions(depts), { value: depts[0], required: true }),
-    pos: field.text('职务', { hint: _indT('选填，如：机长 / 生产主管'), max: 50 }),
+    pos: field.text('职务', { hint: worded('选填，如：机长 / 生产主管'), max: 50 }),
     role: field.select('角色', ROLES, { value: 'staff', required: true }),
   })
   const draw = (code?: View) =>
@@ -71,14 +71,14 @@ export async function vInvitePage() {
         { back: toAddressBook, title: '邀请成员' },
         card(
           '扫码加入',
-          html`${codeForm.view('生成邀请二维码', (values) => invCreate(values.dept, values.days, draw))}
+          html`${codeForm.view('生成邀请二维码', (values) => createCode(values.dept, values.days, draw))}
           ${code}`,
         ),
         card(
           '✍ 直接录入员工',
           html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
             ${direct.view('发送邀请', async (person) => {
-              if (await daSubmit(person)) direct.set({ name: '', phone: '', pos: '' })
+              if (await inviteDirectly(person)) direct.set({ name: '', phone: '', pos: '' })
             })}`,
         ),
         notes(
@@ -90,7 +90,7 @@ export async function vInvitePage() {
   draw()
 }
 
-async function invCreate(deptName: string, expireDays: 1 | 7 | 30, draw: (code: View) => void) {
+async function createCode(deptName: string, expireDays: 1 | 7 | 30, draw: (code: View) => void) {
   const reply = await here(apiPost('/company/invite/create', { deptName, expireDays }))
   if (!reply.ok) return say(reply.msg || '生成失败')
   const { code } = reply.data
@@ -113,7 +113,7 @@ function qrPicture(code: string) {
   }
 }
 
-async function daSubmit(person: DirectInvite) {
+async function inviteDirectly(person: DirectInvite) {
   const reply = await settled(apiPost('/company/invite/direct', person))
   await say(
     reply.ok
@@ -151,7 +151,7 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
       check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
     }),
     deptName: field.select('部门', deptOptions(depts), { value: dept_name || depts[0], required: true }),
-    pos: field.text('职务', { value: pos, hint: _indT('如：机长 / 生产主管 / 印刷工'), max: 50 }),
+    pos: field.text('职务', { value: pos, hint: worded('如：机长 / 生产主管 / 印刷工'), max: 50 }),
     role: field.select('系统角色', ROLES, { value: role || 'staff', required: true }),
   })
 }
@@ -165,7 +165,7 @@ function applicantCard(
 ) {
   // After a refusal too: a colleague may have decided already.
   const decide = async (decision: Decision) => {
-    await invApprove(decision)
+    await decideApplicant(decision)
     await reload()
   }
   return card(
@@ -185,7 +185,7 @@ function applicantCard(
 /** What a manager decides about an applicant. */
 type Decision = { id: number; action: 'reject' } | ({ id: number; action: 'approve' } & DirectInvite)
 
-async function invApprove(decision: Decision) {
+async function decideApplicant(decision: Decision) {
   const reply = await settled(apiPost('/company/invite/approve', decision))
   const done = decision.action === 'approve' ? '已通过，该员工现在可正常登录' : '已拒绝该申请'
   await say(reply.ok ? done : reply.msg || '操作失败')

@@ -6,7 +6,7 @@ import { askText, type Layer, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { service } from '../../shell/service'
-import { apiGet, apiPost, lyToken, settled } from '../../shell/rest'
+import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
 import { nav } from '../../shell/routing'
 import { state } from '../../shell/state'
 import '../org.css'
@@ -62,6 +62,6 @@ function joinForm(code: string, company: { companyName: string; deptName: string
       await say(`申请已提交！\n账号：${reply.data.account}\n请等待管理员审核通过后，用该手机号登录`)
       return done()
     })}
-    ${lyToken() ? html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>` : nothing}
+    ${sessionToken() ? html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>` : nothing}
   </div>`
 }

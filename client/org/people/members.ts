@@ -21,16 +21,16 @@ import { shownName } from './departments'
 import '../org.css'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */
-export let _cloudMembers: Member[] | null = null
-onReload(() => (_cloudMembers = null))
+export let colleagues: Member[] | null = null
+onReload(() => (colleagues = null))
 
 export async function loadMembers() {
   const reply = await settled(apiGet('/member/list'))
-  _cloudMembers = reply.ok && reply.data.length ? reply.data : null
+  colleagues = reply.ok && reply.data.length ? reply.data : null
   return reply
 }
 
-const find = (id: number) => _cloudMembers?.find((member) => member.id === id)
+const find = (id: number) => colleagues?.find((member) => member.id === id)
 
 /** Nothing for a member who works here and may enter. */
 export const stateOf = ({ status, works }: Member) => (!works ? '已离职' : !status ? '已停用' : '')

@@ -13,7 +13,7 @@ import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { callLink } from './address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf, shownName } from './departments'
-import { activeEmps, type Employee, openEmployee, telOf } from './employees'
+import { workingEmployees, type Employee, openEmployee, telOf } from './employees'
 import '../org.css'
 
 export async function vOrg(): Promise<void> {
@@ -25,7 +25,7 @@ export async function vOrg(): Promise<void> {
 
 /** `none` stands where there are no departments to show. */
 function draw(none: View) {
-  const people = groupBy(activeEmps(), (employee) => employee.dept)
+  const people = groupBy(workingEmployees(), (employee) => employee.dept)
   const of = (dept: Dept) => people.get(dept.n) ?? []
   c(
     page(
@@ -37,7 +37,7 @@ function draw(none: View) {
       DEPTS.length
         ? card(
             companyName(),
-            html`<p class="note">在职 ${activeEmps().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
+            html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
           )
         : nothing,
       button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
@@ -91,7 +91,7 @@ export const branch = (dept: Dept) => (dept.parent ? '└ ' : nothing)
 export function vDeptContacts(dept: string) {
   state.v = 'deptc'
   state.dc = dept
-  const people = activeEmps().filter((employee) => employee.dept === dept)
+  const people = workingEmployees().filter((employee) => employee.dept === dept)
   c(
     page(
       {

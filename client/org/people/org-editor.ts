@@ -8,7 +8,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, failed, loading, page, type View } from '../../kit/page'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
@@ -23,7 +23,7 @@ import {
   placeOf,
   shownName,
 } from './departments'
-import { activeEmps, changeEmployee, EMPLOYEES, sayNotSaved } from './employees'
+import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from './employees'
 import { branch, level } from './org-chart'
 import '../org.css'
 
@@ -60,10 +60,10 @@ function draw(move: MoveForm) {
     html`<h2 class="part">部门与岗位</h2>`,
     DEPTS.map((dept) => deptPanel(dept, redraw)),
     ifMay('hr.edit', [
-      button('+ 新增部门', () => addDept(redraw)),
+      button('+ 新增部门', () => addDepartment(redraw)),
       card(
         '人员归属调整',
-        move.view('确认调整', (values) => moveEmp(values, move, redraw)),
+        move.view('确认调整', (values) => moveEmployee(values, move, redraw)),
       ),
     ]),
   )
@@ -91,9 +91,9 @@ function deptPanel(dept: Dept, redraw: () => void) {
       'hr.edit',
       html`<div class="buttons">
         ${button('⬆ 上级', () => setParent(dept, redraw), 'small')}
-        ${button('改名', () => renameDept(dept, redraw), 'small')}
+        ${button('改名', () => renameDepartment(dept, redraw), 'small')}
         ${button('+ 岗位', () => addPost(dept, redraw), 'small')}
-        ${button('删除', () => delDept(dept, redraw), 'small danger')}
+        ${button('删除', () => deleteDepartment(dept, redraw), 'small danger')}
       </div>`,
     )}
   </section>`
@@ -103,7 +103,7 @@ function postChip(dept: Dept, post: string, redraw: () => void) {
   if (!may('hr.edit')) return tag(shownName(post))
   return html`<span class="tag gray post">
     <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${shownName(post)} ✎</button>
-    <button aria-label="删除岗位${post}" @click=${() => delPost(dept, post, redraw)}>×</button>
+    <button aria-label="删除岗位${post}" @click=${() => deletePost(dept, post, redraw)}>×</button>
   </span>`
 }
 
@@ -122,16 +122,16 @@ async function change(request: Promise<Reply<ServerDept[]>>, redraw: () => void)
   redraw()
 }
 
-async function addDept(redraw: () => void) {
+async function addDepartment(redraw: () => void) {
   const name = await askName('新部门名称：', '名称不能为空')
   if (name) await change(apiPost('/dept/save', { id: 0, name }), redraw)
 }
 
-async function delDept({ id = 0, n }: Dept, redraw: () => void) {
+async function deleteDepartment({ id = 0, n }: Dept, redraw: () => void) {
   if (await ask(`确定删除部门「${shownName(n)}」？`)) await change(apiPost('/dept/del', { id }), redraw)
 }
 
-async function renameDept({ id = 0, n }: Dept, redraw: () => void) {
+async function renameDepartment({ id = 0, n }: Dept, redraw: () => void) {
   const name = await askName('修改部门名称：', '部门名称不能为空', n)
   if (!name || name === n) return
   const reply = await settled(apiPost('/dept/save', { id, ...editOf({ name: n }, { name }) }))
@@ -150,7 +150,7 @@ async function renamePost({ id = 0 }: Dept, old: string, redraw: () => void) {
   if (name && name !== old) await change(apiPost('/dept/post', { dept: id, old, name }), redraw)
 }
 
-async function delPost({ id = 0 }: Dept, old: string, redraw: () => void) {
+async function deletePost({ id = 0 }: Dept, old: string, redraw: () => void) {
   const question = `确定删除岗位「${old}」？\n该岗位下如有员工，请先在「人员归属调整」中调岗`
   if (await ask(question)) await change(apiPost('/dept/post', { dept: id, old }), redraw)
 }
@@ -179,7 +179,7 @@ function moveForm() {
     no: field.select(
       '选择员工',
       () =>
-        activeEmps().map(
+        workingEmployees().map(
           ({ no, name, dept, pos }) => [no, `${name}（当前：${placeOf({ dept, pos })}）`] as const,
         ),
       { required: true },
@@ -187,11 +187,11 @@ function moveForm() {
     deptId: field.select('调入部门', () => DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const), {
       required: true,
     }),
-    pos: field.text('调入岗位', { hint: _indT('如 副机长'), required: '请填写调入岗位', max: 50 }),
+    pos: field.text('调入岗位', { hint: worded('如 副机长'), required: '请填写调入岗位', max: 50 }),
   })
 }
 
-async function moveEmp(
+async function moveEmployee(
   { no, deptId, pos }: { no: string; deptId: number; pos: string },
   move: MoveForm,
   redraw: () => void,

@@ -10,12 +10,12 @@ import { callout, card, failed, lacksRight, page, type View } from '../../kit/pa
 import { table } from '../../kit/table'
 import { logAudit } from '../../shell/audit'
 import { restComing } from '../../shell/behind'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
-import { activeEmps } from '../people/employees'
+import { workingEmployees } from '../people/employees'
 import { type Module, MODULES } from './exported-lists'
 
 /** The modules that the user may not read: they stay out of every export. */
@@ -128,7 +128,7 @@ export async function exportAll() {
 }
 
 function tellAccountant() {
-  const to = activeEmps().find(({ pos }) => pos.includes('会计'))
+  const to = workingEmployees().find(({ pos }) => pos.includes('会计'))
   const notice = { title: '💾 数据已导出', body: `全量备份 ${today()}`, category: '系统' }
   if (to) void settled(apiPost('/notice/push', { to: to.userId ?? to.name, ...notice }))
 }
@@ -145,7 +145,7 @@ export async function exportCSV(kind: string) {
 }
 
 function noteExport(kind: string, what: string) {
-  EXPORTS.unshift({ at: ymdHM(), kind, what, by: meName() })
+  EXPORTS.unshift({ at: ymdHM(), kind, what, by: myName() })
   EXPORTS.save()
   draw()
 }

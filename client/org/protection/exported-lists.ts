@@ -3,7 +3,7 @@ import type { Reply } from '../../../api/contract'
 import type { Cell } from '../../../api/csv'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { loadLists } from '../../shell/mirrors'
-import { EMPLOYEES, empsReload } from '../people/employees'
+import { EMPLOYEES, reloadEmployees } from '../people/employees'
 import { loadEmployees } from '../people/choices'
 import { DEVICES } from '../../equipment/devices/records'
 import { WORKORDERS } from '../../production/orders/records'
@@ -61,7 +61,7 @@ export const MODULES = [
     as: 'employees',
     rows: () => EMPLOYEES,
     // Unlike `loadEmployees`, the second load tells when it fails.
-    load: () => loadEmployees().then(empsReload),
+    load: () => loadEmployees().then(reloadEmployees),
     columns: [({ id, no }) => id || no, 'name', 'dept', 'pos'],
   }),
   module({

@@ -10,7 +10,7 @@ import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { namesOfEmployees } from '../../org/people/choices'
-import { activeEmps, syncEmployees } from '../../org/people/employees'
+import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -39,7 +39,7 @@ export function personsTab(persons: Person[], reload: Reload) {
 
 async function editPerson(reload: Reload, person?: Person) {
   await here(syncEmployees())
-  const people = activeEmps()
+  const people = workingEmployees()
   const labelOf = namesOfEmployees(people)
   const held = people.find(({ no }) => no === person?.emp)
   const entries = form({

@@ -13,7 +13,7 @@ import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -138,7 +138,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
         [
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
-          [_indT('机台'), (each) => current(each)?.machine ?? each.machine],
+          [worded('机台'), (each) => current(each)?.machine ?? each.machine],
           ['进度', (each) => `${percentDone(current(each) ?? each)}%`, 'n'],
           ['状态', statusTag],
         ],

@@ -13,7 +13,7 @@ import { form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../../api/numbers'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -33,7 +33,7 @@ export async function vWoOps(woNo: string) {
   let [workOrder] = await ready([LINES], loadWorkOrder(woNo), loadWorkers())
   const next = form({
     name: firstOf('工序名称', inOwnWords(USUAL_OPERATIONS)),
-    machine: firstOf(_indT('机台'), [...machineChoices(), ['—', '—']]),
+    machine: firstOf(worded('机台'), [...machineChoices(), ['—', '—']]),
     owner: firstOf('负责人', workerChoices()),
     qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),
   })
@@ -104,7 +104,7 @@ function route({ no, ops }: WorkOrder, act: Act) {
     [
       ['序', (op) => html`<span class=${isRunning(op) ? 'wo-running' : ''}>${op.seq}</span>`],
       ['工序', ({ name }) => name, 'name'],
-      [_indT('机台'), ({ machine }) => machine],
+      [worded('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
       [
         '计划/完成',
@@ -122,7 +122,7 @@ function route({ no, ops }: WorkOrder, act: Act) {
 function addOperation(operation: NewOperation, act: Act) {
   return act(apiPost('/prod/op/add', operation), ({ ops }) => {
     const { seq, name, machine, owner } = ops.at(-1)!
-    return `已添加工序\n第 ${seq} 道：${name}\n${_indT('机台')}：${machine}\n负责人：${owner}`
+    return `已添加工序\n第 ${seq} 道：${name}\n${worded('机台')}：${machine}\n负责人：${owner}`
   })
 }
 

@@ -25,7 +25,7 @@ import { card, facts, locked, notes, page } from '../../kit/page'
 import { loadDepts } from '../../org/people/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { ORDERS } from '../../sales/orders/orders'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -50,7 +50,7 @@ export async function vDispatch(orderId: string) {
   const plan = form({
     qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
     unit: field.text('单位', { value: unit, max: 20 }),
-    machine: firstOf(_indT('机台'), machineChoices()),
+    machine: firstOf(worded('机台'), machineChoices()),
     team: firstOf('班组', teamChoices()),
     plan: field.date('计划开工', { value: ymd() }),
     due: field.text('交期', { value: shortDate(order.del), max: 40 }),
@@ -75,7 +75,7 @@ function saveDispatch(dispatch: Dispatch) {
   return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
     ...thenList,
     done: ({ no, prod, qty, machine, team, told }) =>
-      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${_indT('机台')}：${machine}\n班组：${team}` +
+      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${worded('机台')}：${machine}\n班组：${team}` +
       `${told ? '' : '\n⚠ 该班组没有可通知的人，请自行转达'}\n\n下一步：生产领料`,
   })
 }

@@ -10,7 +10,7 @@ import { callout, card, empty, note, notes, page, type View } from '../../kit/pa
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { inIndustryWords, inWords, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -178,7 +178,7 @@ export async function vQTrace(woNo?: string) {
           ),
           step(
             '② 生产工单',
-            `${titleLine(workOrder)} · 计划 ${tight(workOrder)} · ${_indT('机台')} ${machine}`,
+            `${titleLine(workOrder)} · 计划 ${tight(workOrder)} · ${worded('机台')} ${machine}`,
             '',
             `状态 ${st}`,
           ),

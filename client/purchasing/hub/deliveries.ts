@@ -11,7 +11,7 @@ import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
 import { dotted } from '../../kit/texts'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { loadLists } from '../../shell/mirrors'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
@@ -101,7 +101,7 @@ export async function receiptForm(no: string) {
     receiptPhotos: evidence('收货现场照片'),
     deliveryName: field.text('送货人', { hint: '请输入送货人姓名', max: 40 }),
     deliverySign: field.signature('送货人签名'),
-    receiverName: field.text('验收人', { hint: '验收人', value: meName(), max: 40 }),
+    receiverName: field.text('验收人', { hint: '验收人', value: myName(), max: 40 }),
     receiverSign: field.signature('收货 / 验收人签名'),
     reviewerName: field.text('复核人', { hint: '请输入复核人姓名', max: 40 }),
     reviewerSign: field.signature('复核人签名'),

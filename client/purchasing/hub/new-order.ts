@@ -5,7 +5,7 @@ import { button, link } from '../../kit/buttons'
 import type { Layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
-import { _indT, _LY_IND } from '../../shell/industry-words'
+import { worded, INDUSTRY } from '../../shell/industry-words'
 import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
@@ -34,9 +34,9 @@ export async function orderForm(known: number) {
             note: link('先到档案中添加供应商 ›', () => (box.close(), show('vEntityAdmin', 'supplier'))),
           },
     ),
-    name: field.text('物料名称', { hint: _indT('如：铜版纸 250g'), max: 100, suggest: [...offered.keys()] }),
+    name: field.text('物料名称', { hint: worded('如：铜版纸 250g'), max: 100, suggest: [...offered.keys()] }),
     qty: field.number('数量', { hint: '0' }),
-    unit: field.text('单位', { value: _LY_IND === 'print' ? '令' : '', hint: '如 张、公斤', max: 20 }),
+    unit: field.text('单位', { value: INDUSTRY === 'print' ? '令' : '', hint: '如 张、公斤', max: 20 }),
     price: field.number('单价', { hint: '0' }),
     expectDate: field.date('预计到货时间', { value: dayText(7), required: true }),
     contractNo: field.text('合同号', { hint: `HT-${dayText().slice(0, 4)}-0xx`, max: 40 }),

@@ -10,7 +10,7 @@ import { ask, say } from '../../kit/dialogs'
 import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -38,7 +38,7 @@ export async function vPoQC(iid: number) {
       good: field.number('合格数量', { value: awaited() }),
       why: field.select(
         '不合格原因',
-        REASONS.map((why) => [why, _indT(why)] as const),
+        REASONS.map((why) => [why, worded(why)] as const),
         { value: '—', none: false },
       ),
       wh: field.select(
@@ -122,7 +122,7 @@ export async function vReturnDeal(no: string) {
       { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
       card(
         '',
-        facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', _indT(why)]),
+        facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', worded(why)]),
       ),
       card('', view),
     ),

@@ -14,7 +14,7 @@ import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -119,7 +119,7 @@ function returnTable() {
     ['供应商', ({ vendor }) => shortName(vendor)],
     ['物料', ({ mat }) => named(mat), 'name'],
     ['数量', (sentBack) => tinted(amount(sentBack), 'red'), 'n'],
-    ['原因', ({ why }) => _indT(why)],
+    ['原因', ({ why }) => worded(why)],
     [
       '状态',
       ({ no, st }) =>

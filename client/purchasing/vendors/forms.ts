@@ -1,7 +1,7 @@
 import { VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -18,7 +18,7 @@ export async function vVendorNew() {
     field.text(label, { hint: `请输入${label}`, max, ...more })
   const entry = form({
     name: text('供应商名称', 60, { required: true }),
-    cat: text('类别', 20, { note: _indT('纸张/油墨/耗材/包装/设备') }),
+    cat: text('类别', 20, { note: worded('纸张/油墨/耗材/包装/设备') }),
     contact: text('联系人', 40),
     phone: text('联系电话', 30, { as: 'tel' }),
     addr: text('地址', 200),

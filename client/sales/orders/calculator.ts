@@ -7,13 +7,13 @@ import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { qpEnsure } from './quote-params'
+import { quoteParams } from './quote-params'
 import './sales.css'
 
 const SHEETS = { 正度: { pw: 787, ph: 1092 }, 大度: { pw: 889, ph: 1194 } }
@@ -35,7 +35,7 @@ export function vQuote() {
       price: field.number('纸价 (元/吨)', { value: 6200, min: 0 }),
       procs: field.many(
         '后道工艺',
-        Object.entries(PROCESSES).map(([key, name]) => [key, _indT(name)] as const),
+        Object.entries(PROCESSES).map(([key, name]) => [key, worded(name)] as const),
       ),
       real: field.number('实际报价（人工填写 · 留空按建议价）', {
         hint: '输入实际报价金额（元）',
@@ -80,7 +80,7 @@ export function vQuote() {
           '算料说明',
           notes(
             '开数按大版最优排布自动计算（含旋转）',
-            _indT('用纸量含 8% 印刷损耗'),
+            worded('用纸量含 8% 印刷损耗'),
             '报价 = 综合成本 × 1.35（毛利 35%）',
             '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
           ),
@@ -94,7 +94,7 @@ export function vQuote() {
 async function resultOf(job: Job | undefined, typed: number | undefined) {
   if (!job) return callout(INCOMPLETE, 'amber')
   const { data } = await settled(apiPost('/quote/calc', job))
-  const params = data ? undefined : await qpEnsure()
+  const params = data ? undefined : await quoteParams()
   const price = data ?? (params && priceOf(job, params))
   if (!price)
     return callout(
@@ -123,8 +123,8 @@ function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View
     ['开数（每张大纸可开）', `${open} 开`],
     ['用纸量', `${fmt(sheets)} 张`],
     ['纸张成本', roundedYuan(paperCost)],
-    [_indT('印刷费'), roundedYuan(printCost)],
-    [procs.length ? _indT(`工艺费（${procs.join(' / ')}）`) : '工艺费', roundedYuan(procCost)],
+    [worded('印刷费'), roundedYuan(printCost)],
+    [procs.length ? worded(`工艺费（${procs.join(' / ')}）`) : '工艺费', roundedYuan(procCost)],
     ['综合成本价', html`<b>${tinted(roundedYuan(total), 'red')}</b>`],
     ['系统建议报价', roundedYuan(quote)],
     ['实际报价毛利', tinted(profit, real < total ? 'red' : 'green')],

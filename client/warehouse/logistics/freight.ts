@@ -7,7 +7,7 @@ import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -91,7 +91,7 @@ function modeBlock({ modes }: Estimate) {
             mode.speed,
             mode.cheapest ? 'green' : mode.applies ? 'blue' : 'gray',
           ),
-          whole(`${mode.unit} · ${_indT(mode.fit)}`),
+          whole(`${mode.unit} · ${worded(mode.fit)}`),
         ],
       }),
     ),

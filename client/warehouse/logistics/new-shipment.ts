@@ -13,7 +13,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -130,7 +130,7 @@ function detailsForm(companyTel: string, changed: () => void) {
       whId: field.select('发货仓库', places, { value: places[0]![0] }),
       fromAddr: field.text('发货详细地址', { hint: '厂区东侧 A 区', max: 200 }),
       fromTel: field.text('发货电话', { value: companyTel, hint: '公司电话', as: 'tel', max: 100 }),
-      toCo: field.text('收货单位', { hint: _indT('成都xx印务'), max: 100 }),
+      toCo: field.text('收货单位', { hint: worded('成都xx印务'), max: 100 }),
       toAddr: field.text('收货地址', { hint: '青白江区xx物流园 3 号库', max: 200 }),
       toTel: field.text('收货电话', { hint: '联系人电话', as: 'tel', max: 40 }),
       from: field.text('出发城市', { value: isDemoCo() ? '重庆' : '', hint: '重庆', max: 40 }),

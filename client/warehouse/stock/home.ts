@@ -10,7 +10,7 @@ import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
-import { _indT, _indWalk } from '../../shell/industry-words'
+import { worded, reword } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -39,7 +39,7 @@ export async function vWms() {
   const { rate } = allCapacity()
   c(
     page(
-      { title: 'WMS 仓储管理', sub: _indT('纸张 · 半成品 · 成品') },
+      { title: 'WMS 仓储管理', sub: worded('纸张 · 半成品 · 成品') },
       callout(
         html`<div class="wms-lead">
           本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}
@@ -140,13 +140,13 @@ function demoCells(): Cell[] {
     '充足 充足 正常 充足 偏低 正常 充足 充足 预警 正常 充足 偏低 正常 充足 充足 充足 正常 充足 正常 正常'.split(
       ' ',
     )
-  return _indWalk(LOCATIONS.map((code, at) => [code, at % 2 ? '成品' : '纸张', levels[at]] as Cell))
+  return reword(LOCATIONS.map((code, at) => [code, at % 2 ? '成品' : '纸张', levels[at]] as Cell))
 }
 
 type Move = Pick<StockDocument, 'at' | 'mat' | 'loc'> & { kind: string }
 
 function demoMoves(): Move[] {
-  return _indWalk([
+  return reword([
     { at: `${dayText()} 14:10`, mat: '铜版纸 250g', kind: '入库', loc: 'A-03' },
     { at: `${dayText()} 13:45`, mat: '成品·对联礼盒', kind: '出库', loc: 'D-02' },
     { at: `${dayText()} 12:30`, mat: '半成品·福字', kind: '流转', loc: 'B-05' },

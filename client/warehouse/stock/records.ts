@@ -4,7 +4,7 @@ import { toldApart } from '../../../api/namesakes'
 import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 
 export const WSTOCK = mirror('stock')
@@ -54,7 +54,7 @@ export const leavingQty = (id: string) => sum(transfersFrom(id), ({ qty }) => qt
 export const comingQty = (id: string) => sum(transfersTo(id), ({ qty }) => qty)
 
 /** The category in this industry's words. It is stored in those of a printing plant. */
-export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => _indT(cat)
+export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => worded(cat)
 
 /** Tells a row from the others in a form's choice. */
 export const keyOf = ({ sku, wh }: Pick<StockRow, 'sku' | 'wh'>) => `${sku}@${wh}`

@@ -17,7 +17,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { vendorName, vendorNames } from '../vendors'
 import { MATERIALS } from '../materials/records'
 import { named } from './pieces'
@@ -93,8 +93,8 @@ function estimate(low: StockRow[]) {
 const [paper, , ink, packaging, consumables] = DEMO_SUPPLIERS
 const DEMO_SOURCES = new Map(
   Object.entries({ 纸张: paper, 油墨: ink, 包装: packaging, 耗材: consumables }).map(([cat, name]) => [
-    _indT(cat),
-    _indT(name),
+    worded(cat),
+    worded(name),
   ]),
 )
 

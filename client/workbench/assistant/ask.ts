@@ -1,6 +1,6 @@
 /** The way of one sentence: a form command if it is one, and otherwise its reply, its log entry and its operation. */
 import type { Vocabulary } from '../../../api/workbench/assistant'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { state } from '../../shell/state'
 import { aiAggAns, aiDashAns, aiStockAns, LOOKUPS } from './answers'
@@ -29,7 +29,7 @@ export async function aiAsk(said: string) {
   await loading
   const reply = aiResolve(text, state.role, vocabulary)
   const { say, fn, guide, device, lookup } = reply
-  if (say) tell(_indT(say))
+  if (say) tell(worded(say))
   const q = Array.from(text).slice(0, 120).join('')
   void settled(apiPost('/ai/learn', { q, intent: fn?.[0] ?? '', ok: isUnderstood(reply) }))
   if (fn) afterReading(450, () => run(fn, text))

@@ -3,7 +3,7 @@ import { exact, percent, sum } from '../../../api/money'
 import type { StockSummary } from '../../../api/warehouse/ledger'
 import type { DayFigures, Goods, Ranked, Ranking } from '../../../api/workbench/assistant'
 import { fmt } from '../../kit/figures'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import type { Topic } from './replies'
 
 type Lines = (string | false | 0 | undefined)[]
@@ -93,7 +93,7 @@ export function rankingText(type: Ranking, rows: Ranked[]) {
   if (!first) return '近30天没有相关记录'
   const all = sum(rows, ({ good }) => good)
   return joined([
-    _indT(TITLES[type]),
+    worded(TITLES[type]),
     ...rows.map(
       ({ k, good, bad }, at) =>
         `  ${MEDALS[at] ?? `${at + 1}.`} ${k}：${fmt(good)} 件${bad ? `（不良 ${bad}）` : ''}`,

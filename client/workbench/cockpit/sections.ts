@@ -15,7 +15,7 @@ import {
   SEMI_FINISHED,
 } from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { isDemoCo } from '../../shell/storage/lists'
 
@@ -81,7 +81,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   const isDemo = isDemoCo()
   return [
     isDemo
-      ? kpi('今日产量', out.toFixed(1), _indT('万印'), _indT(`产能 ${cap} 万印/日`))
+      ? kpi('今日产量', out.toFixed(1), worded('万印'), worded(`产能 ${cap} 万印/日`))
       : work && kpi('今日产量', fmt(work.output), '件', '末道工序完成数'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),

@@ -17,7 +17,7 @@ import './filing.css'
 const NO_ORDER = '（公共费用 · 不归属订单）'
 
 /** A template's field as a field of the kit's forms. `totalled` hears each new total of a detail table. */
-export function fieldCtrl(each: TemplateField, totalled: (total: string) => void = () => {}): Field<Entry> {
+export function formFieldOf(each: TemplateField, totalled: (total: string) => void = () => {}): Field<Entry> {
   const { l: label, t: type } = each
   const { start = '', ...look } = controlOf(each, totalled)
   // Nothing can be entered into a note, so it never holds up the filing.
@@ -30,7 +30,7 @@ export function fieldCtrl(each: TemplateField, totalled: (total: string) => void
     hold: (entry) => entry,
     read: (entry) => entry,
     problem(entry: Entry, id) {
-      if (!ctrlValue(each, entry)) return required ? { text: `请填写必填项：${label}`, id } : undefined
+      if (!valueText(each, entry)) return required ? { text: `请填写必填项：${label}`, id } : undefined
       if (type === '明细') return amountFault(entry, id)
       return type === '数字' || type === '金额' ? field.number(label).problem(entry.text, id) : undefined
     },
@@ -38,7 +38,7 @@ export function fieldCtrl(each: TemplateField, totalled: (total: string) => void
 }
 
 /** The control's value as one text; empty when nothing was entered. */
-export function ctrlValue({ t: type }: TemplateField, { text, parts = [], rows = [], files = [] }: Entry) {
+export function valueText({ t: type }: TemplateField, { text, parts = [], rows = [], files = [] }: Entry) {
   switch (type) {
     case '数字':
     case '金额':

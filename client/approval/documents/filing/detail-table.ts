@@ -13,7 +13,7 @@ export function detailTable({ cols }: Field, totalled: (total: string) => void):
   return ({ rows = [blank(), blank()] }, hold, id) => {
     const change = (next: string[][]) => {
       hold({ text: '', rows: next })
-      totalled(dtSumOf(next))
+      totalled(totalOf(next))
     }
     const cell = (cells: string[], at: number, column: number) => {
       const isAmount = column === columns.length - 1
@@ -38,13 +38,13 @@ export function detailTable({ cols }: Field, totalled: (total: string) => void):
       </div>
       <div class="detail-total">
         ${link('+ 添加一行', () => change([...rows, blank()]))}
-        <span>合计 <b class="num">¥${dtSumOf(rows)}</b></span>
+        <span>合计 <b class="num">¥${totalOf(rows)}</b></span>
       </div>
       <p class="note">合计自动回填到「报销金额」，也可手动改</p>`
   }
 }
 
-const dtSumOf = (rows: string[][]) => round(sum(rows, (cells) => figureOf(cells.at(-1)))).toFixed(2)
+const totalOf = (rows: string[][]) => round(sum(rows, (cells) => figureOf(cells.at(-1)))).toFixed(2)
 
 /** An amount such as "0,5" would be missing from the total. A text, which some tables end with, counts nothing. */
 export function amountFault({ rows = [] }: Entry, id: string) {
@@ -58,5 +58,5 @@ export function tableText(rows: string[][]) {
     .map((cells) => cells.map((cell) => cell.trim()))
     .filter((cells) => cells.some(Boolean))
     .map((cells) => [...cells.slice(0, -1), `¥${plainNumber(cells.at(-1)!)}`].join(' '))
-  return lines.length ? `${lines.join(' ; ')} ｜ 合计 ¥${dtSumOf(rows)}` : ''
+  return lines.length ? `${lines.join(' ; ')} ｜ 合计 ¥${totalOf(rows)}` : ''
 }

@@ -10,14 +10,14 @@ import { empty, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { DEPTS, loadDepts } from '../../../org/people/departments'
-import { activeEmps, type Employee, syncEmployees } from '../../../org/people/employees'
+import { workingEmployees, type Employee, syncEmployees } from '../../../org/people/employees'
 import { myUser } from '../../../shell/company'
 import './pickers.css'
 
 /** The user with the department and the post by which flows go: those of the employee record, where there is one. */
 export function myPlace() {
   const { id, ...account } = myUser()
-  const { no, dept, deptId, pos } = activeEmps().find(({ userId }) => id && userId === id) ?? {
+  const { no, dept, deptId, pos } = workingEmployees().find(({ userId }) => id && userId === id) ?? {
     ...account,
     no: undefined,
     deptId: 0,
@@ -33,7 +33,7 @@ interface Among {
 /** One person with their department; null after "清空", and undefined when the sheet was only closed. */
 export function pickPerson({ only = () => true }: Among = {}) {
   return pickOne('👤 选择人员', syncEmployees(), () =>
-    activeEmps()
+    workingEmployees()
       .filter(only)
       .map((each) => ({
         group: deptOf(each),
@@ -63,7 +63,7 @@ export function openPeoplePicker({ only = () => true }: Among = {}): Promise<Who
     let chosen: Who[] = []
     let query = ''
     const found = () =>
-      activeEmps().filter(
+      workingEmployees().filter(
         (each) => only(each) && [each.name, each.dept, each.pos].some((text) => text?.includes(query.trim())),
       )
     const confirm = (box: Layer) => {

@@ -5,7 +5,7 @@ import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { LINES } from '../../../production/structure/records'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -34,7 +34,7 @@ export async function vEquipEdit(id: string) {
       hint: '如 120',
       min: 0,
     }),
-    step: field.text('关联工序', { value: device?.step ?? _indT('印刷'), max: 40 }),
+    step: field.text('关联工序', { value: device?.step ?? worded('印刷'), max: 40 }),
     line: field.text('所在产线', {
       value: device?.line || 'L-01',
       suggest: LINES.map((line) => [line.id, line.name] as const),

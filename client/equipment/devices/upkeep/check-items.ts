@@ -1,5 +1,5 @@
 /** What a point check looks at, by the device's category and the industry in whose words it is shown. */
-import { _LY_IND } from '../../../shell/industry-words'
+import { INDUSTRY } from '../../../shell/industry-words'
 
 const COMMON = '润滑与油位 传动皮带/链条 气路与气压 电气线路 清洁与异响'
 
@@ -32,7 +32,7 @@ const MACHINING = {
 }
 
 const BY_CATEGORY: Record<string, string | undefined> =
-  _LY_IND === 'print' ? PRINTING : _LY_IND === 'electron' ? ELECTRONICS : MACHINING
+  INDUSTRY === 'print' ? PRINTING : INDUSTRY === 'electron' ? ELECTRONICS : MACHINING
 
 /** Every check begins with the guards. */
 export const checkItemsOf = (cat: string) => ['安全防护装置', ...(BY_CATEGORY[cat] ?? COMMON).split(' ')]

@@ -13,8 +13,8 @@ import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page, type View } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { meName } from '../../../shell/company'
-import { _indT } from '../../../shell/industry-words'
+import { myName } from '../../../shell/company'
+import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
@@ -173,8 +173,8 @@ export async function vSemiIn() {
     unit: field.text('单位', { value: '件', max: 10, when: isOther }),
     qty: quantityField('产出数量', '请填写产出数量', { hint: '0' }),
     wo: field.select('关联工单', orders, { none: '—', when: () => !steps.length }),
-    note: field.text('工序 / 备注', { value: offered, hint: _indT('如 印刷工序产出'), max: 200 }),
-    by: field.text('录入人', { value: meName(), max: 40 }),
+    note: field.text('工序 / 备注', { value: offered, hint: worded('如 印刷工序产出'), max: 200 }),
+    by: field.text('录入人', { value: myName(), max: 40 }),
   })
   const chosen = () => steps[source.draft.step ?? 0]
   const stepHint = (step = chosen()?.step) =>

@@ -20,7 +20,7 @@ import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -155,7 +155,7 @@ function stepForm(step: Partial<AssemblyStep> = { labor: { n: 1 } }) {
     workMode: field.one('作业方式', ['自动', '人工', '人工+自动'], { value: workMode, required: true }),
     mats: field.text('需要半成品/辅料（每行：名称,单件用量,单位）', {
       value: parts.map((part) => `${part.name},${part.per},${part.unit}`).join('\n'),
-      hint: _indT('半成品·春联坯（已烫金）,1,副\nOPP 包装袋,1,个'),
+      hint: worded('半成品·春联坯（已烫金）,1,副\nOPP 包装袋,1,个'),
       lines: 3,
       check(text) {
         const wrong = readParts(text).find(({ per }) => !(per >= 0))

@@ -9,7 +9,7 @@ import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { mirror } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -42,7 +42,7 @@ export async function vMatAudit() {
       ({ line, name, diff, unit, rate, kg }) =>
         `· ${line} ${name} 超 ${fmt(diff)}${unit}（${rate}%，约 ${fmt(Math.abs(kg))} kg）`,
     ),
-    _indT('常见原因：设备漏墨、套印重印、清洗损耗、计量误差'),
+    worded('常见原因：设备漏墨、套印重印、清洗损耗、计量误差'),
   )
   c(
     page(

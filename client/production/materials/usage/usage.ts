@@ -11,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { manyCards } from '../../../kit/long-list'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -38,7 +38,7 @@ export async function vMatTime(lineId?: string) {
       page(
         { back: toMap(id), title, sub: `${name} · 按重量核对实际消耗` },
         callout(
-          _indT(
+          worded(
             '实际用量 = 每小时耗量 × 开机小时\n折合重量 = 用量 × 包装规格（如 1 桶油墨 20 kg）\n可与领料重量对比，算出结余/超耗',
           ),
         ),
@@ -136,10 +136,10 @@ export async function vMatSpecEdit() {
         ),
         panels.length
           ? manyCards(panels, (panel) => panel(), { line: 200, look: 'mat-cards' })
-          : card('', empty(_indT('库存中还没有纸张、油墨或耗材'))),
+          : card('', empty(worded('库存中还没有纸张、油墨或耗材'))),
         notes(
-          _indT('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
-          _indT('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
+          worded('例：油墨 20 kg/桶 → 每小时 1.2 桶 = 24 kg/小时'),
+          worded('纸张 25 kg/卷 → 每小时 14.4 卷 = 360 kg/小时'),
         ),
       ),
     )

@@ -5,7 +5,7 @@ import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { change, costPerPrint, dayCost, ENERGY, energyAlerts, type EnergyDay, withSign } from './energy-week'
@@ -38,7 +38,7 @@ export function vEnergyAlert() {
   const panels = alerts.map(({ level, title, detail, advice }) => {
     const colour = level === '高' ? 'red' : 'amber'
     return callout(
-      [html`<b>⚠ ${_indT(title)}</b> `, tag(level, colour), `\n${detail}\n建议：${advice}`],
+      [html`<b>⚠ ${worded(title)}</b> `, tag(level, colour), `\n${detail}\n建议：${advice}`],
       colour,
     )
   })
@@ -61,7 +61,7 @@ export function vEnergyAlert() {
         '节能建议',
         table(MEASURES, [
           ['措施', ([name]) => name],
-          ['说明', ([, about]) => html`<span class="wo-wraps">${_indT(about)}</span>`],
+          ['说明', ([, about]) => html`<span class="wo-wraps">${worded(about)}</span>`],
           ['预计节省', ([, , saving]) => saving, 'sum'],
         ]),
       ),
@@ -103,7 +103,7 @@ export function vEnergyLegacy() {
         )}
         ${card(
           '用电分项（按产线）',
-          byLine.map(({ line, share }) => barRow(_indT(line), share, 40, 'blue', `${share}%`)),
+          byLine.map(({ line, share }) => barRow(worded(line), share, 40, 'blue', `${share}%`)),
         )}
       </div>`,
       card(
@@ -119,7 +119,7 @@ export function vEnergyLegacy() {
         ]),
       ),
       notes(
-        `电价 ¥${price.ele}/kWh　水价 ¥${price.water}/吨　气价 ¥${price.gas}/m³`,
+        `电价 ¥${price.ele}/kWh水价 ¥${price.water}/吨气价 ¥${price.gas}/m³`,
         '用电超过 4,600 kWh 的日期标红，建议核查空压机与烘干设备',
       ),
     ),

@@ -3,7 +3,7 @@ import { sum } from '../../../../api/money'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { inWords } from '../../../shell/mirrors'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
@@ -41,7 +41,7 @@ export async function vHourWarn() {
           { none: '✅ 所有工序工时均在标准范围内' },
         ),
       ),
-      notes('偏差 ≥30% 高 / ≥15% 中 / 其余低', _indT('高偏差建议核查机台状态与人员技能匹配')),
+      notes('偏差 ≥30% 高 / ≥15% 中 / 其余低', worded('高偏差建议核查机台状态与人员技能匹配')),
     ),
   )
 }

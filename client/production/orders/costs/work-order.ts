@@ -16,7 +16,7 @@ import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords, inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -65,7 +65,7 @@ export async function vWoCost(woNo: string) {
         '成本汇总',
         facts(
           ['材料成本', yuan(material.cost)],
-          [_indT('工序成本（人工+机台）'), wholeYuan(operations)],
+          [worded('工序成本（人工+机台）'), wholeYuan(operations)],
           ['总成本', wholeYuan(cost)],
           ['单位成本', `${unitCost}/${unit}`],
           ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],

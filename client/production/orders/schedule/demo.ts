@@ -1,9 +1,9 @@
 /** The demonstration's schedule and materials: of printing, of electronics, or of machining for any other industry. */
 import { dayText } from '../../../../api/times'
-import { _LY_IND } from '../../../shell/industry-words'
+import { INDUSTRY } from '../../../shell/industry-words'
 import type { LocalMaterial, PlannedOrder } from './types'
 
-const industry = _LY_IND === 'print' || _LY_IND === 'electron' ? _LY_IND : 'machining'
+const industry = INDUSTRY === 'print' || INDUSTRY === 'electron' ? INDUSTRY : 'machining'
 
 const WORK = {
   print: [

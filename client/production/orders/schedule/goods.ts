@@ -7,7 +7,7 @@ import { fmt, kpi, kpis } from '../../../kit/figures'
 import { card, empty, notes, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { backTo } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { followWindows, type KeptList } from '../../../shell/storage/lists'
@@ -42,7 +42,7 @@ export function vSemiHome() {
     kpis(kpi('半成品品种', SEMI_FINISHED.length), kpi('在制总量', totalOf(SEMI_FINISHED))),
     card(`半成品清单（${SEMI_FINISHED.length}）`, goodsList(SEMI_FINISHED, '🔧 组装为成品', assemble, none)),
     notes(
-      _indT('多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓'),
+      worded('多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓'),
       '最后组装工序消耗半成品 → 生成成品入成品仓',
     ),
   )

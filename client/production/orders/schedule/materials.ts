@@ -13,7 +13,7 @@ import { toast } from '../../../kit/toast'
 import { suppliedName } from '../../../purchasing/vendors/supplied'
 import { VENDORS } from '../../../warehouse/vendors'
 import { WSTOCK } from '../../../warehouse/stock/records'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -44,7 +44,7 @@ const isLow = ({ stock, warn }: LocalMaterial) => stock <= warn
 function draw() {
   const low = LOCAL_MATERIALS.filter(isLow).length
   drawUnlocked(
-    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: _indT('原料 · 纸张 · 油墨 · 辅料') },
+    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: worded('原料 · 纸张 · 油墨 · 辅料') },
     kpis(
       kpi('物料种类', LOCAL_MATERIALS.length),
       kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
@@ -95,8 +95,8 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
 
 function openMaterialForm() {
   const entry = form({
-    name: field.text('物料名称 *', { hint: _indT('如 铜版纸 157g'), max: 60 }),
-    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => _indT(name)))])),
+    name: field.text('物料名称 *', { hint: worded('如 铜版纸 157g'), max: 60 }),
+    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => worded(name)))])),
     unit: field.text('单位', { value: '令', hint: '令/kg/张', max: 20 }),
     stock: field.number('期初库存', { hint: '0' }),
     warn: field.number('预警值 ≤', { hint: '0' }),

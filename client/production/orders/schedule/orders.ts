@@ -4,7 +4,7 @@ import { ask, type Layer, sheet } from '../../../kit/dialogs'
 import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { here } from '../../../shell/routing'
 import { DEVICES } from '../../../equipment/devices/records'
@@ -41,16 +41,16 @@ export const NEXT_STATUS: Record<ScheduleStatus, ScheduleStatus> = {
 export async function openOrderForm(changed: Changed) {
   await here(loadLists(DEVICES))
   const entry = form({
-    product: field.text('产品名称 *', { hint: _indT('如 精装画册 A4'), max: 60 }),
+    product: field.text('产品名称 *', { hint: worded('如 精装画册 A4'), max: 60 }),
     qty: field.number('数量 *', { hint: '如 20000' }),
     due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
     dev: firstOf(
       '关联设备',
       DEVICES.length
         ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`])
-        : asOptions([_indT('EQ-01 印刷机')]),
+        : asOptions([worded('EQ-01 印刷机')]),
     ),
-    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map((name) => _indT(name)))])),
+    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map((name) => worded(name)))])),
     mat: field.select(
       '关联物料（报工自动扣库存）',
       LOCAL_MATERIALS.map(({ name }) => name),

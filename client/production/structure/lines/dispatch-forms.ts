@@ -10,7 +10,7 @@ import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { meName } from '../../../shell/company'
+import { myName } from '../../../shell/company'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -43,7 +43,7 @@ export async function vDispatchNew(preset?: string) {
       }),
       qty: quantity('派工数量', '请填写派工数量'),
       shift: field.select('班次', ['白班', '夜班', '加班'], { value: '白班', none: false }),
-      by: field.text('派工人', { value: meName(), max: 40 }),
+      by: field.text('派工人', { value: myName(), max: 40 }),
       note: field.text('备注', { hint: '如 旺季急单', max: 200 }),
     },
     () => draw(),

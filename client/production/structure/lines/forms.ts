@@ -2,7 +2,7 @@
 import type { Worker } from '../../../../api/production/floor/steps'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
@@ -17,20 +17,20 @@ import { lineOf, LINES } from '../records'
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']
 const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班', '包装班']
 /** Only the demonstration has teams of the system's own. */
-const teams = () => (isDemoCo() ? TEAMS.map((team) => _indT(team)) : ['—', ...DEPTS.map(({ n }) => n)])
+const teams = () => (isDemoCo() ? TEAMS.map((team) => worded(team)) : ['—', ...DEPTS.map(({ n }) => n)])
 
 export async function vLineNew() {
   state.v = 'line'
   await ready([], loadWorkers(), loadDepts())
   const line = form({
-    name: field.text('产线名称', { hint: _indT('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
+    name: field.text('产线名称', { hint: worded('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
     type: firstOf(
       '产线类型',
-      TYPES.map((type) => _indT(type)),
+      TYPES.map((type) => worded(type)),
     ),
-    machines: field.text(_indT('配置机台（逗号分隔）'), {
-      value: isDemoCo() ? _indT('#01 胶印,#02 胶印') : '',
-      hint: _indT('#01 胶印,#02 胶印'),
+    machines: field.text(worded('配置机台（逗号分隔）'), {
+      value: isDemoCo() ? worded('#01 胶印,#02 胶印') : '',
+      hint: worded('#01 胶印,#02 胶印'),
     }),
     leader: leaderField(),
     team: firstOf('班组', teams()),
@@ -39,13 +39,13 @@ export async function vLineNew() {
   const save = line.view('保存产线', ({ leader, machines, ...values }) =>
     saved(apiPost('/line/new', { ...values, leader: leaderOf(leader), machines: machinesOf(machines) }), {
       alert: true,
-      done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} ${_indT('万印')}`,
+      done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} ${worded('万印')}`,
       next: () => show('vLines'),
     }),
   )
   c(
     page(
-      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: _indT('配置机台与产能') },
+      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: worded('配置机台与产能') },
       card('', save),
     ),
   )
@@ -58,7 +58,7 @@ export async function vLineEdit(id: string) {
   if (!before) return gone('产线')
   const line = form({
     name: field.text('产线名称', { value: before.name, max: 40 }),
-    machines: field.text(_indT('配置机台'), { value: before.machines.join(',') }),
+    machines: field.text(worded('配置机台'), { value: before.machines.join(',') }),
     leader: leaderField(before.leader),
     cap: field.number('日产能', { value: before.cap }),
   })

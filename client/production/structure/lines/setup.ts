@@ -9,7 +9,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
@@ -105,7 +105,7 @@ export async function vWsEdit(id = '') {
     name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
     mgr: field.text('负责人', { value: before && nameNow(before.mgr), max: 40 }),
     area: field.number('面积（㎡）', { value: before?.area, min: 0 }),
-    note: field.text('说明', { value: before?.note, hint: _indT('如 胶印 · 数码印刷'), max: 200 }),
+    note: field.text('说明', { value: before?.note, hint: worded('如 胶印 · 数码印刷'), max: 200 }),
   })
   const named = peopleFields(before?.mgr)
   const wsSave = workshop.view('保存', async ({ mgr }) => {
@@ -131,7 +131,7 @@ export async function vLnEdit(id = '') {
   const line = form({
     name: field.text('产线名称', { value: before?.name, hint: '如 五号数码线', required: true, max: 40 }),
     wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),
-    type: field.text('产线类型', { value: before?.type, hint: _indT('如 印刷 / 烫金 / 模切'), max: 40 }),
+    type: field.text('产线类型', { value: before?.type, hint: worded('如 印刷 / 烫金 / 模切'), max: 40 }),
     leader: field.text('负责人', { value: before && nameNow(before.leader), max: 40 }),
     members: field.text('人员（逗号分隔）', {
       value: before && namesOf(before.members),

@@ -12,7 +12,7 @@ import { page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -35,9 +35,9 @@ interface Kind {
 
 const FOIL: Kind = {
   op: '烫金',
-  title: _indT('🔥 烫金报工'),
+  title: worded('🔥 烫金报工'),
   sub: '温度 · 压力 · 车速 · 金箔消耗',
-  sheetTitle: _indT('🔥 烫金报工'),
+  sheetTitle: worded('🔥 烫金报工'),
   settings() {
     const typed = form({
       heat: field.number('温度 ℃', { value: 180 }),
@@ -57,19 +57,19 @@ const FOIL: Kind = {
 
 const DIE: Kind = {
   op: '模切',
-  title: _indT('📦 模切追踪'),
+  title: worded('📦 模切追踪'),
   sub: '批次进度 · 刀模寿命 · 废品率',
-  sheetTitle: _indT('📦 模切报工'),
+  sheetTitle: worded('📦 模切报工'),
   settings() {
     const typed = form({
       die: field.text('刀模编号', { value: 'DM-01' }),
-      strokes: field.number(_indT('模切次数'), { value: 0, min: 0 }),
+      strokes: field.number(worded('模切次数'), { value: 0, min: 0 }),
     })
     return {
-      view: [subheading(_indT('模切参数（可选）')), sideBySide(typed.fields())],
+      view: [subheading(worded('模切参数（可选）')), sideBySide(typed.fields())],
       submit: (act) =>
         typed.submit(({ die, strokes = 0 }) =>
-          act([die && `刀模${die}`, strokes && `${_indT('模切')}${strokes}次`]),
+          act([die && `刀模${die}`, strokes && `${worded('模切')}${strokes}次`]),
         ),
     }
   },
@@ -81,7 +81,7 @@ export const vDieCutTrack = () => openBoard('diecut', DIE)
 function openBoard(key: string, kind: Kind) {
   state.v = key
   const { title, sub } = kind
-  const [op, word] = [operationOf(kind), _indT(kind.op)]
+  const [op, word] = [operationOf(kind), worded(kind.op)]
   return service({
     frame: (content) => page({ back: ['返回工作台', () => doNav('wk')], title, sub }, content),
     load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
@@ -100,7 +100,7 @@ function openBoard(key: string, kind: Kind) {
 }
 
 /** The demonstration's operations keep their printing names; a real company's bear those of its industry. */
-const operationOf = ({ op }: Kind) => (isDemoCo() ? op : _indT(op))
+const operationOf = ({ op }: Kind) => (isDemoCo() ? op : worded(op))
 
 function figures({ cnt, good, bad }: OperationBoard['today']) {
   const all = good + bad
@@ -152,7 +152,7 @@ function openReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: ()
           const remark = dotted(...told, typed).slice(0, 200)
           const body = { wo_no, op_seq, op_name: operationOf(kind), good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
-            done: `${_indT(kind.op)}报工已提交，待确认`,
+            done: `${worded(kind.op)}报工已提交，待确认`,
             failed: '提交失败',
             next: () => (box.close(), reload()),
           })

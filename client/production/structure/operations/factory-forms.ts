@@ -5,7 +5,7 @@ import { actions, button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import type { Fields } from '../../../kit/fieldset'
 import { field, form } from '../../../kit/form'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
 import { redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -18,8 +18,8 @@ type Place = Pick<NewNode, 'level' | 'factory_id' | 'workshop_id' | 'line_id'> &
 
 const PLACES = {
   factory: ['工厂', '如：一号厂区'],
-  workshop: ['车间', _indT('如：印刷车间')],
-  line: ['产线', _indT('如：1号印刷线')],
+  workshop: ['车间', worded('如：印刷车间')],
+  line: ['产线', worded('如：1号印刷线')],
 } as const
 
 export const toTree = () => (state.v === 'factories' ? redraw() : show('vFactories'))

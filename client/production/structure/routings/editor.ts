@@ -9,7 +9,7 @@ import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card, locked, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -37,7 +37,7 @@ export async function vRtEdit(code = '') {
   const product = form({
     prod: field.text('产品名称', {
       value: before?.prod,
-      hint: _indT('如 烫金窗花 20cm'),
+      hint: worded('如 烫金窗花 20cm'),
       required: true,
       max: 100,
     }),

@@ -14,8 +14,8 @@ import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { meName } from '../../../shell/company'
-import { _indT } from '../../../shell/industry-words'
+import { myName } from '../../../shell/company'
+import { worded } from '../../../shell/industry-words'
 import { inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -44,7 +44,7 @@ export async function vProcReport(code: string) {
       check: (qty) => qty <= 0 && '请填写完成数量',
     }),
     wo: field.select('关联工单', choices, { value: orders[0]?.no, none: '—' }),
-    by: field.text('报工人', { value: meName(), max: 40 }),
+    by: field.text('报工人', { value: myName(), max: 40 }),
   })
   const { demo } = routing
   const known = routing.steps.map(withNames)
@@ -59,7 +59,7 @@ export async function vProcReport(code: string) {
     if (!by) return
     await saved(apiPost('/proc/report', { rt: code, step, qty, wo, by }), {
       next({ log, consumed }) {
-        const used = demo ? consumed.map((each) => ({ ...each, name: _indT(each.name) })) : consumed
+        const used = demo ? consumed.map((each) => ({ ...each, name: worded(each.name) })) : consumed
         void say(receipt(stepOf(step), log, used))
         return show('vRouting')
       },

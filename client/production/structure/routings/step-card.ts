@@ -11,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { isTouched, note, sideBySide, stack, subheading } from '../pieces'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 
 export interface StepCard {
   /** The number in its title, which stays when another card is removed. */
@@ -42,7 +42,7 @@ const ENERGY_TYPES = [
   ['压缩空气', '耗压缩空气'],
 ] as const
 const SPEED_UNITS = ['张/小时', '副/小时', '件/小时', '个/小时', '本/小时', '米/小时']
-const INPUT_SAMPLE = _indT(
+const INPUT_SAMPLE = worded(
   '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批',
 )
 
@@ -68,7 +68,7 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
         hasOutput()
           ? subheading('产出物料（必填）')
           : callout(
-              _indT('纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如多色印刷逐色上色）'),
+              worded('纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如多色印刷逐色上色）'),
               'amber',
             ),
       ),
@@ -126,7 +126,7 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
   const figure = (label: string, value?: number, hint?: string) =>
     field.number(label, { value: value || undefined, hint, min: 0 })
   return {
-    name: field.text('工序名', { value: step.name, hint: _indT('工序名 如 印刷'), max: 40 }),
+    name: field.text('工序名', { value: step.name, hint: worded('工序名 如 印刷'), max: 40 }),
     yield: figure('良率%', step.yield || 100),
     outKind: field.select('① 工序类型（是否产生半成品）', OUT_KINDS, {
       value: step.outKind ?? 'none',
