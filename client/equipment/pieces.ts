@@ -7,8 +7,7 @@ import { empty, type View } from '../kit/page'
 import { namesOfEmployees } from '../org/people/choices'
 import { workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/company'
-import { may } from '../shell/may'
-import { backTo, doNav, here, redrawInPlace } from '../shell/routing'
+import { here, redrawInPlace } from '../shell/routing'
 import { saved } from '../shell/saving'
 
 /** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
@@ -19,10 +18,6 @@ export async function act<Data>(request: Promise<Reply<Data>>, done?: string | (
 
 /** Whoever enters readings and downtimes on the boards. */
 export const RECORDING = { module: ['device', 'mes'], edit: true } as const
-
-/** The park's home leads here, but not everybody who works with devices and patrols may open it. */
-export const toPark = () =>
-  may('park.view') ? backTo('返回园区', 'vPark') : (['返回工作台', () => doNav('wk')] as const)
 
 export const small = (text: View) => html`<small class="dev-small">${text}</small>`
 

@@ -17,11 +17,10 @@ import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
-import { c, show } from '../../shell/routing'
+import { backTo, c, show } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import { toPark } from '../pieces'
 import { exportLedger, printLedger } from './reports/exports'
 import { meanUtilisation, powerOf, valueOf, wan } from './figures'
 import { deviceTag, utilisation } from './tags'
@@ -71,7 +70,7 @@ function drawHome() {
   c(
     page(
       {
-        back: toPark(),
+        back: backTo('返回园区', 'vPark'),
         title: '🏭 生产设备管理',
         sub: '台账 · 状态 · 点检 · 保养 · 报修 · 能耗 · OEE',
       },
@@ -81,6 +80,16 @@ function drawHome() {
         kpi('设备待检', unchecked, '台', '待点检', unchecked ? 'wn' : ''),
         kpi('故障/维修', stopped.length, '台', '停机设备', stopped.length ? 'dn' : ''),
       ),
+      card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
+      card('设备台账', [filters(), ledger()]),
+      actions(
+        ifMay(
+          'device.edit',
+          button('＋ 新增设备', () => show('vEquipNew'), 'main'),
+        ),
+        button('🏷 设备二维码', () => show('vEquipQR')),
+      ),
+      actions(button('⬇ 导出台账', exportLedger), button('🖨 打印台账', printLedger)),
       kpis(
         kpi('平均稼动率', simulated(`${meanUtilisation(DEVICES)}%`), '', '可用设备'),
         kpi('待办保养', due.length, '项', '逾期/临期', due.length ? 'wn' : ''),
@@ -91,7 +100,6 @@ function drawHome() {
       DEVICES.length
         ? card('按设备分类', html`<div class="kpis">${categories().map(categoryCard)}</div>`)
         : nothing,
-      card('异常提醒', alerts.length ? rows(alerts) : callout('✅ 设备状态正常，无异常', 'green')),
       rows([
         row({
           title: '📺 设备状态看板',
@@ -100,15 +108,6 @@ function drawHome() {
         }),
       ]),
       card('功能中心', html`<div class="dev-tiles">${functions()}</div>`),
-      card('设备台账', [filters(), ledger()]),
-      actions(
-        ifMay(
-          'device.edit',
-          button('＋ 新增设备', () => show('vEquipNew'), 'main'),
-        ),
-        button('🏷 设备二维码', () => show('vEquipQR')),
-      ),
-      actions(button('⬇ 导出台账', exportLedger), button('🖨 打印台账', printLedger)),
       notes(
         '设备状态：运行 / 待机 / 待检 / 故障 / 维修中 / 停用',
         '点检异常或扫码报修后设备自动转「故障」，产线联动停机维护',
@@ -121,7 +120,7 @@ function drawHome() {
 function categoryCard({ cat, devices }: { cat: string; devices: Device[] }) {
   const choose = () => {
     chooseCategory(cat)
-    // The table that the tap has filtered stands far below.
+    // The table that the tap has filtered stands far above.
     document.querySelector('#devFilters')?.scrollIntoView({ block: 'center' })
   }
   return html`<button class="kpi dev-category" @click=${choose}>

@@ -170,5 +170,5 @@ function offerRaise(item: string, { months, year }: Excess, raise: () => void) {
     html`而年度预算仅 <b>${yuan(year)}</b>，超出 ${toned(yuan(months - year), 'red')}。`,
     '\n\n月度预算需与年度预算匹配，请先增加年度预算后再调整月度。',
   ]
-  myConfirm('月度合计超出年度预算', text, '去增加年度预算', raise)
+  myConfirm('月度合计超出年度预算', text, '去增加年度预算', raise, 'onward')
 }

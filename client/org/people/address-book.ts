@@ -78,10 +78,12 @@ function draw() {
       {
         back: ['消息', () => show('vChatList')],
         title: '👥 通讯录',
-        tools: html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
-          <button class="btn small badged" @click=${() => show('vPendingPage')}>
-            待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
-          </button>`,
+        tools: mayInvite()
+          ? html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
+              <button class="btn small badged" @click=${() => show('vPendingPage')}>
+                待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
+              </button>`
+          : nothing,
       },
       actions(
         button('📷 扫码加好友', () => show('vScan')),

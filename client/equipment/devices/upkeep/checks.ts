@@ -43,6 +43,8 @@ export async function vDevices() {
     windowOf('deviceChecks', { newest: checksReach.newest }),
   )
   const stopped = DEVICES.filter(isStopped).length
+  const ledger = card('设备台账', DEVICES.length ? deviceTable() : noDevices())
+  const repairs = card('故障报修单', repairTable())
   c(
     page(
       { back: backTo('返回产线', 'vLines'), title: '🔧 设备点检与故障', sub: '设备台账 · 点检 · 报修' },
@@ -65,8 +67,8 @@ export async function vDevices() {
         button('📊 OEE 综合效率', () => show('vOEE')),
         button('📦 备件库存', () => show('vSpares')),
       ),
-      card('设备台账', DEVICES.length ? deviceTable() : noDevices()),
-      card('故障报修单', repairTable()),
+      // Whoever has a repair to do has come for it.
+      REPAIRS.some(isMine) ? [repairs, ledger] : [ledger, repairs],
       card('点检记录', [
         table(
           checks.rows,
@@ -144,9 +146,11 @@ function repairTable() {
   )
 }
 
+/** The user still has this repair to do. */
+const isMine = ({ st, assigneeId }: Repair) => REPAIR_STATES[st].open && assigneeId === myUser().id
+
 function nextSteps(repair: Repair) {
-  if (!REPAIR_STATES[repair.st].open || !(may('device.edit') || repair.assigneeId === myUser().id))
-    return undefined
+  if (!isMine(repair) && !(REPAIR_STATES[repair.st].open && may('device.edit'))) return undefined
   return links(
     ifMay(
       'device.edit',

@@ -204,9 +204,8 @@ function requestPurchase() {
   return saved(apiPost('/mat/shortage'), {
     next(wanted) {
       const lines = wanted.map(inIndustryWords).map((each) => html`· ${each.name} <b>${amount(each)}</b>`)
-      myConfirm('已生成采购申请草稿', stacked(...lines, '可到「采购付款」创建正式采购单'), '去采购', () =>
-        show('vPurchase', '采购单'),
-      )
+      const text = stacked(...lines, '可到「采购付款」创建正式采购单')
+      myConfirm('已生成采购申请草稿', text, '去采购', () => show('vPurchase', '采购单'), 'onward')
     },
   })
 }
