@@ -66,7 +66,7 @@ function editor(profile: CompanyProfile) {
   })
 
   const edits = new Editor()
-  const enSave = () =>
+  const save = () =>
     entries.submit(async (values) => {
       const stillShown = screenNow()
       const isKept = device.write(key, { ...values, upd: Date.now() }) === 'kept'
@@ -97,13 +97,13 @@ function editor(profile: CompanyProfile) {
     section('企业标识', 'logo'),
     actions(
       button('取消', () => show('vMine')),
-      button('保存企业信息', enSave, 'main'),
+      button('保存企业信息', save, 'main'),
     ),
   ]
 }
 
 function logoChoice(logo: string, change: (logo: string) => void) {
-  async function enPickLogo() {
+  async function pickLogo() {
     const [file] = await chooseFiles({ accept: 'image/*' })
     if (!file) return
     if (file.size > 500 * 1024) await say('图片请小于 500KB')
@@ -111,6 +111,6 @@ function logoChoice(logo: string, change: (logo: string) => void) {
   }
   return html`<div class="small-logo">
     <span>${logo ? html`<img src=${safeUrl(logo)} alt="" />` : '🏭'}</span
-    >${button('上传 Logo', enPickLogo, 'small')}
+    >${button('上传 Logo', pickLogo, 'small')}
   </div>`
 }

@@ -13,7 +13,7 @@ import { apiPost } from '../shell/rest'
 import { c, here, screenNow, show } from '../shell/routing'
 import { takeProfile } from '../shell/session'
 import { state } from '../shell/state'
-import { syncAppr, syncAtt, syncDing } from './dingtalk/sync'
+import { syncApprovals, syncAttendance, syncPeople } from './dingtalk/sync'
 import './enterprise.css'
 
 export function vCompanySet() {
@@ -25,9 +25,9 @@ export function vCompanySet() {
   } as const
   if (!may({ role: 'admin' })) return c(page(head, locked('企业设置仅管理员可用')))
   const stillShown = screenNow()
-  const app = dingForm()
+  const app = dingTalkForm()
   const logos = new Editor()
-  const saveDingCfg = ({ appsecret, ...keys }: Record<'corpId' | 'appkey' | 'appsecret', string>) =>
+  const saveDingTalkKeys = ({ appsecret, ...keys }: Record<'corpId' | 'appkey' | 'appsecret', string>) =>
     saved(apiPost('/ding/config', { ...keys, appsecret: appsecret.trim() || undefined }), {
       alert: true,
       done: '✅ 钉钉配置已保存',
@@ -38,7 +38,7 @@ export function vCompanySet() {
   function draw(syncTip = '') {
     if (!stillShown()) return
     const { name, id, logo } = myCompany()
-    const pickLogo = () => coPickLogo(logos, draw)
+    const pickLogo = () => changeLogo(logos, draw)
     c(
       page(
         head,
@@ -53,16 +53,16 @@ export function vCompanySet() {
             <p class="note">建议正方形图片，自动压缩为 256×256</p>
           </div>`,
         ),
-        card('钉钉应用配置', app.view('保存钉钉配置', saveDingCfg)),
+        card('钉钉应用配置', app.view('保存钉钉配置', saveDingTalkKeys)),
         card(
           '一键同步',
           html`<div class="form">
             ${actions(
-              button('🔄 同步通讯录', () => syncDing(draw)),
-              button('📋 同步审批', () => syncAppr(draw)),
+              button('🔄 同步通讯录', () => syncPeople(draw)),
+              button('📋 同步审批', () => syncApprovals(draw)),
             )}
             ${actions(
-              button('⏰ 同步考勤', () => syncAtt(draw)),
+              button('⏰ 同步考勤', () => syncAttendance(draw)),
               button('📊 查看考勤', () => show('vDingAttendance')),
             )}
             <p id="syncTip" class="note" role="status">${syncTip}</p>
@@ -75,7 +75,7 @@ export function vCompanySet() {
   return draw()
 }
 
-const dingForm = () =>
+const dingTalkForm = () =>
   form({
     corpId: field.text('CorpId（企业ID）', {
       hint: 'dingxxxx',
@@ -85,7 +85,7 @@ const dingForm = () =>
     appsecret: field.text('AppSecret（留空则不修改）', { hint: 'AppSecret', as: 'password' }),
   })
 
-async function coPickLogo(logos: Editor, redraw: () => void) {
+async function changeLogo(logos: Editor, redraw: () => void) {
   const logo = await here(choosePicture({ square: 256, type: 'image/png', megabytes: 8 }))
   if (!logo) return
   await saved(apiPost('/company/profile', logos.edit({ logo: myCompany().logo }, { logo })), {

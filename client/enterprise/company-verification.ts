@@ -67,7 +67,7 @@ function editor(profile: CompanyProfile) {
     }),
   })
 
-  const cvSubmit = () =>
+  const submit = () =>
     entries.submit(async ({ license, letter }) => {
       const details = entries.edit(
         ({ name, license_no, industry, scale, contact_name, contact_phone, address }) => ({
@@ -104,11 +104,11 @@ function editor(profile: CompanyProfile) {
     'address',
   )
   const detailsCard = card('企业资料（可自行完善）', html`<div class="form">${details}</div>`)
-  if (!verifyEnabled) return [detailsCard, button('保存资料', cvSubmit, 'main')]
+  if (!verifyEnabled) return [detailsCard, button('保存资料', submit, 'main')]
   return [
     detailsCard,
     card('资质证照', html`<div class="form">${entries.fields('license', 'letter')}</div>`),
-    button(profile.verifyStatus === 1 ? '重新提交认证' : '保存资料并提交认证', cvSubmit, 'main'),
+    button(profile.verifyStatus === 1 ? '重新提交认证' : '保存资料并提交认证', submit, 'main'),
     html`<p class="note">
       认证信息由厂家审核，通过后显示「✓ 已认证」标识。企业资料由本企业自行维护，厂家可协助完善。
     </p>`,

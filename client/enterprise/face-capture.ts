@@ -18,14 +18,14 @@ export async function vFace() {
   let stream: MediaStream | undefined
   let photo = ''
   let fault: View
-  const faceClose = () => stopTracks(stream)
-  endings.add(faceClose)
+  const stopCamera = () => stopTracks(stream)
+  endings.add(stopCamera)
   leaving(() => {
-    faceClose()
-    endings.delete(faceClose)
+    stopCamera()
+    endings.delete(stopCamera)
   })
 
-  function faceShot() {
+  function takePhoto() {
     const live = document.querySelector<HTMLVideoElement>('.face-view video')
     if (!live?.videoWidth) return say('摄像头还没准备好，请稍候再试')
     const { videoWidth: wide, videoHeight: high } = live
@@ -37,7 +37,7 @@ export async function vFace() {
     return showPhoto(canvas.toDataURL('image/jpeg', 0.85))
   }
 
-  async function faceSubmit() {
+  async function submit() {
     const reply = await here(apiPost('/me/face', { img: photo }))
     if (reply.ok) {
       toast('✅ 实人认证已完成')
@@ -64,10 +64,10 @@ export async function vFace() {
         ),
         photo
           ? actions(
-              button('确认上传', faceSubmit, 'main', '正在上传…'),
+              button('确认上传', submit, 'main', '正在上传…'),
               button('重新拍摄', () => showPhoto('')),
             )
-          : button('📷 拍照', faceShot, 'main'),
+          : button('📷 拍照', takePhoto, 'main'),
         html`<p class="note centred">人脸照片仅用于身份核验，加密存储，不对外展示。</p>`,
       ),
     )
@@ -89,5 +89,5 @@ export async function vFace() {
   }
   // The user may have left while the device was asking for permission.
   if (stillShown()) showPhoto('')
-  else faceClose()
+  else stopCamera()
 }

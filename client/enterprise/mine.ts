@@ -46,7 +46,7 @@ function draw() {
     : [`${BRAND} ${running.version}`, copyright()]
   c(
     html`<main class="page mine">
-      <div id="meHead">${meHeadHtml()}</div>
+      <div id="meHead">${aboutMe()}</div>
       ${phoneToConfirm(vMine)}
       <div class="groups">
         ${(isShop ? shopGroups() : groups()).map(([title, ...rows]) => group(title, rows))}
@@ -63,7 +63,7 @@ const REAL_NAME: [text: string, colour: Colour][] = [
   ['已实名', 'green'],
 ]
 
-export function meHeadHtml(): View {
+export function aboutMe(): View {
   const { id, name = '', avatar, phone, role, dept, realname, realnameName } = myUser()
   const company = state.me?.company.id ? state.me.company : myCompany()
   const [text, colour] = REAL_NAME[Number(realname ?? 0)] ?? REAL_NAME[0]!
@@ -168,7 +168,7 @@ function shopGroups(): Group[] {
   return [
     [
       '我的功能',
-      entry('📇', '我的档案', vMyShopInfo, '可编辑'),
+      entry('📇', '我的档案', openRecordOrPhone, '可编辑'),
       entry('📱', '更换手机号', changePhone),
       entry('📱', '我的二维码', 'vMyQr', '加好友'),
       entry('💰', '工资条', () => nav('salary')),
@@ -224,7 +224,7 @@ function openOwnRecord() {
   return no ? openEmployee(no) : say('还没有你的员工档案，请联系人事建档')
 }
 
-function vMyShopInfo() {
+function openRecordOrPhone() {
   const { no } = myRecord()
   return no ? openEmployee(no) : changePhone()
 }

@@ -31,7 +31,7 @@ export function vMyDevices() {
           sub: '当前账号登录过的设备，可远程下线',
         },
         content,
-        button('🚪 除本机外全部下线', () => myDevKickAll(reload), 'danger'),
+        button('🚪 除本机外全部下线', () => signOutOthers(reload), 'danger'),
         notes(
           '手机端同一账号只能一台在线，换机登录旧机自动下线',
           '电脑/平板不限台数，可在这里手动踢掉可疑设备',
@@ -55,16 +55,16 @@ function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice, reloa
     title: dev_name || '未知设备',
     mark: isThis ? tag('本机', 'green') : nothing,
     text: `${kind} · 最近 ${shortTime(last_at)}`,
-    end: isThis ? nothing : button('下线', () => myDevKick(id, reload), 'small danger'),
+    end: isThis ? nothing : button('下线', () => signOutDevice(id, reload), 'small danger'),
   })
 }
 
-export async function myDevKick(id: string, reload: () => unknown) {
+export async function signOutDevice(id: string, reload: () => unknown) {
   if (!(await ask('确定让该设备下线？'))) return
   await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线', next: reload })
 }
 
-export async function myDevKickAll(reload: () => unknown) {
+export async function signOutOthers(reload: () => unknown) {
   if (!(await ask('除本机外，其他所有设备都将下线？'))) return
   await saved(apiPost('/auth/devices/kickall', { dev: deviceId(), dtype: deviceType() }), {
     done: ({ kicked }) => `已下线 ${kicked} 台`,

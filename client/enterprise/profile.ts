@@ -31,7 +31,7 @@ export function vEditProfile() {
     }),
   })
 
-  async function epPickAvatar() {
+  async function pickAvatar() {
     const picture = await here(choosePicture({ square: 200, quality: 0.82, megabytes: 10 }))
     if (!picture) return
     chosen = picture
@@ -39,7 +39,7 @@ export function vEditProfile() {
     toast('头像已选择，点保存生效')
   }
 
-  const epSave = () =>
+  const save = () =>
     profile.submit(async ({ name }) => {
       const sent = apiPost('/me/profile', chosen ? { name, avatar: chosen } : { name })
       const stillHere = here(sent)
@@ -60,7 +60,7 @@ export function vEditProfile() {
         { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
         card(
           '',
-          html`<button class="face large" title="更换头像" @click=${epPickAvatar}>
+          html`<button class="face large" title="更换头像" @click=${pickAvatar}>
               ${face(chosen ?? kept, name)}<i>📷</i>
             </button>
             <p class="note">点击头像更换</p>`,
@@ -70,7 +70,7 @@ export function vEditProfile() {
           facts(['手机号', phone], ['部门', shownName(dept ?? '')], ['职位', shownName(pos ?? '')]),
           html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
         ]),
-        button('保存', epSave, 'main'),
+        button('保存', save, 'main'),
       ),
     )
   draw()

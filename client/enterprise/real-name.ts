@@ -15,11 +15,11 @@ export function vRealname() {
   let timer: ReturnType<typeof setTimeout> | undefined
   leaving(() => clearTimeout(timer))
 
-  function rnPoll(reload: () => unknown) {
+  function awaitReview(reload: () => unknown) {
     clearTimeout(timer)
     timer = setTimeout(async () => {
       const reply = await here(apiGet('/me/realname'))
-      if (!reply.ok || reply.data.status === 1) return rnPoll(reload)
+      if (!reply.ok || reply.data.status === 1) return awaitReview(reload)
       if (reply.data.status === 2) toast('✅ 实名认证已完成')
       reload()
     }, 2000)
@@ -32,7 +32,7 @@ export function vRealname() {
       if (record.status === 2) return verified(record, face.has)
       if (!record.enabled) return locked('平台未开通实名认证', '开通后即可在这里提交，其他功能不受影响')
       if (record.status === 1) {
-        rnPoll(reload)
+        awaitReview(reload)
         return pending(record)
       }
       claim ??= claimForm(record.name)
@@ -41,7 +41,7 @@ export function vRealname() {
         callout('尚未实名认证，认证后可加好友、聊天，账号更安全', 'amber'),
         card(
           '',
-          claim.view('提交认证', (values) => rnSubmit(values, reload)),
+          claim.view('提交认证', (values) => submit(values, reload)),
         ),
         html`<p class="note">信息仅用于身份核验，加密存储，不对外展示。提交后进入审核，由平台人工核验。</p>`,
       ]
@@ -55,7 +55,7 @@ const claimForm = (name: string) =>
     idno: field.text('身份证号（18 位）', { required: '请填写身份证号', max: 18 }),
   })
 
-const rnSubmit = (claim: { name: string; idno: string }, next: () => unknown) =>
+const submit = (claim: { name: string; idno: string }, next: () => unknown) =>
   saved(apiPost('/me/realname', claim), { alert: true, failed: '认证失败', next })
 
 function pending({ name }: RealName) {

@@ -32,5 +32,5 @@ export const screens = {
 
 export const hooks: Hooks = {
   // Only administrators have a tile and a row that depend on the answer.
-  bars: [async () => state.role === 'admin' && (await import('./providers/session')).agentCheck()],
+  bars: [async () => state.role === 'admin' && (await import('./providers/session')).checkProvider()],
 }

@@ -34,14 +34,14 @@ const badges = () => import('./notices/badges')
 
 export const hooks: Hooks = {
   bars: [
-    async () => (await badges()).noticeBadgeSync(),
-    async () => (await badges()).announcementBadgeSync(),
-    async () => (await badges()).todoBadgeSync(),
+    async () => (await badges()).countNotices(),
+    async () => (await badges()).countAnnouncements(),
+    async () => (await badges()).countTodos(),
     async () => (await import('./chats/exchange')).followMessages(),
-    async () => (await import('./chats/demo-traffic')).startSim(),
+    async () => (await import('./chats/demo-traffic')).startDemoTraffic(),
   ],
   unfinished: [async () => (await import('./chats/delivery')).unsentText()],
   afterDraw: [async () => (await badges()).updateBadge()],
   // The to-do tab counts what it loads.
-  afterBars: [async () => state.tab !== 'todo' && (await badges()).todoBadgeSync()],
+  afterBars: [async () => state.tab !== 'todo' && (await badges()).countTodos()],
 }

@@ -10,12 +10,12 @@ import { row, rows } from '../kit/rows'
 import { saved } from '../shell/saving'
 import { apiPost } from '../shell/rest'
 import { media } from './banners'
-import { DASH, dashLoadCfg } from './dashboard'
+import { DASHBOARD, loadDashboard } from './dashboard'
 
 const MEGABYTES = 12
 
 /** `redraw` shows the workbench as it now is, if it is still there. */
-export function dashBannerManage(redraw: () => unknown) {
+export function manageBanners(redraw: () => unknown) {
   const address = form({
     url: field.text('也可以直接粘贴网络地址', {
       as: 'url',
@@ -25,7 +25,7 @@ export function dashBannerManage(redraw: () => unknown) {
   })
 
   const changed = async (box: Layer) => {
-    await dashLoadCfg()
+    await loadDashboard()
     redraw()
     box.redraw()
   }
@@ -66,7 +66,7 @@ export function dashBannerManage(redraw: () => unknown) {
         end: link('删除', () => remove(banner, box)),
       })
     return html`<p class="note">展示在企业工作台顶部的图片或视频（建议 16:6，单张 ≤12MB）</p>
-      ${rows(DASH.banners.map(line), '还没有内容')}
+      ${rows(DASHBOARD.banners.map(line), '还没有内容')}
       ${button('📤 上传图片 / 视频', () => pick(box), 'main', '上传中…')}
       ${address.view('添加', ({ url }) => paste(url, box))}`
   })

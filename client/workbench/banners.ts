@@ -14,7 +14,7 @@ let shown = 0
 const broken = new Set<string>()
 let timer: ReturnType<typeof setInterval> | undefined
 
-export function dashBanner(banners: readonly Banner[]): View {
+export function bannersView(banners: readonly Banner[]): View {
   return part(() => slides(banners.filter(({ url }) => !broken.has(url))), parts)
 }
 
@@ -25,7 +25,7 @@ function slides(banners: readonly Banner[]) {
     html`<button
       class=${isOn(at) ? 'on' : ''}
       aria-label="第 ${at + 1} 张"
-      @click=${() => dashBnShow(at)}
+      @click=${() => showBanner(at)}
     ></button>`
   const slide = (banner: Banner, at: number) =>
     html`<figure class=${isOn(at) ? 'on' : ''} aria-hidden=${!isOn(at)}>
@@ -59,7 +59,7 @@ export function media(banner: Banner, failed?: (banner: Banner) => void) {
     : html`<img src=${address} alt=${title} @error=${fail} />`
 }
 
-function dashBnShow(at: number) {
+function showBanner(at: number) {
   shown = at
   for (const draw of parts) draw()
   for (const video of document.querySelectorAll<HTMLVideoElement>('.banners video')) {
@@ -73,12 +73,12 @@ function dashBnShow(at: number) {
 }
 
 /** Begins with the first banner, once they are on the page; the next one follows every 4.5 s. */
-export function dashBnStart(count: number) {
+export function startBanners(count: number) {
   clearInterval(timer)
   if (!count) return
   leaving(() => broken.clear())
-  dashBnShow(0)
+  showBanner(0)
   if (count === 1 || lessMotion.matches) return
-  timer = setInterval(() => dashBnShow(shown + 1), 4500)
+  timer = setInterval(() => showBanner(shown + 1), 4500)
   leaving(() => clearInterval(timer))
 }

@@ -1,7 +1,7 @@
 /** Where an administrator changes the industry's cards. */
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ACT_OPTS, TOOL_CARDS } from '../../api/workbench/card-actions'
+import { OFFERED_ACTIONS, TOOL_CARDS } from '../../api/workbench/card-actions'
 import { editOf } from '../../api/edits'
 import type { Card } from '../../api/workbench/workbench'
 import { actionBar, button, moveButtons } from '../kit/buttons'
@@ -10,10 +10,10 @@ import { callout } from '../kit/page'
 import { saved } from '../shell/saving'
 import { toast } from '../kit/toast'
 import { apiGet, apiPost, settled } from '../shell/rest'
-import { DASH, dashLoadCfg } from './dashboard'
+import { DASHBOARD, loadDashboard } from './dashboard'
 
 /** `redraw` shows the workbench as it now is, if it is still there. */
-export async function indCardsSet(redraw: () => unknown) {
+export async function editCards(redraw: () => unknown) {
   const reply = await settled(apiGet('/ind/cards'))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const { list, default_cards } = reply.data
@@ -22,7 +22,7 @@ export async function indCardsSet(redraw: () => unknown) {
 
   const next = async (box: Layer) => {
     box.close()
-    await dashLoadCfg()
+    await loadDashboard()
     redraw()
   }
   const save = (box: Layer) => {
@@ -69,11 +69,11 @@ export async function indCardsSet(redraw: () => unknown) {
         </span>
       </div>`
     const add = () => {
-      cards.push({ icon: '📌', name: '', act: ACT_OPTS[0][0] })
+      cards.push({ icon: '📌', name: '', act: OFFERED_ACTIONS[0][0] })
       box.redraw()
     }
     return html`<p class="note">名称、图标、入口都能改，改完点保存</p>
-      ${DASH.layout?.length ? callout('工作台正在使用自定义布局，恢复默认分区后才会显示这些卡片', 'amber') : nothing}
+      ${DASHBOARD.layout?.length ? callout('工作台正在使用自定义布局，恢复默认分区后才会显示这些卡片', 'amber') : nothing}
       ${cards.map(block)}
       <div class="buttons">
         ${button('＋ 添加卡片', add, 'small')} ${button('恢复行业默认', () => reset(box), 'small')}
@@ -84,9 +84,9 @@ export async function indCardsSet(redraw: () => unknown) {
 
 /** A card may hold an action that the list doesn't offer; it stays until another is chosen. */
 function choices(act: string): (readonly [act: string, label: string])[] {
-  return ACT_OPTS.some(([offered]) => offered === act)
-    ? [...ACT_OPTS]
-    : [...ACT_OPTS, [act, TOOL_CARDS[act as keyof typeof TOOL_CARDS] ?? '原有入口']]
+  return OFFERED_ACTIONS.some(([offered]) => offered === act)
+    ? [...OFFERED_ACTIONS]
+    : [...OFFERED_ACTIONS, [act, TOOL_CARDS[act as keyof typeof TOOL_CARDS] ?? '原有入口']]
 }
 
 const valueOf = (event: Event) => (event.target as HTMLInputElement | HTMLSelectElement).value

@@ -10,7 +10,7 @@ import { isDemoCo } from '../shell/storage/lists'
 import { VIEWS } from '../shell/views'
 
 /** Cards whose action isn't allowed are left out; without any, so is the section. */
-export function indCardsHTML(industry: IndustryHome | undefined): View {
+export function industryCards(industry: IndustryHome | undefined): View {
   const shown = (industry?.cards ?? []).flatMap(({ icon, name, act }) => {
     const open = opening(act)
     return open ? { icon, label: industry!.ownCards ? name : worded(name), open } : []

@@ -7,16 +7,16 @@ import { actionBar, button, moveButtons } from '../kit/buttons'
 import { type Layer, sheet } from '../kit/dialogs'
 import { saved } from '../shell/saving'
 import { apiPost } from '../shell/rest'
-import { dashBannerManage } from './banner-manager'
-import { indCardsSet } from './card-editor'
-import { DASH, dashLoadCfg } from './dashboard'
+import { manageBanners } from './banner-manager'
+import { editCards } from './card-editor'
+import { DASHBOARD, loadDashboard } from './dashboard'
 import { type Placed, placed, type Tile } from './layout'
 import { toast } from '../kit/toast'
 
 /** `redraw` shows the workbench as it now is, if it is still there. */
-export function dashEdit(tiles: readonly Tile[], redraw: () => unknown) {
-  const before = DASH.layout ?? []
-  const list = placed(tiles, DASH.layout)
+export function editLayout(tiles: readonly Tile[], redraw: () => unknown) {
+  const before = DASHBOARD.layout ?? []
+  const list = placed(tiles, DASHBOARD.layout)
   const keep = (layout: Layout, box: Layer) =>
     saved(apiPost('/dashboard/layout', editOf({ layout: before }, { layout })), {
       alert: true,
@@ -24,7 +24,7 @@ export function dashEdit(tiles: readonly Tile[], redraw: () => unknown) {
       async next() {
         toast('✅ 工作台已更新')
         box.close()
-        await dashLoadCfg()
+        await loadDashboard()
         redraw()
       },
     })
@@ -43,9 +43,9 @@ export function dashEdit(tiles: readonly Tile[], redraw: () => unknown) {
         />
       </div>`
     return html`<div class="buttons">
-        ${button('🖼 企业风采', () => dashBannerManage(redraw), 'small')}
-        ${button('🧩 行业卡片', () => indCardsSet(redraw), 'small')}
-        ${DASH.layout?.length ? button('恢复默认分区', () => keep([], box), 'small') : nothing}
+        ${button('🖼 企业风采', () => manageBanners(redraw), 'small')}
+        ${button('🧩 行业卡片', () => editCards(redraw), 'small')}
+        ${DASHBOARD.layout?.length ? button('恢复默认分区', () => keep([], box), 'small') : nothing}
       </div>
       <p class="note">上下移动调整顺序，关闭开关隐藏入口</p>
       <div class="rows">${list.map(line)}</div>

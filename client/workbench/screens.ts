@@ -12,5 +12,5 @@ export const screens = {
 }
 
 export const hooks: Hooks = {
-  bars: [async () => (await import('./assistant/ball')).aiFabInit()],
+  bars: [async () => (await import('./assistant/ball')).showBall()],
 }

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
-import { fcApplyOrder, fcInitDrag } from './tile-order'
+import { applyOwnOrder, letTilesMove } from './tile-order'
 import { layOut } from '../testing/page'
 
 let opened: string[]
@@ -19,8 +19,8 @@ beforeEach(() => {
     </button>`
   const grid = html`<div class="tiles" .style=${'display: flex'}>${['crm', 'erp', 'mes'].map(tile)}</div>`
   render(grid, document.querySelector<HTMLElement>('#content')!)
-  fcApplyOrder()
-  fcInitDrag()
+  applyOwnOrder()
+  letTilesMove()
 })
 
 const tile = (key: string) => document.querySelector<HTMLElement>(`[data-key=${key}]`)!

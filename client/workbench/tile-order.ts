@@ -3,31 +3,31 @@ import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { device } from '../shell/storage/device'
 
-let _fcOrder = device.read<string[]>('ly_fc_order', [])
+let ownOrder = device.read<string[]>('ly_fc_order', [])
 
 /** The user's own order belongs to the first grid whose tiles have keys. */
 const firstGrid = () => $('#content .tiles:has([data-key])')
 const tilesOf = (grid: Element) => [...grid.querySelectorAll<HTMLElement>('.tile')]
 
-/** Tiles as `fcApplyOrder` shows them: those that the user has placed, then the others. */
+/** Tiles as `applyOwnOrder` shows them: those that the user has placed, then the others. */
 export function inOwnOrder<Tile extends { key: string }>(tiles: readonly Tile[]): Tile[] {
-  const place = ({ key }: Tile) => (_fcOrder.includes(key) ? _fcOrder.indexOf(key) : _fcOrder.length)
+  const place = ({ key }: Tile) => (ownOrder.includes(key) ? ownOrder.indexOf(key) : ownOrder.length)
   return [...tiles].sort((a, b) => place(a) - place(b))
 }
 
 /** Puts that grid into the user's order. The order is one of style, so that a redraw finds its tiles. */
-export function fcApplyOrder() {
+export function applyOwnOrder() {
   const grid = firstGrid()
-  if (!grid || !_fcOrder.length) return
+  if (!grid || !ownOrder.length) return
   for (const tile of tilesOf(grid)) {
-    const at = _fcOrder.indexOf(tile.dataset.key ?? '')
-    tile.style.order = String(at < 0 ? _fcOrder.length : at)
+    const at = ownOrder.indexOf(tile.dataset.key ?? '')
+    tile.style.order = String(at < 0 ? ownOrder.length : at)
   }
 }
 
 const draggable = new WeakSet<Element>()
 
-export function fcInitDrag() {
+export function letTilesMove() {
   const grid = firstGrid()
   if (!grid || draggable.has(grid)) return
   draggable.add(grid)
@@ -80,8 +80,8 @@ export function fcInitDrag() {
     held = undefined
     if (!tile) return
     tile.classList.remove('held')
-    _fcOrder = shown().flatMap((each) => each.dataset.key ?? [])
-    device.write('ly_fc_order', _fcOrder)
+    ownOrder = shown().flatMap((each) => each.dataset.key ?? [])
+    device.write('ly_fc_order', ownOrder)
     if (!moved) return
     toast('✅ 顺序已保存')
     // Ending the drag doesn't open the tile's screen.

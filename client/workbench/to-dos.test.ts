@@ -4,8 +4,8 @@ import { page } from 'vitest/browser'
 import type { TodoBoard } from '../../api/workbench/todos'
 import { show } from '../shell/routing'
 import { enter, openPage } from '../testing/page'
-import { APPR_TODO, MEET_TODO, type Reminder } from './reminders'
-import { todoItemText } from './to-dos'
+import { APPROVAL_REMINDERS, MEETING_REMINDERS, type OwnReminder } from './reminders'
+import { itemText } from './to-dos'
 
 const stock = (at: number) => ({ name: `纸 ${at}`, qty: 3, unit: '令', safe: 9 })
 const BOARD: TodoBoard = {
@@ -64,7 +64,7 @@ test.each([
   ['join', { name: '钱新', dept: '印刷车间', date: '12-24 08:00' }, '钱新', '印刷车间 · 12-24 08:00'],
   ['later', { name: '别的事' }, '别的事', ''],
 ] as const)('a waiting item of the kind %s says %o', (type, item, main, sub) => {
-  expect(todoItemText(type, item)).toEqual({ main, sub })
+  expect(itemText(type, item)).toEqual({ main, sub })
 })
 
 test('the board shows three of each kind, all in a sheet, and leads to where they are settled', async () => {
@@ -90,7 +90,7 @@ test('a board that arrives after the user has left draws nothing', async () => {
 })
 
 test('reminders are ticked and deleted while the board still loads, and belong to one person', async () => {
-  const reminder = (id: string, done: boolean): Reminder => ({
+  const reminder = (id: string, done: boolean): OwnReminder => ({
     id,
     text: `事项 ${id}`,
     owner: '岚峪',
@@ -100,8 +100,8 @@ test('reminders are ticked and deleted while the board still loads, and belong t
     at: '',
     done,
   })
-  MEET_TODO.push(...Array.from({ length: 10 }, (_, at) => reminder(`m${at}`, at > 6)))
-  MEET_TODO.save()
+  MEETING_REMINDERS.push(...Array.from({ length: 10 }, (_, at) => reminder(`m${at}`, at > 6)))
+  MEETING_REMINDERS.save()
   void show('vTodo')
   await expect.poll(shown).toMatch(/我的个人提醒（7 项未完成）.*事项 m7/)
   expect(shown()).toContain('负责 岚峪 ｜ 周五 ｜ 来自「例会」')
@@ -110,7 +110,10 @@ test('reminders are ticked and deleted while the board still loads, and belong t
   await tap('删除：事项 m1')
   expect(shown()).toMatch(/（5 项未完成）.*事项 m8/)
   enter({ user: 2 })
-  expect([...MEET_TODO, ...APPR_TODO]).toEqual([])
+  expect([...MEETING_REMINDERS, ...APPROVAL_REMINDERS]).toEqual([])
   enter()
-  expect(MEET_TODO.map(({ id, done }) => `${id} ${done}`).slice(0, 2)).toEqual(['m0 true', 'm2 false'])
+  expect(MEETING_REMINDERS.map(({ id, done }) => `${id} ${done}`).slice(0, 2)).toEqual([
+    'm0 true',
+    'm2 false',
+  ])
 })

@@ -16,13 +16,13 @@ import { doNav, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { followWindows } from '../shell/storage/lists'
 import {
-  APPR_TODO,
-  delApprTodo,
-  delMeetTodo,
-  MEET_TODO,
-  type Reminder,
-  toggleApprTodo,
-  toggleMeetTodo,
+  APPROVAL_REMINDERS,
+  deleteApprovalReminder,
+  deleteMeetingReminder,
+  MEETING_REMINDERS,
+  type OwnReminder,
+  toggleApprovalReminder,
+  toggleMeetingReminder,
 } from './reminders'
 import './to-dos.css'
 
@@ -42,7 +42,7 @@ export function vTodo() {
           </button>`,
         },
         content,
-        reminders(redraw),
+        ownReminders(redraw),
       ),
     async load() {
       const reply = await settled(apiGet('/todo/board'))
@@ -79,53 +79,53 @@ function boardView({ total, groups }: TodoBoard, tab: string, choose: (tab: stri
 
 function groupCard(group: TodoGroup) {
   const { type, icon, name, count, items } = group
-  const colour = todoColor(type)
+  const colour = colourOf(type)
   const more = items.length - 3
   return html`<div class="todos ${hue(colour)}">
     ${card(
       html`${icon} ${name}${tag(count, colour)}`,
       html`${itemRows(group, items.slice(0, 3))}
       ${more > 0 ? html`<p class="note">还有 ${more} 项</p>` : nothing}
-      ${button('去处理', () => todoGo(type))}`,
-      link('查看全部 ›', () => todoOpen(group)),
+      ${button('去处理', () => openKind(type))}`,
+      link('查看全部 ›', () => openGroup(group)),
     )}
   </div>`
 }
 
 function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], box?: Layer) {
   if (!items.length) return html`<p class="note">${sub}</p>`
-  const settle = () => todoGo(type, box)
+  const settle = () => openKind(type, box)
   return rows(
     items.map((item) => {
-      const { main, sub } = todoItemText(type, item)
+      const { main, sub } = itemText(type, item)
       return row({ title: main, text: sub, end: button(box ? '去处理' : '处理', settle, 'small') })
     }),
   )
 }
 
 /** Every item of one group. */
-export function todoOpen(group: TodoGroup) {
+export function openGroup(group: TodoGroup) {
   const { type, icon, name, title, count, items } = group
   sheet(
     `${icon} ${name}（${count}）`,
     (box) =>
-      html`<div class="todos ${hue(todoColor(type))}">
+      html`<div class="todos ${hue(colourOf(type))}">
         <p class="note">${title}</p>
-        ${itemRows(group, items, box)} ${button(`进入${name}处理`, () => todoGo(type, box))}
+        ${itemRows(group, items, box)} ${button(`进入${name}处理`, () => openKind(type, box))}
         <p class="note">处理完成后，这条待办会自动从这里消失</p>
       </div>`,
   )
 }
 
 /** Opens the screen where such things are settled. */
-export function todoGo(type: string, box?: Layer) {
+export function openKind(type: string, box?: Layer) {
   box?.close()
   return kindOf(type).open()
 }
 
-export const todoColor = (type: string) => kindOf(type).colour
+export const colourOf = (type: string) => kindOf(type).colour
 
-export function todoItemText(type: string, item: TodoGroup['items'][number]) {
+export function itemText(type: string, item: TodoGroup['items'][number]) {
   const [main, ...sub] = kindOf(type).text(item as never)
   return { main: main ?? '', sub: sub.filter(Boolean).join(' · ') }
 }
@@ -237,11 +237,13 @@ function kindOf(type: string): Kind<never> {
   return type in KINDS ? KINDS[type as keyof TodoItems] : OTHER
 }
 
-function reminders(redraw: () => void) {
+function ownReminders(redraw: () => void) {
   followWindows(redraw)
   const all = [
-    ...MEET_TODO.map((each) => [each, '会议', toggleMeetTodo, delMeetTodo] as const),
-    ...APPR_TODO.map((each) => [each, '审批', toggleApprTodo, delApprTodo] as const),
+    ...MEETING_REMINDERS.map((each) => [each, '会议', toggleMeetingReminder, deleteMeetingReminder] as const),
+    ...APPROVAL_REMINDERS.map(
+      (each) => [each, '审批', toggleApprovalReminder, deleteApprovalReminder] as const,
+    ),
   ]
   if (!all.length) return nothing
   const open = all.filter(([{ done }]) => !done).length
@@ -261,7 +263,7 @@ function reminders(redraw: () => void) {
 }
 
 function reminderRow(
-  { text, owner, when, from, done }: Reminder,
+  { text, owner, when, from, done }: OwnReminder,
   kind: string,
   toggle: () => void,
   remove: () => void,

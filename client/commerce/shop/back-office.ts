@@ -18,9 +18,9 @@ import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
-import { shStartPoll } from './alert'
+import { watchForOrders } from './alert'
 import { marketTab, reviewsTab } from './marketing'
-import { type Around, type Body, office, shTab, type Tab } from './office'
+import { type Around, type Body, office, openShopTab, type Tab } from './office'
 import { productsTab } from './products'
 import { siteTab } from './settings'
 import { shWizard } from './wizard'
@@ -80,9 +80,9 @@ export function vShop(tab?: Tab) {
     })
   }
 
-  shStartPoll({
+  watchForOrders({
     heard: () => office.tab === 'orders' && shown.reload(),
-    look: () => (isOpen() ? openTab('orders') : shTab('orders')),
+    look: () => (isOpen() ? openTab('orders') : openShopTab('orders')),
   })
   return open()
 }

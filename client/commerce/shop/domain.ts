@@ -16,7 +16,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
   let result: View = nothing
   const tell = (view: View) => ((result = view), redraw())
 
-  const shDomainSet = (typed: { domain: string }) =>
+  const save = (typed: { domain: string }) =>
     saved(apiPost('/shop/domain/set', typed), {
       alert: true,
       done: '已保存，请按下方说明配置 DNS',
@@ -24,7 +24,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
       next: reload,
     })
 
-  async function shDomainCheck() {
+  async function check() {
     tell(callout('检查中…'))
     const reply = await settled(apiPost('/shop/domain/check'))
     if (!reply.ok) return tell(callout(reply.msg || '检查失败', 'red'))
@@ -38,7 +38,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
     )
   }
 
-  async function shDomainApply() {
+  async function apply() {
     if (!(await ask('将自动申请 SSL 证书并配置，约需 1-2 分钟，继续？'))) return
     tell(callout('正在签发证书，请稍候（约 1-2 分钟）…'))
     const reply = await settled(apiPost('/shop/domain/apply'))
@@ -53,7 +53,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
     setTimeout(() => open(), 2000)
   }
 
-  async function shDomainRemove() {
+  async function remove() {
     if (await ask(`解绑域名？网站将只能用 ${new URL(shopAddress()).host}/shop/xxx 访问`))
       await saved(apiPost('/shop/domain/remove'), { alert: true, failed: '解绑失败', next: () => open() })
   }
@@ -65,9 +65,9 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
         ${facts(['类型：', 'A 记录'], ['主机记录：', '@ 和 www'], ['记录值：', ip || '平台尚未设置服务器地址'])}
         <p class="shop-hint">在阿里云/腾讯云/新网等域名后台设置</p>
         ${ifMay('shop.edit', [
-          actions(button('检查解析', shDomainCheck), button('一键配置', shDomainApply, 'main')),
+          actions(button('检查解析', check), button('一键配置', apply, 'main')),
           result,
-          link('解绑域名', shDomainRemove),
+          link('解绑域名', remove),
         ])}
       </div>`,
     )
@@ -79,7 +79,7 @@ export function domainPage({ redraw, reload, open }: Around): Body<{ ip: string 
         '🌐 绑定独立域名',
         html`<div class="stacked">
           <p class="shop-hint">用自己的域名（如 example.com），客户直接访问你的网站，更像正经生意</p>
-          ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : ifMay('shop.edit', entry.view('保存域名', shDomainSet))}
+          ${shop?.domain ? callout(`已绑定\n${shop.domain}`) : ifMay('shop.edit', entry.view('保存域名', save))}
         </div>`,
       ),
       shop?.domain ? pointing(ip) : nothing,

@@ -12,7 +12,7 @@ import { toast } from '../../kit/toast'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { resultCard } from '../pieces'
-import { shTab } from './office'
+import { openShopTab } from './office'
 import { readSheet, type Sheet } from './sheet-text'
 
 const SAMPLE =
@@ -27,23 +27,23 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   let read: Sheet | undefined
   let preview: View = nothing
 
-  function shImportParse() {
+  function readText() {
     // The field's text has lost the blanks at its ends, of which a leading tab would be an empty first cell.
     read = readSheet(document.querySelector<HTMLTextAreaElement>('#shImport textarea')?.value ?? '')
     preview = read ? previewOf(read) : callout('至少需要表头行 + 1 行数据', 'red')
     box.redraw()
   }
 
-  async function shImportFile() {
+  async function chooseFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
     pasted.set({ text: decodeText(await file.arrayBuffer()) })
-    shImportParse()
+    readText()
   }
 
-  function shImportGo() {
+  function importRead() {
     // What is imported is the text as it stands, not as it was previewed.
-    shImportParse()
+    readText()
     if (!read?.rows.length) return toast('请先粘贴或选择文件并预览', false)
     toast('导入中...')
     return saved(apiPost('/shop/import/products', { site_id, rows: read.rows }), {
@@ -60,8 +60,8 @@ export async function shImportOpen(site_id = 0): Promise<void> {
           从淘宝/拼多多/抖店后台导出商品表，直接粘贴或上传。自动识别表头（商品名/价格/库存/分类/图片）；<b>也可不写表头</b>，直接粘「名称
           价格 库存」
         </p>
-        ${button('📄 点此选择 CSV / Excel(另存为 CSV) / TXT 文件', shImportFile)} ${pasted.fields()}
-        ${actions(button('预览', shImportParse), button('导入', shImportGo, 'main'))} ${preview}
+        ${button('📄 点此选择 CSV / Excel(另存为 CSV) / TXT 文件', chooseFile)} ${pasted.fields()}
+        ${actions(button('预览', readText), button('导入', importRead, 'main'))} ${preview}
       </div>`,
     { id: 'shImport' },
   )
@@ -87,5 +87,5 @@ function previewOf({ rows: all, hasHeader, unknown }: Sheet) {
 function tell({ created, updated, cat_new, skipped }: Imported) {
   const lines = [`新增商品：${created} 条`, `更新商品：${updated} 条`, `新建分类：${cat_new} 个`]
   if (skipped) lines.push(`跳过：${skipped} 条（无商品名）`)
-  resultCard('✅ 导入完成', lines, () => shTab('products'))
+  resultCard('✅ 导入完成', lines, () => openShopTab('products'))
 }

@@ -17,7 +17,7 @@ export interface Guide {
   tip: string
 }
 
-export const _PLATS: Guide[] = [
+export const MARKETPLACES: Guide[] = [
   {
     key: 'taobao',
     name: '淘宝 / 天猫',

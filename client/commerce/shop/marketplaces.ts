@@ -14,7 +14,7 @@ import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { _PLATS, CALLBACK, type Guide } from './marketplace-guides'
+import { MARKETPLACES, CALLBACK, type Guide } from './marketplace-guides'
 import '../commerce.css'
 
 export function vShopPlat() {
@@ -37,13 +37,13 @@ export function vShopPlat() {
       ),
     load: () => apiGet('/shop/platforms'),
     content: ({ list }, { reload }) =>
-      rows(_PLATS, (guide) => marketplaceRow(guide, list[guide.key], reload)),
+      rows(MARKETPLACES, (guide) => marketplaceRow(guide, list[guide.key], reload)),
   })
 }
 
 function marketplaceRow(guide: Guide, account: MarketplaceAccount | undefined, reload: () => unknown) {
   const isSet = account?.app_key_set && account.app_secret_set
-  const configure = () => shPlatForm(guide, account, reload)
+  const configure = () => editAccount(guide, account, reload)
   const keys = account?.app_key_set
     ? [`Key ${account.app_key} · Secret ${account.app_secret_set ? '已设置' : '未设置'}`]
     : []
@@ -54,12 +54,12 @@ function marketplaceRow(guide: Guide, account: MarketplaceAccount | undefined, r
     text: [guide.site, `可同步：${guide.sync}`, ...keys],
     buttons: may('shop.edit') && [
       isSet ? button('修改配置', configure, 'small') : button('去配置', configure, 'small main'),
-      button('申请指引', () => shPlatGuide(guide, configure), 'small'),
+      button('申请指引', () => showGuide(guide, configure), 'small'),
     ],
   })
 }
 
-function shPlatGuide({ icon, name, url, need, days, tip, sync }: Guide, configure: () => void) {
+function showGuide({ icon, name, url, need, days, tip, sync }: Guide, configure: () => void) {
   sheet(
     `${icon} ${name} · 申请指引`,
     (box) =>
@@ -72,7 +72,7 @@ function shPlatGuide({ icon, name, url, need, days, tip, sync }: Guide, configur
   )
 }
 
-function shPlatForm(
+function editAccount(
   { key: platform, icon, name }: Guide,
   account: MarketplaceAccount | undefined,
   reload: () => unknown,
@@ -88,7 +88,7 @@ function shPlatForm(
   let message: View = nothing
   const tell = (view: View) => ((message = view), box.redraw())
 
-  async function shPlatSave() {
+  async function save() {
     const edit = keys.edit((values) => ({ ...values, app_secret: values.app_secret.trim() }))
     const reply = await settled(apiPost('/shop/platform/save', { platform, ...edit }))
     if (!reply.ok) return tell(callout(reply.msg || '保存失败', 'red'))
@@ -98,7 +98,7 @@ function shPlatForm(
     await reload()
   }
 
-  async function shPlatCheck() {
+  async function check() {
     const { ok, data } = await settled(apiPost('/shop/platform/check', { platform }))
     tell(
       !ok
@@ -109,7 +109,7 @@ function shPlatForm(
     )
   }
 
-  async function shPlatDel() {
+  async function remove() {
     if (await ask('确定删除该平台的 AppKey 配置？'))
       await saved(apiPost('/shop/platform/del', { platform }), {
         done: '已删除',
@@ -124,8 +124,8 @@ function shPlatForm(
     `${icon} ${name} · 账号配置`,
     () =>
       html`<div class="stacked">
-        ${keys.view('保存', shPlatSave, { live: callback, beside: button('检查', shPlatCheck) })} ${message}
-        ${account?.app_key_set ? button('删除该平台配置', shPlatDel, 'danger') : nothing}
+        ${keys.view('保存', save, { live: callback, beside: button('检查', check) })} ${message}
+        ${account?.app_key_set ? button('删除该平台配置', remove, 'danger') : nothing}
       </div>`,
     { id: 'shPlatForm' },
   )

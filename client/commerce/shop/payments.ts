@@ -25,7 +25,7 @@ export function alipayPage({ reload }: Around): Body<DataOf<'GET /shop/pay/statu
         html`<div class="stacked">
           <p class="shop-hint">开通后客户下单可直接支付宝付款，钱实时进你的账户，不用等收银</p>
           ${enabled ? callout(`✅ 在线收款已开通\n商户应用ID：${auth_app_id}\n开通时间：${at}`, 'green') : callout('⚠️ 尚未开通\n客户只能「到店付/货到付款」', 'amber')}
-          ${ifMay('shop.edit', button('🔵 去支付宝开通收款', shPayOpen, 'main'))}
+          ${ifMay('shop.edit', button('🔵 去支付宝开通收款', openAuthorisation, 'main'))}
           ${button('刷新状态', reload)}
         </div>`,
       ),
@@ -46,7 +46,7 @@ export function alipayPage({ reload }: Around): Body<DataOf<'GET /shop/pay/statu
   }
 }
 
-async function shPayOpen() {
+async function openAuthorisation() {
   const reply = await settled(apiGet('/shop/pay/authurl'))
   if (!reply.ok) return say(reply.msg || '获取授权链接失败')
   window.open(safeUrl(reply.data.url), '_blank', 'noopener')
@@ -64,7 +64,7 @@ export function weChatPage({ open }: Around): Body<{ configured: boolean }> {
       check: (text) => !isMerchantNumber(text) && wrong,
     }),
   })
-  const shWxBind = (typed: { sub_mchid: string }) =>
+  const bind = (typed: { sub_mchid: string }) =>
     saved(apiPost('/wxpay/sub/set', typed), {
       alert: true,
       done: `已绑定微信商户号\n${NO_ONLINE_PAYMENT}`,
@@ -80,7 +80,7 @@ export function weChatPage({ open }: Around): Body<{ configured: boolean }> {
         html`<div class="stacked">
           <p class="shop-hint">绑定微信商户号后，客户可微信扫码付款，钱直接进你的微信商户账户</p>
           ${configured ? callout('✅ 平台微信支付已就绪\n填入你的微信商户号即可开通', 'green') : callout('⚠️ 平台尚未开通微信支付服务商\n请联系平台管理员配置', 'red')}
-          ${ifMay('shop.edit', entry.view('绑定微信商户号', shWxBind))}
+          ${ifMay('shop.edit', entry.view('绑定微信商户号', bind))}
         </div>`,
       ),
       help(

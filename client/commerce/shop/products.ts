@@ -19,22 +19,22 @@ import { saved } from '../../shell/saving'
 import { deleteAfter } from '../pieces'
 import { shImportOpen } from './import'
 import { type Around, type Body, pictureField } from './office'
-import { shBom } from './recipes'
+import { editRecipe } from './recipes'
 
 /** The id of the product in the form, 0 for a new one. The form is filled from it whenever the tab opens. */
-let _shEdit = 0
+let editedId = 0
 
 export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
   let categories: Category[] = []
   let editor: { product?: Product; fields: ReturnType<typeof productForm> } | undefined
 
   const edit = (id: number) => {
-    _shEdit = id
+    editedId = id
     editor = undefined
   }
 
   function productCard(products: Product[], site_id: number) {
-    const chosen = products.find(({ id }) => id === _shEdit)
+    const chosen = products.find(({ id }) => id === editedId)
     if (!editor || editor.product?.id !== chosen?.id)
       editor = { product: chosen, fields: productForm(() => categories, chosen) }
     const { product, fields } = editor
@@ -75,7 +75,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
         !status && '已下架',
       ),
       buttons: [
-        button('配方', () => shBom(product), 'small'),
+        button('配方', () => editRecipe(product), 'small'),
         ifMay('shop.edit', [
           button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
           button(
@@ -89,13 +89,13 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
   }
 
   function categoryChip({ id, name }: Category) {
-    const shDelCat = () =>
+    const removeCategory = () =>
       deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
-    const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${shDelCat}>×</button>`
+    const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
     return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
   }
 
-  async function shAddCat() {
+  async function addCategory() {
     const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
     if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, failed: '失败', next: reload })
   }
@@ -112,7 +112,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
             'shop.edit',
             button('📥 批量导入', () => shImportOpen(shop.id)),
           ),
-          button('⬇ 导到平台', () => shExportPlat(shop)),
+          button('⬇ 导到平台', () => chooseExport(shop)),
           ifMay(
             'store.view',
             button('📦 原料库存', () => show('vStoreStock')),
@@ -124,7 +124,7 @@ export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
           html`<div class="buttons">
             ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
           </div>`,
-          ifMay('shop.edit', link('+ 新增分类', shAddCat)),
+          ifMay('shop.edit', link('+ 新增分类', addCategory)),
         ),
         card(`商品列表（${products.length}）`, rows(products, productRow, '还没有商品')),
       ]
@@ -154,7 +154,7 @@ const TARGETS: [ExportTarget, string][] = [
   ['weidian', '微店'],
 ]
 
-function shExportPlat(shop: Shop) {
+function chooseExport(shop: Shop) {
   sheet(
     '⬇ 导出到平台',
     (box) =>
@@ -163,7 +163,7 @@ function shExportPlat(shop: Shop) {
           导出成各平台后台「批量导入」能直接认的表格。<br />下载后到美团/饿了么商家后台 → 商品管理 →
           批量导入，选这个文件即可。
         </p>
-        ${rows(TARGETS, ([key, title]) => row({ title, end: '下载 CSV', open: () => shDoExport(shop, key, box) }))}
+        ${rows(TARGETS, ([key, title]) => row({ title, end: '下载 CSV', open: () => exportProducts(shop, key, box) }))}
         <p class="shop-hint">
           说明：平台字段各家不同，这里按常见格式生成。若平台提示列名不匹配，用平台自己的模板改表头即可，数据都在。
         </p>
@@ -172,7 +172,7 @@ function shExportPlat(shop: Shop) {
   )
 }
 
-async function shDoExport({ id, name }: Shop, key: ExportTarget, box: Layer) {
+async function exportProducts({ id, name }: Shop, key: ExportTarget, box: Layer) {
   toast('生成中...')
   try {
     const response = await send('GET', `/shop/export/platform?platform=${key}&site_id=${id}`)

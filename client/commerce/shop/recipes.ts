@@ -20,7 +20,7 @@ import { saved } from '../../shell/saving'
 /** A line with its quantity as it is typed. */
 type Line = Omit<RecipeLine, 'qty'> & { qty: string }
 
-export async function shBom({ id, name }: Product) {
+export async function editRecipe({ id, name }: Product) {
   const reply = await here(apiGet(`/shop/bom?product_id=${id}`))
   // One that couldn't be loaded would look empty, so it isn't offered for editing.
   if (!reply.ok) return toast(`配方加载失败：${reply.msg}`, false)
@@ -45,8 +45,8 @@ export async function shBom({ id, name }: Product) {
         }
         ${actions(
           ifMay('shop.edit', [
-            button('＋ 加原料', () => bomAdd(lines, box)),
-            button('保存配方', () => bomSave(lines, save, box), 'main'),
+            button('＋ 加原料', () => addMaterial(lines, box)),
+            button('保存配方', () => saveRecipe(lines, save, box), 'main'),
           ]),
         )}
       </div>`,
@@ -73,7 +73,7 @@ function lineView(line: Line, remove: () => unknown) {
   </div>`
 }
 
-async function bomAdd(lines: Line[], recipe: Layer) {
+async function addMaterial(lines: Line[], recipe: Layer) {
   const reply = await here(apiGet('/store/stock/list'))
   if (!reply.ok) return toast(`读不到「门店版」的库存：${reply.msg}`, false)
   const { list } = reply.data
@@ -83,7 +83,7 @@ async function bomAdd(lines: Line[], recipe: Layer) {
     return show('vStoreStock')
   }
   let query = ''
-  const bomPick = ({ id, name, unit, qty }: (typeof list)[number]) => {
+  const pick = ({ id, name, unit, qty }: (typeof list)[number]) => {
     if (lines.some(({ item_id }) => item_id === id)) return toast('已添加', false)
     lines.push({ item_id: id, name, unit, stock: qty, qty: '' })
     picker.close()
@@ -96,7 +96,7 @@ async function bomAdd(lines: Line[], recipe: Layer) {
         ${search(query, '搜索', (text) => ((query = text), box.redraw()))}
         ${rows(
           list.filter(({ name }) => name.includes(query.trim())),
-          (item) => row({ title: item.name, end: `${item.qty}${item.unit}`, open: () => bomPick(item) }),
+          (item) => row({ title: item.name, end: `${item.qty}${item.unit}`, open: () => pick(item) }),
         )}
       </div>`,
     { id: 'bomPick' },
@@ -105,7 +105,7 @@ async function bomAdd(lines: Line[], recipe: Layer) {
 
 type Items = Pick<RecipeLine, 'item_id' | 'qty'>[]
 
-function bomSave(lines: Line[], save: (items: Items) => Promise<Reply<null>>, box: Layer) {
+function saveRecipe(lines: Line[], save: (items: Items) => Promise<Reply<null>>, box: Layer) {
   const wrong = lines.find(({ qty }) => !Number.isFinite(typedNumber(qty)))
   if (wrong) return toast(`「${wrong.name}」的用量请填数字`, false)
   const items = lines

@@ -74,11 +74,11 @@ function shopForm(shop: Partial<Shop>) {
 
 function ways({ slug }: Shop, { open }: Around) {
   const address = shopAddress(slug)
-  const shLink = () =>
+  const showLink = () =>
     handOut(address, `店铺链接已复制：\n${address}\n\n发给客户，他收藏后就能直接点单`, '复制链接：')
-  const shPreview = () => void window.open(backendAddress(`/shop.html?slug=${slug}`), '_blank', 'noopener')
+  const openPage = () => void window.open(backendAddress(`/shop.html?slug=${slug}`), '_blank', 'noopener')
   return [
-    actions(button('📋 复制店铺链接', shLink), button('👁 预览', shPreview)),
+    actions(button('📋 复制店铺链接', showLink), button('👁 预览', openPage)),
     rows([
       row({ title: '🔌 平台账号（对接淘宝/拼多多/抖店）', open: () => show('vShopPlat') }),
       row({ title: '🌐 绑定独立域名', open: () => open(domainPage) }),

@@ -13,7 +13,7 @@ import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { resultCard } from '../pieces'
-import { shTab } from './office'
+import { openShopTab } from './office'
 import { shWizard } from './wizard'
 
 const SCOPES = [
@@ -29,13 +29,13 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
       title: shop.name,
       mark: [shop.id === current?.id ? tag('当前', 'blue') : nothing, shop.status ? nothing : tag('已停用')],
       text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
-      open: shop.id !== current?.id && may('shop.edit') ? () => shMakeCurrent(shop, reload) : undefined,
+      open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop, reload) : undefined,
       end:
         shop.id === current?.id
           ? ''
           : ifMay(
               'shop.edit',
-              button('删除', () => shDelSite(shop, reload), 'small danger'),
+              button('删除', () => deleteShop(shop, reload), 'small danger'),
             ),
     })
   return card(
@@ -44,8 +44,8 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
       ${rows(shops, shopRow)}
       ${ifMay('shop.edit', [
         actions(
-          button('🔄 一键同步', () => shSyncOpen(shops, current, reload)),
-          button('＋ 新建网店', () => shNewSite(reload)),
+          button('🔄 一键同步', () => syncShops(shops, current, reload)),
+          button('＋ 新建网店', () => addShop(reload)),
         ),
         button('✨ 开通向导（4 步开店）', shWizard),
       ])}
@@ -54,7 +54,7 @@ export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: ()
   )
 }
 
-function shMakeCurrent({ id, name }: ListedShop, next: () => unknown) {
+function makeCurrent({ id, name }: ListedShop, next: () => unknown) {
   return saved(apiPost('/shop/site/current', { id }), {
     done: `现在管理的是「${name}」`,
     failed: '切换失败',
@@ -62,7 +62,7 @@ function shMakeCurrent({ id, name }: ListedShop, next: () => unknown) {
   })
 }
 
-async function shNewSite(next: () => unknown) {
+async function addShop(next: () => unknown) {
   const name = (await askText('新建网店 · 请输入店名'))?.trim()
   if (name === undefined) return
   if (!name) return toast('请输入店名', false)
@@ -73,12 +73,12 @@ async function shNewSite(next: () => unknown) {
   })
 }
 
-async function shDelSite({ id, name }: ListedShop, next: () => unknown) {
+async function deleteShop({ id, name }: ListedShop, next: () => unknown) {
   if (await ask(`确定删除网店「${name}」？\n商品、分类、优惠券将一并删除，不可恢复。`))
     await saved(apiPost('/shop/site/del', { id }), { done: '已删除', failed: '删除失败', next })
 }
 
-function shSyncOpen(shops: ListedShop[], current: Shop | null, reload: () => unknown) {
+function syncShops(shops: ListedShop[], current: Shop | null, reload: () => unknown) {
   if (shops.length < 2) return toast('至少需要 2 个网店才能同步', false)
   let source = (shops.find(({ id }) => id === current?.id) ?? shops[0]!).id
   const targets = () => shops.filter(({ id }) => id !== source)
@@ -109,7 +109,7 @@ function shSyncOpen(shops: ListedShop[], current: Shop | null, reload: () => unk
     resultCard(
       '✅ 同步完成',
       result.map((done) => resultLine(done, shops)),
-      () => shTab('products'),
+      () => openShopTab('products'),
     )
   sheet(
     '🔄 一键同步网店',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { columnsOf, readSheet, shSplitLine } from './sheet-text'
+import { columnsOf, readSheet, splitLine } from './sheet-text'
 
 test.each([
   ['商品名称', 'name'],
@@ -22,7 +22,7 @@ test.each([
   ['a,"b,c", d ,', ['a', 'b,c', 'd', '']],
   ['ab"c,d"e,"说""好"""', ['abc,de', '说"好"']],
   ['5",x,y', ['5,x,y']],
-])('%s is split at the commas outside quotes', (line, cells) => expect(shSplitLine(line, ',')).toEqual(cells))
+])('%s is split at the commas outside quotes', (line, cells) => expect(splitLine(line, ',')).toEqual(cells))
 
 test.each([
   ['商品名\t售价\tSKU\r\n\n梨\t5\tx\n\t6', [{ name: '梨', price: '5' }], 1],

@@ -3,7 +3,7 @@ import type { SheetRow } from '../../../api/commerce/shop/catalogue'
 
 type Column = keyof SheetRow | ''
 
-const _IMPMAP: Record<keyof SheetRow, string> = {
+const HEADERS: Record<keyof SheetRow, string> = {
   name: '商品名 商品名称 名称 标题 宝贝名称 宝贝标题 title name product',
   price: '价格 售价 单价 现价 销售价 price',
   orig_price: '原价 划线价 市场价 orig original',
@@ -12,7 +12,7 @@ const _IMPMAP: Record<keyof SheetRow, string> = {
   img: '图片 主图 图片链接 图片地址 img image pic',
   descr: '描述 详情 简介 备注 descr desc',
 }
-const SYNONYMS = Object.entries(_IMPMAP).flatMap(([column, words]) =>
+const SYNONYMS = Object.entries(HEADERS).flatMap(([column, words]) =>
   words.split(' ').map((word) => ({ word, column: column as Column })),
 )
 
@@ -28,7 +28,7 @@ export function readSheet(text: string): Sheet | undefined {
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   if (lines.length < 2) return undefined
   const separator = ['\t', ';', ',', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
-  const [first = [], ...others] = lines.map((line) => shCols(line, separator))
+  const [first = [], ...others] = lines.map((line) => cellsOf(line, separator))
   const header = columnsOf(first)
   const hasHeader = header.some(Boolean)
   const columns = hasHeader ? header : guessed(first)
@@ -47,7 +47,7 @@ export function readSheet(text: string): Sheet | undefined {
  * called exactly like it wins, else the first; the others count as unknown.
  */
 export function columnsOf(header: readonly string[]): Column[] {
-  const read = header.map(shMapHead)
+  const read = header.map(columnOf)
   const choices = new Map<Column, number>()
   read.forEach(({ column, isExact }, at) => {
     const chosen = choices.get(column)
@@ -57,7 +57,7 @@ export function columnsOf(header: readonly string[]): Column[] {
 }
 
 /** The synonym that begins earliest decides, so that 分类名称 is the category and 原价格 the list price. */
-function shMapHead(cell: string): { column: Column; isExact: boolean } {
+function columnOf(cell: string): { column: Column; isExact: boolean } {
   const text = cell.toLowerCase().replace(/\s/g, '')
   const found = SYNONYMS.filter(({ word }) => text.includes(word))
   const exact = found.find(({ word }) => word === text)
@@ -76,11 +76,11 @@ function guessed([, price, stock = '', cat = '', img = '']: string[]): Column[] 
   ]
 }
 
-function shCols(line: string, separator: string) {
-  return separator === ' ' ? line.trim().split(/\s+/) : shSplitLine(line, separator)
+function cellsOf(line: string, separator: string) {
+  return separator === ' ' ? line.trim().split(/\s+/) : splitLine(line, separator)
 }
 
-export function shSplitLine(line: string, separator: string) {
+export function splitLine(line: string, separator: string) {
   const cells = ['']
   let quoted = false
   for (let at = 0; at < line.length; at++) {

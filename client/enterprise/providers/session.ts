@@ -6,33 +6,33 @@ import { embed, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 
-const AG_TK = 'ly_agent_tk'
+const TOKEN_KEY = 'ly_agent_tk'
 
 /** Tells the platform session in which a token was stored from any other, without keeping a second copy of its token. */
 const sessionMark = () => sessionToken().slice(-8)
 
 /** The stored token. One that was stored in another platform session belongs to whoever used the device then. */
-export function agTk() {
-  const { token = '', session } = device.read<{ token?: string; session?: string }>(AG_TK, {})
+export function sellerToken() {
+  const { token = '', session } = device.read<{ token?: string; session?: string }>(TOKEN_KEY, {})
   return session === sessionMark() ? token : ''
 }
 
-export function agSetTk(token: string) {
-  if (token) device.write(AG_TK, { token, session: sessionMark() })
-  else device.remove(AG_TK)
+export function keepSellerToken(token: string) {
+  if (token) device.write(TOKEN_KEY, { token, session: sessionMark() })
+  else device.remove(TOKEN_KEY)
 }
 
-export function agGet<const Path extends `/agent/${string}`>(path: Path) {
-  return settled(request('GET', path, undefined, { auth: agTk() })) as Promise<
+export function sellerGet<const Path extends `/agent/${string}`>(path: Path) {
+  return settled(request('GET', path, undefined, { auth: sellerToken() })) as Promise<
     Reply<DataOf<RouteOf<'GET', Path>>>
   >
 }
 
-export function agPost<const Path extends `/agent/${string}`>(
+export function sellerPost<const Path extends `/agent/${string}`>(
   path: Path,
   body: BodyOf<RouteOf<'POST', Path>>,
 ) {
-  return settled(request('POST', path, body, { auth: agTk() })) as Promise<
+  return settled(request('POST', path, body, { auth: sellerToken() })) as Promise<
     Reply<DataOf<RouteOf<'POST', Path>>>
   >
 }
@@ -53,7 +53,7 @@ export function openAlone() {
 export const toMine = () => (state.auth ? show('vMine') : location.assign('local.html'))
 
 /** Asks whether the user's company is a service provider, which gives the workbench one more tile. */
-export async function agentCheck() {
+export async function checkProvider() {
   if (!sessionToken()) return
   const reply = await settled(apiGet('/agent/whoami'))
   if (!reply.ok || reply.data.agent === Boolean(state.isAgent)) return

@@ -4,7 +4,7 @@ import { type Chat, CHATS, myId } from '../../messaging/chats/chats'
 import { wayOf } from '../../messaging/chats/delivery'
 import { show } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
-import { vcStart } from '../calls/call'
+import { callUser } from '../calls/call'
 import type { Mode } from '../history/logs'
 
 /** The demonstration acts the call out. In a real company it rings the colleague; a group meets in a voice room. */
@@ -18,7 +18,7 @@ export async function startCall(chatId: string, mode: Mode) {
 /** A real call to the other person of a chat of two. */
 export function callColleague(chat: Chat, mode: Mode) {
   const peer = peerOf(chat)
-  if (peer) return vcStart(peer, chat.name, mode === 'video' ? 'video' : 'audio')
+  if (peer) return callUser(peer, chat.name, mode === 'video' ? 'video' : 'audio')
   return say(wayOf(chat) === 'nobody' ? `${chat.name}还没有登录账号，无法通话` : '现在无法呼叫对方')
 }
 

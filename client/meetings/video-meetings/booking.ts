@@ -16,7 +16,7 @@ import { showsDemo } from '../../shell/storage/lists'
 import { underMessages } from '../on-device/message-tab'
 import { reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
-import { type Meeting, MEETINGS, newMeetCode } from './meetings'
+import { type Meeting, MEETINGS, newMeetingCode } from './meetings'
 import { looseDate, looseTime, nextQuarter } from './schedule'
 import './meetings.css'
 
@@ -69,12 +69,12 @@ function picked(names: string[], change: (names: string[]) => void) {
     names.length
       ? html`<div class="chips wrap">${names.map(chip)}</div>`
       : html`<p class="note">未选择参会人</p>`,
-    button('👥 从通讯录选择', () => pickMeetPeople(names, change), 'small'),
+    button('👥 从通讯录选择', () => choosePeople(names, change), 'small'),
   ]
 }
 
 /** A pick counts at once, however the sheet is closed. */
-function pickMeetPeople(names: string[], change: (names: string[]) => void) {
+function choosePeople(names: string[], change: (names: string[]) => void) {
   const toggleMeet = (name: string) => {
     change((names = names.includes(name) ? without(names, name) : [...names, name]))
     people.redraw()
@@ -103,7 +103,7 @@ async function saveMeeting(typed: Omit<Meeting, 'code' | 'by' | 'at'>) {
     ...typed,
     date: looseDate(typed.date) || ymd(),
     time: looseTime(typed.time) || nowHM(),
-    code: newMeetCode(),
+    code: newMeetingCode(),
     by: state.user || BRAND,
     at: ymdHM(),
   }
@@ -113,10 +113,10 @@ async function saveMeeting(typed: Omit<Meeting, 'code' | 'by' | 'at'>) {
   store(MEETINGS, `会议已创建：${meeting.title}`)
   formSaved()
   await show('vMeeting')
-  askStartMeet(meeting)
+  offerStart(meeting)
 }
 
-function askStartMeet({ title, date, time, dur, code }: Meeting) {
+function offerStart({ title, date, time, dur, code }: Meeting) {
   layer(
     (box) => [
       reportHead('📅', '会议已创建', title),

@@ -9,13 +9,13 @@ import { previewImg } from '../../kit/pictures'
 import { toast } from '../../kit/toast'
 import { unsaved } from '../../shell/storage/lists'
 import { avatar } from '../avatar'
-import { canPreview, downloadMsgFile, previewDoc } from './chat-files'
+import { canPreview, downloadFile, previewFileOf } from './chat-files'
 import type { Chat } from './chats'
-import { coEnterSel, coTap, selection } from './forwarding'
+import { beginChoosing, toggleChosen, selection } from './forwarding'
 import { onLongPress } from './long-press'
 import { isOwn, type Attachment, type Message } from './messages'
 import { showRead } from './receipts/dialogs'
-import { copyCode, msgMenu, sendAgain } from './sending'
+import { copyCode, messageMenu, sendAgain } from './sending'
 import { voiceBubble } from './voice/bubble'
 
 /** `before` is the message above it: the name is left out when the same person goes on writing. */
@@ -51,9 +51,9 @@ export function bubble(chat: Chat, message: Message, before?: Message): Template
 /** What a long press or the mouse's second button does: it opens a voice message's menu, or begins a selection. */
 function onHold(chat: Chat, message: Message) {
   if (selection) return undefined
-  if (message.voice) return () => msgMenu(chat, message)
+  if (message.voice) return () => messageMenu(chat, message)
   if (!chat.ckey) return undefined
-  return () => coEnterSel(message)
+  return () => beginChoosing(message)
 }
 
 /** While the user is choosing, a tap anywhere on a message only ticks it. */
@@ -63,7 +63,7 @@ const chooser = (message: Message) => ({
     if (!selection) return
     event.preventDefault()
     event.stopPropagation()
-    coTap(message)
+    toggleChosen(message)
   },
 })
 
@@ -102,7 +102,7 @@ function stateOf(chat: Chat, message: Message) {
 function content(chat: Chat, message: Message): View {
   const { t, at, loc, code, file } = message
   const openMenu = () => {
-    if (!isMarking()) msgMenu(chat, message)
+    if (!isMarking()) messageMenu(chat, message)
   }
   if (message.voice) return voiceBubble(chat, message)
   if (code) {
@@ -113,11 +113,11 @@ function content(chat: Chat, message: Message): View {
   }
   if (file) return attachment(file, openMenu)
   return html`${loc ? place(loc) : nothing}
-    <p class="bubble" tabindex="0" @click=${openMenu}>${hlAt(t, at)}</p>`
+    <p class="bubble" tabindex="0" @click=${openMenu}>${withMentions(t, at)}</p>`
 }
 
 /** The text with its mentions marked. */
-function hlAt(text: string, names: readonly string[] = []): View {
+function withMentions(text: string, names: readonly string[] = []): View {
   if (!names.length) return text
   // The longer of two names that begin alike is meant where it stands.
   const known = names.toSorted((a, b) => b.length - a.length).map((name) => `@${name}`)
@@ -170,7 +170,7 @@ function attachment(file: Attachment, openMenu: () => void) {
         <button
           class="link"
           title="播放倍速"
-          @click=${({ target }: Event) => vidSpeed(target as HTMLElement)}
+          @click=${({ target }: Event) => playFaster(target as HTMLElement)}
         >
           1x
         </button>
@@ -179,7 +179,7 @@ function attachment(file: Attachment, openMenu: () => void) {
     </figure>`
   }
   const [icon, colour, label] = fileMeta(name)
-  const preview = canPreview(file) && (() => previewDoc(file))
+  const preview = canPreview(file) && (() => previewFileOf(file))
   return html`<div class="card-said file" tabindex="0" @click=${preview || openMenu}>
     <span class="lead">${icon}</span>
     <span
@@ -189,7 +189,7 @@ function attachment(file: Attachment, openMenu: () => void) {
     ${
       address || file.blob
         ? html`<span @click=${(event: Event) => event.stopPropagation()}
-            >${preview ? link('👁 预览', preview) : nothing} ${link('⬇ 下载', () => downloadMsgFile(file))}
+            >${preview ? link('👁 预览', preview) : nothing} ${link('⬇ 下载', () => downloadFile(file))}
             ${preview ? link('更多', openMenu) : nothing}</span
           >`
         : nothing
@@ -200,7 +200,7 @@ function attachment(file: Attachment, openMenu: () => void) {
 const RATES = [1, 1.25, 1.5, 2]
 
 /** Plays the video of the same message at the next of the rates. */
-function vidSpeed(button: HTMLElement) {
+function playFaster(button: HTMLElement) {
   const video = button.closest('figure')?.querySelector('video')
   if (!video) return toast('视频未加载', false)
   video.playbackRate = RATES[RATES.indexOf(video.playbackRate) + 1] ?? 1

@@ -12,7 +12,7 @@ import { toast } from '../../kit/toast'
 import { apiGet, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import type { Chat } from './chats'
-import { type Attachment, contentsRestored, idbLoadAll, type Message, MSGS } from './messages'
+import { type Attachment, contentsRestored, loadAllMessages, type Message, MESSAGES } from './messages'
 
 export async function vChatFiles(chat: Chat) {
   const files = await here(filesOf(chat))
@@ -26,8 +26,8 @@ type Listed = Pick<Message, 'id' | 'ts'> & { file: Attachment }
 /** The back end also knows the files of messages that this device has never loaded. */
 async function filesOf({ id, ckey, deleted }: Chat): Promise<Listed[]> {
   const reply = ckey ? await settled(apiGet(`/corp/files?ckey=${encodeURIComponent(ckey)}`)) : undefined
-  if (!reply?.ok) await idbLoadAll([id]).then(contentsRestored)
-  const own = (MSGS[id] ?? []).flatMap(({ id, ts, file, voice }) =>
+  if (!reply?.ok) await loadAllMessages([id]).then(contentsRestored)
+  const own = (MESSAGES[id] ?? []).flatMap(({ id, ts, file, voice }) =>
     file && !voice ? [{ id, ts, file }] : [],
   )
   if (reply?.ok === false)
@@ -51,8 +51,8 @@ function fileRow({ file, ts }: Listed) {
     mark: tag(label, colour),
     text: ts ? `${file.size} · ${ymdHM(new Date(ts)).slice(5)}` : file.size,
     buttons: [
-      canPreview(file) ? button('👁 预览', () => previewDoc(file), 'small') : nothing,
-      button('⬇ 下载', () => downloadMsgFile(file), 'small'),
+      canPreview(file) ? button('👁 预览', () => previewFileOf(file), 'small') : nothing,
+      button('⬇ 下载', () => downloadFile(file), 'small'),
     ],
   })
 }
@@ -62,12 +62,12 @@ const contentOf = ({ blob, objUrl, dataUrl }: Attachment) => blob ?? objUrl ?? d
 export const canPreview = (file: Attachment) => Boolean(contentOf(file) && readableAs(endingOf(file.name)))
 
 /** Each reader's device converts the file itself: no markup of the sender's is ever shown. */
-export async function previewDoc(file: Attachment) {
+export async function previewFileOf(file: Attachment) {
   const { previewFile } = await import('../../kit/previews/viewer')
-  previewFile({ name: file.name, source: contentOf(file) }, () => downloadMsgFile(file))
+  previewFile({ name: file.name, source: contentOf(file) }, () => downloadFile(file))
 }
 
-export function downloadMsgFile(file: Attachment) {
+export function downloadFile(file: Attachment) {
   if (!contentOf(file)) return toast('该文件无数据（过大或历史消息）', false)
   downloadContent(file)
   toast(`开始下载：${file.name}`)

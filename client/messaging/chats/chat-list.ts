@@ -16,11 +16,11 @@ import { c, here, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
 import { dayText } from './bubbles'
-import { type Chat, CHATS, chatPersistInit, followChats, markRead, openChat, saveChats } from './chats'
+import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from './chats'
 import { ask, clearChat, fault, findEverywhere, takeMessages } from './exchange'
-import { idbLoadAll } from './messages'
-import { sysNoticeHTML } from '../notices/notice-lists'
-import { loadSysNotices } from '../notices/notices'
+import { loadAllMessages } from './messages'
+import { newestNotices } from '../notices/notice-lists'
+import { loadServerNotices } from '../notices/notices'
 import { findMessages, type Hit, marked } from './search'
 import './chat-list.css'
 import './new-message.css'
@@ -35,10 +35,10 @@ export async function vChatList() {
   query = ''
   buildNav()
   followChats(draw)
-  await here(chatPersistInit())
+  await here(loadChats())
   draw()
   void ask()
-  await here(Promise.all([loadSysNotices(), loadWaitingVisits(), loadInbox()]))
+  await here(Promise.all([loadServerNotices(), loadWaitingVisits(), loadInbox()]))
   draw()
 }
 
@@ -48,16 +48,16 @@ function draw() {
     page(
       { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
       fault ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber') : nothing,
-      search(query, '搜索消息 / 文件', doSearch),
+      search(query, '搜索消息 / 文件', searchFor),
       query.trim()
         ? found(query.trim())
         : [
             ways(),
             visitsToDecide(),
-            sysNoticeHTML(),
+            newestNotices(),
             circulatedCards(draw),
             approvalChatItem(),
-            may('chat.view') ? html`<div class="chats">${chatListHTML()}</div>` : locked(whyNot('chat.view')),
+            may('chat.view') ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
           ],
     ),
   )
@@ -84,9 +84,9 @@ const SECTIONS = [
 ] as const
 type Section = (typeof SECTIONS)[number][0]
 
-const _chatFold = device.read<Partial<Record<Section, boolean>>>('ly_chatfold', {})
+const folded = device.read<Partial<Record<Section, boolean>>>('ly_chatfold', {})
 
-function chatListHTML(): View {
+function chatList(): View {
   if (!CHATS.length) return empty('暂无会话', html`<p>去「同事聊天」或「好友」发起聊天</p>`, '💬')
   const ordered = CHATS.toSorted((a, b) => b.unread - a.unread)
   return SECTIONS.map(([key, title, isIn]) => {
@@ -94,18 +94,18 @@ function chatListHTML(): View {
     if (!chats.length) return nothing
     const unread = chats.reduce((sum, chat) => sum + chat.unread, 0)
     return html`<section>
-      <button class="fold-head" aria-expanded=${!_chatFold[key]} @click=${() => toggleChatGroup(key)}>
+      <button class="fold-head" aria-expanded=${!folded[key]} @click=${() => toggleSection(key)}>
         <i>›</i
         >${title}<span>${chats.length}</span>${unread ? html`<b>${upTo99(unread)} 条未读</b>` : nothing}
       </button>
-      ${_chatFold[key] ? nothing : html`<div class="rows">${chats.map(chatRow)}</div>`}
+      ${folded[key] ? nothing : html`<div class="rows">${chats.map(chatRow)}</div>`}
     </section>`
   })
 }
 
-export function toggleChatGroup(key: Section) {
-  _chatFold[key] = !_chatFold[key]
-  device.write('ly_chatfold', _chatFold)
+export function toggleSection(key: Section) {
+  folded[key] = !folded[key]
+  device.write('ly_chatfold', folded)
   draw()
 }
 
@@ -174,11 +174,11 @@ function confirmDelete(chat: Chat) {
     (box) =>
       html`<h2>删除会话「${chat.name}」？</h2>
         <p class="note">聊天记录将一并清除</p>
-        ${button('确认删除', () => doDelChat(chat, box), 'danger')} ${button('取消', box.close)}`,
+        ${button('确认删除', () => deleteChat(chat, box), 'danger')} ${button('取消', box.close)}`,
   )
 }
 
-async function doDelChat(chat: Chat, box: Layer) {
+async function deleteChat(chat: Chat, box: Layer) {
   const stillShown = screenNow()
   if (!(await clearChat(chat))) return
   const at = CHATS.indexOf(chat)
@@ -189,13 +189,13 @@ async function doDelChat(chat: Chat, box: Layer) {
   if (stillShown()) draw()
 }
 
-async function doSearch(text: string) {
+async function searchFor(text: string) {
   query = text
   elsewhere = undefined
   draw()
   const wanted = text.trim()
   if (!wanted) return
-  await here(idbLoadAll(CHATS.map(({ id }) => id)))
+  await here(loadAllMessages(CHATS.map(({ id }) => id)))
   draw()
   if (!CHATS.some(({ ckey }) => ckey)) return
   const found = await newest('messages', findEverywhere(wanted))

@@ -19,20 +19,20 @@ import { vChatFiles } from './chat-files'
 import { type Chat, CHATS, followChats, markRead } from './chats'
 import { wayOf } from './delivery'
 import { ask, takeOlder } from './exchange'
-import { coExitSel, coToggleSel, selection, selectionBar } from './forwarding'
-import { isOwn, contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { endChoosing, toggleChoosing, selection, selectionBar } from './forwarding'
+import { isOwn, contentsRestored, type Message, MESSAGES, openMessages } from './messages'
 import { remindUnread } from './receipts/readers'
 import { isSendKey } from './send-key'
-import { atPanel, loadSensWords, pickTool, sendCode, sendLoc, sendMsg, setDraft } from './sending'
-import { lpStart } from './voice/recording'
+import { chooseMention, loadListedWords, pickFiles, sendCode, sendPlace, sendText, setDraft } from './sending'
+import { holdToSpeak } from './voice/recording'
 import './chat.css'
 import './voice/voice.css'
 
 /** How many messages are drawn at first, and more each time that the user reaches the top. */
 const SPAN = 30
 
-const window_ = document.createElement('main')
-window_.className = 'chat'
+const chatWindow = document.createElement('main')
+chatWindow.className = 'chat'
 let shown: Chat | undefined
 /** The first message drawn. */
 let first: Message | undefined
@@ -67,11 +67,11 @@ async function showWindow(chat: Chat, from: typeof back) {
   back = from
   state.v = 'chat'
   showBottomBar(false)
-  const isOpen = window_.isConnected && shown === chat
+  const isOpen = chatWindow.isConnected && shown === chat
   if (!isOpen) {
     shown = chat
     atEnd = true
-    if (selection) coExitSel()
+    if (selection) endChoosing()
     first = oldest = newest = undefined
     // What it announces is read here, and it would cover the way back.
     document.querySelector('.new-message')?.remove()
@@ -80,15 +80,15 @@ async function showWindow(chat: Chat, from: typeof back) {
   leaving(() => observer.disconnect())
   await here(openMessages(chat.id))
   draw()
-  if (!isOpen) c(window_)
+  if (!isOpen) c(chatWindow)
   const log = logOf()
   observer.observe(log)
   observer.observe(log.firstElementChild!)
   if (atEnd) toEnd()
   // A touch keyboard would cover half of what was said.
-  if (!isOpen && matchMedia('(pointer: fine)').matches) window_.querySelector('textarea')!.focus()
+  if (!isOpen && matchMedia('(pointer: fine)').matches) chatWindow.querySelector('textarea')!.focus()
   void contentsRestored().then(draw)
-  void loadSensWords()
+  void loadListedWords()
   void ask()
 }
 
@@ -100,7 +100,7 @@ function openByKey(event: KeyboardEvent) {
   message.click()
 }
 
-const logOf = () => window_.querySelector<HTMLElement>('.log')!
+const logOf = () => chatWindow.querySelector<HTMLElement>('.log')!
 
 function toEnd() {
   const log = logOf()
@@ -113,7 +113,7 @@ const observer = new ResizeObserver(() => atEnd && toEnd())
 
 function draw() {
   const chat = shown
-  const list = chat && MSGS[chat.id]
+  const list = chat && MESSAGES[chat.id]
   if (!list) return
   const last = list.at(-1)
   if (last && last !== newest && isOwn(last)) atEnd = true
@@ -133,7 +133,8 @@ function draw() {
             </p>
           </div>
           <span class="ring-up"
-            >${callButtons(chat)} ${chat.ckey ? ifMay('chat.edit', link('多选', coToggleSel)) : nothing}</span
+            >${callButtons(chat)}
+            ${chat.ckey ? ifMay('chat.edit', link('多选', toggleChoosing)) : nothing}</span
           >
         </header>
         ${unread(chat, list)}
@@ -162,13 +163,13 @@ function draw() {
         ${wayOf(chat) === 'nobody' ? html`<p class="hint">${chat.name}还没有登录账号，暂时收不到消息</p>` : nothing}
         ${selection ? selectionBar(chat, selection) : chat.ckey && !may('chat.edit') ? nothing : inputRow(chat)}`,
     ),
-    window_,
+    chatWindow,
   )
 }
 
 function inputRow(chat: Chat) {
   return html`<footer>
-    <button class="icon" aria-label="更多功能" @click=${() => toggleToolPanel(chat)}>＋</button>
+    <button class="icon" aria-label="更多功能" @click=${() => openTools(chat)}>＋</button>
     <textarea
       rows="1"
       placeholder="发消息或按住说话"
@@ -176,10 +177,10 @@ function inputRow(chat: Chat) {
       enterkeyhint="send"
       .value=${typed(chat.draft ?? '')}
       @input=${({ target }: Event) => setDraft(chat, (target as HTMLTextAreaElement).value)}
-      @pointerdown=${(event: PointerEvent) => lpStart(event, chat)}
+      @pointerdown=${(event: PointerEvent) => holdToSpeak(event, chat)}
       @keydown=${(event: KeyboardEvent) => pressed(event, chat)}
     ></textarea>
-    <button class="btn main" @click=${() => sendMsg(chat)}>发送</button>
+    <button class="btn main" @click=${() => sendText(chat)}>发送</button>
   </footer>`
 }
 
@@ -215,7 +216,7 @@ function unread(chat: Chat, list: Message[]) {
 function pressed(event: KeyboardEvent, chat: Chat) {
   if (!isSendKey(event)) return
   event.preventDefault()
-  void sendMsg(chat)
+  void sendText(chat)
 }
 
 /** Only who scrolls up leaves the end: what grows below does not. */
@@ -241,9 +242,9 @@ async function drawOlder() {
   if (!chat || isTakingOlder || first === oldest) return
   isTakingOlder = true
   try {
-    const isFirst = MSGS[chat.id]?.[0] === first
+    const isFirst = MESSAGES[chat.id]?.[0] === first
     if (isFirst && !(await takeOlder(chat))) return void (oldest = first)
-    const list = MSGS[chat.id]
+    const list = MESSAGES[chat.id]
     if (shown !== chat || !list) return
     first = list[Math.max(0, list.indexOf(first!) - SPAN)]
     const log = logOf()
@@ -255,7 +256,7 @@ async function drawOlder() {
   }
 }
 
-export function toggleToolPanel(chat: Chat) {
+export function openTools(chat: Chat) {
   sheet(
     '更多功能',
     (panel) => {
@@ -268,32 +269,32 @@ export function toggleToolPanel(chat: Chat) {
         tool('📁', '群文件', () => vChatFiles(chat)),
         tool('📞', '语音通话', () => startCall(chat.id, 'voice')),
         tool('📹', '视频通话', () => startCall(chat.id, 'video')),
-        tool('🖼', '图片', () => pickTool(chat, 'image')),
-        tool('🎬', '视频', () => pickTool(chat, 'video')),
-        tool('📎', '文件', () => pickTool(chat, 'file')),
-        tool('📍', '位置', () => sendLoc(chat)),
+        tool('🖼', '图片', () => pickFiles(chat, 'image')),
+        tool('🎬', '视频', () => pickFiles(chat, 'video')),
+        tool('📎', '文件', () => pickFiles(chat, 'file')),
+        tool('📍', '位置', () => sendPlace(chat)),
         tool('</>', '代码', () => sendCode(chat)),
-        tool('@', '提醒', () => atPanel(chat)),
+        tool('@', '提醒', () => chooseMention(chat)),
       ])
     },
     { id: 'chatTools' },
   )
 }
 
-let _swX = 0
-let _swY = 0
+let swipeX = 0
+let swipeY = 0
 
 function swipeStart({ touches: [finger], target }: TouchEvent) {
   // What scrolls sideways itself is no way back.
   const isOwn = (target as Element).closest('pre, video')
-  ;[_swX, _swY] = finger && !isOwn ? [finger.clientX, finger.clientY] : [NaN, NaN]
+  ;[swipeX, swipeY] = finger && !isOwn ? [finger.clientX, finger.clientY] : [NaN, NaN]
 }
 
 /** A sideways swipe leads back, as the link at the head does. */
 function swipeEnd({ changedTouches: [finger] }: TouchEvent) {
   // A swipe from the edge has gone back already.
   if (state.v !== 'chat') return
-  const across = Math.abs(finger!.clientX - _swX)
-  const along = Math.abs(finger!.clientY - _swY)
+  const across = Math.abs(finger!.clientX - swipeX)
+  const along = Math.abs(finger!.clientY - swipeY)
   if (across > 70 && along < 80 && across > along && getSelection()?.isCollapsed !== false) void show(back[1])
 }

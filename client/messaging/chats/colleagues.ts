@@ -5,7 +5,7 @@ import { row, rows } from '../../kit/rows'
 import { may, whyNot } from '../../shell/may'
 import { c, here, show } from '../../shell/routing'
 import { avatar } from '../avatar'
-import { CHATS, companyChat, chatPersistInit, COLLEAGUES, directChat, followChats, myId } from './chats'
+import { CHATS, companyChat, loadChats, COLLEAGUES, directChat, followChats, myId } from './chats'
 import { takeChats } from './exchange'
 import './chat-list.css'
 
@@ -14,7 +14,7 @@ const HEAD = { back: ['返回', () => show('vChatList')] as const, title: '同�
 export async function vCorpChats() {
   if (!may('chat.view')) return c(page(HEAD, locked(whyNot('chat.view'))))
   followChats(draw)
-  await here(chatPersistInit())
+  await here(loadChats())
   draw()
   await takeChats()
 }

@@ -9,7 +9,7 @@ import { apiPost, hasEnded, sessionToken, postWithKey, settled } from '../../she
 import {
   type Chat,
   CHATS,
-  chatPersistInit,
+  loadChats,
   chatsChanged,
   COLLEAGUES,
   directKey,
@@ -17,7 +17,7 @@ import {
   saveChats,
   touchChat,
 } from './chats'
-import { type Attachment, contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { type Attachment, contentsRestored, type Message, MESSAGES, openMessages } from './messages'
 import { uploadData } from '../uploads'
 import { keepWritten } from './written'
 
@@ -34,7 +34,7 @@ export function send(chat: Chat, said: Partial<Message>) {
     once: newKey(),
     waits: true,
   }
-  MSGS[chat.id]!.push(message)
+  MESSAGES[chat.id]!.push(message)
   touchChat(chat, lastLine(message), now)
   resend(chat, message)
 }
@@ -63,7 +63,7 @@ export function lastLine({ t, code, file, voice }: Message) {
 
 /** What the user leaves behind on signing out. */
 export async function unsentText() {
-  await chatPersistInit()
+  await loadChats()
   const lists = await Promise.all(CHATS.filter(({ waiting }) => waiting).map(({ id }) => openMessages(id)))
   const count = lists.flat().filter((message) => message.waits && !unsaved.has(message)).length
   return count ? `还有 ${count} 条消息未送达，你下次在本机登录后会继续发送。` : ''

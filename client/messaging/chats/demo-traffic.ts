@@ -2,17 +2,9 @@
 import { nowHM } from '../../kit/dates'
 import { showsDemo } from '../../shell/storage/lists'
 import { updateBadge } from '../notices/badges'
-import {
-  type Chat,
-  CHATS,
-  chatPersistInit,
-  chatsChanged,
-  colourOf,
-  type Membership,
-  touchChat,
-} from './chats'
-import { idbSave, type Message, openMessages } from './messages'
-import { toastMsg } from './new-message'
+import { type Chat, CHATS, loadChats, chatsChanged, colourOf, type Membership, touchChat } from './chats'
+import { saveMessages, type Message, openMessages } from './messages'
+import { announceMessage } from './new-message'
 import { worded } from '../../shell/industry-words'
 
 const GROUPS: Record<string, Membership & { name: string }> = {
@@ -62,22 +54,24 @@ async function say(id: string, ts: number, n: string, line: string) {
   const chat = CHATS.find((each) => each.id === id)!
   const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
   ;(await openMessages(id)).push(message)
-  void idbSave(id, message)
+  void saveMessages(id, message)
   touchChat(chat, chat.type === '单聊' ? t : `${n}：${t}`, ts)
 }
 
 let running = false
 
 /** From the first sign-in on, as long as the page lives. */
-export function startSim() {
+export function startDemoTraffic() {
   if (running || !showsDemo()) return
   running = true
-  setInterval(simulateMsg, 45_000)
+  setInterval(simulateMessage, 45_000)
 }
 
 /** Somebody of the demonstration writes. */
-async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!) {
-  await chatPersistInit()
+async function simulateMessage(
+  line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!,
+) {
+  await loadChats()
   const [id, name, words] = line
   const text = worded(words)
   const chat: Chat | undefined = CHATS.find((each) => each.id === id)
@@ -87,6 +81,6 @@ async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.
   if (text.includes('@岚峪')) chat.atMe = true
   ;(await openMessages(id)).push({ n: name, t: text, time: nowHM(), ts: Date.now() })
   updateBadge()
-  toastMsg(name, text, id)
+  announceMessage(name, text, id)
   chatsChanged()
 }

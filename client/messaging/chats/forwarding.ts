@@ -14,20 +14,20 @@ import type { Message } from './messages'
 /** The chosen messages while the user is choosing. */
 export let selection: Set<Message> | undefined
 
-export function coEnterSel(first?: Message) {
+export function beginChoosing(first?: Message) {
   selection = new Set(first && [first])
   navigator.vibrate?.(15)
   chatsChanged()
 }
 
-export function coExitSel() {
+export function endChoosing() {
   selection = undefined
   chatsChanged()
 }
 
-export const coToggleSel = () => (selection ? coExitSel() : coEnterSel())
+export const toggleChoosing = () => (selection ? endChoosing() : beginChoosing())
 
-export function coTap(message: Message) {
+export function toggleChosen(message: Message) {
   if (!selection?.delete(message)) selection?.add(message)
   chatsChanged()
 }
@@ -35,11 +35,11 @@ export function coTap(message: Message) {
 export function selectionBar(chat: Chat, chosen: Set<Message>) {
   return html`<footer class="choosing">
     <span>已选 ${chosen.size} 条</span>
-    ${button('转发', () => coForward(chat, [...chosen]), 'main')} ${button('取消', coExitSel)}
+    ${button('转发', () => chooseTarget(chat, [...chosen]), 'main')} ${button('取消', endChoosing)}
   </footer>`
 }
 
-async function coForward({ ckey = '' }: Chat, chosen: Message[]) {
+async function chooseTarget({ ckey = '' }: Chat, chosen: Message[]) {
   if (!chosen.length) return toast('请先选择消息', false)
   const ids = chosen.flatMap(({ id, recalled }) => (id && !recalled ? [id] : [])).sort((a, b) => a - b)
   if (!ids.length) return toast('没有可转发的内容', false)
@@ -58,13 +58,13 @@ async function coForward({ ckey = '' }: Chat, chosen: Message[]) {
       row({
         icon: avatar({ name }),
         title: name,
-        open: () => (box.close(), coPickTarget(ckey, ids, to, name)),
+        open: () => (box.close(), forwardTo(ckey, ids, to, name)),
       }),
     ),
   ])
 }
 
-async function coPickTarget(ckey: string, ids: number[], to: string, name: string) {
+async function forwardTo(ckey: string, ids: number[], to: string, name: string) {
   const refusals = []
   for (const id of ids) {
     const reply = await settled(apiPost('/corp/forward', { ckey, id, to }))
@@ -74,6 +74,6 @@ async function coPickTarget(ckey: string, ids: number[], to: string, name: strin
   // When nothing went out, the choice stays for another try.
   if (!sent) return toast(refusals[0] || '转发失败', false)
   toast(`✅ 已转发 ${sent} 条到「${name}」`)
-  coExitSel()
+  endChoosing()
   await takeChats()
 }

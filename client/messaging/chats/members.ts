@@ -46,7 +46,7 @@ export async function vMembers(chatId: string) {
           text: dotted(dept, pos || '员工'),
           end:
             mayRemove && role !== 'owner'
-              ? button('移出', () => kickMember(chat, name), 'small danger')
+              ? button('移出', () => removeMember(chat, name), 'small danger')
               : undefined,
         }),
       ),
@@ -72,16 +72,16 @@ function inviteMember(chat: Chat, members: GroupMember[]) {
   if (chat.ckey) return say(`${outside.join('、')} 还没有可用的登录账号，开通后会自动加入群聊`)
   menu(
     '选择要邀请的成员',
-    outside.map((name) => [name, () => doInvite(chat, name)]),
+    outside.map((name) => [name, () => invite(chat, name)]),
   )
 }
 
-async function doInvite(chat: Chat, name: string) {
+async function invite(chat: Chat, name: string) {
   await setMembers(chat, [...membershipOf(chat).members, name])
   await say(`${name} 已加入群聊`)
 }
 
-async function kickMember(chat: Chat, name: string) {
+async function removeMember(chat: Chat, name: string) {
   if (!(await ask(`确定将「${name}」移出群聊？`))) return
   await setMembers(
     chat,

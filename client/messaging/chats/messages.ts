@@ -60,7 +60,7 @@ export interface Message extends Omit<MessageMore, 'file'> {
 export const isOwn = ({ n, uid }: Message) => uid === undefined && n === '我'
 
 /** The loaded messages of each chat. */
-export const MSGS: Record<string, Message[]> = {}
+export const MESSAGES: Record<string, Message[]> = {}
 
 export const STORE = indexedStore<unknown>('ly_msg_v1', 'msgs')
 const RECORD = 50
@@ -92,7 +92,7 @@ const recordOf = new WeakMap<Message, number>()
 
 onReload(() => {
   owner = undefined
-  for (const chat of Object.keys(MSGS)) delete MSGS[chat]
+  for (const chat of Object.keys(MESSAGES)) delete MESSAGES[chat]
   shelves.clear()
 })
 
@@ -106,7 +106,7 @@ async function openShelf(chat: string) {
   const range = (await read(keyOf(chat))) as Partial<Shelf> | undefined
   const { first = 0, last = -1 } = range ?? {}
   const shelf: Shelf = { first, last, oldest: last + 1, counts: new Map() }
-  const list = (MSGS[chat] ??= [])
+  const list = (MESSAGES[chat] ??= [])
   while (shelf.oldest > shelf.first && list.length < RECORD) await takeOlder(chat, shelf)
   return shelf
 }
@@ -118,7 +118,7 @@ function read(key: string) {
 
 async function takeOlder(chat: string, shelf: Shelf) {
   // A new session may drop this list while the device reads.
-  const list = MSGS[chat] ?? []
+  const list = MESSAGES[chat] ?? []
   const record = shelf.oldest - 1
   const stored = await read(keyOf(chat, record))
   shelf.oldest = record
@@ -148,7 +148,7 @@ function inTurn<T>(chat: string, work: (shelf: Shelf) => Promise<T>): Promise<T>
 /** Loads the newest messages of a chat. */
 export async function openMessages(chat: string): Promise<Message[]> {
   await shelfOf(chat)
-  return (MSGS[chat] ??= [])
+  return (MESSAGES[chat] ??= [])
 }
 
 /** Loads some more from before; false when the device has no more. */
@@ -161,7 +161,7 @@ export function olderMessages(chat: string): Promise<boolean> {
 }
 
 /** Loads everything that the device has of these chats: for searches and overviews. */
-export async function idbLoadAll(chats: string[]) {
+export async function loadAllMessages(chats: string[]) {
   await Promise.all(
     chats.map(async (chat) => {
       while (await olderMessages(chat));
@@ -173,9 +173,9 @@ export async function idbLoadAll(chats: string[]) {
  * Stores a chat's messages; false when there was no room. Naming the new and changed ones spares the device from
  * writing all others again.
  */
-export function idbSave(chat: string, ...changed: Message[]): Promise<boolean> {
+export function saveMessages(chat: string, ...changed: Message[]): Promise<boolean> {
   return inTurn(chat, async (shelf) => {
-    const records = arrange(MSGS[chat] ?? [], shelf)
+    const records = arrange(MESSAGES[chat] ?? [], shelf)
     const stale = [...records].filter(
       ([record, messages]) =>
         !changed.length ||
@@ -241,13 +241,15 @@ export async function dropContent(chat: string, { kept, once }: Message) {
 }
 
 /** Removes a chat's messages from the device. */
-export async function idbDelete(chat: string): Promise<boolean> {
-  await idbLoadAll([chat])
+export async function deleteMessages(chat: string): Promise<boolean> {
+  await loadAllMessages([chat])
   return inTurn(chat, async ({ first, last }) => {
     const records = Array.from({ length: last - first + 1 }, (_, at) => keyOf(chat, first + at))
-    const kept = (MSGS[chat] ?? []).filter((message) => message.kept).map(({ once }) => keyOf(chat, once!))
+    const kept = (MESSAGES[chat] ?? [])
+      .filter((message) => message.kept)
+      .map(({ once }) => keyOf(chat, once!))
     if (!(await STORE.remove(keyOf(chat), ...records, ...kept))) return false
-    delete MSGS[chat]
+    delete MESSAGES[chat]
     shelves.delete(chat)
     return true
   })

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { View } from '../../kit/page'
 import { type Chat, CHATS } from './chats'
-import { type Message, MSGS } from './messages'
+import { type Message, MESSAGES } from './messages'
 
 export interface Hit {
   chat: Chat
@@ -18,7 +18,7 @@ export function findMessages(query: string, elsewhere: readonly Hit[] = []) {
   const holds = (text: string) => text.toLowerCase().includes(wanted)
   const messages: Hit[] = []
   for (const chat of CHATS) {
-    for (const message of MSGS[chat.id] ?? [])
+    for (const message of MESSAGES[chat.id] ?? [])
       if (holds(message.t || message.file?.name || '')) messages.push({ chat, message })
   }
   for (const hit of elsewhere)

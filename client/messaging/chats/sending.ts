@@ -11,10 +11,10 @@ import { workingEmployees } from '../../org/people/employees'
 import { inTime } from '../../shell/connections'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
-import { downloadMsgFile } from './chat-files'
+import { downloadFile } from './chat-files'
 import { type Chat, chatsChanged, saveChats } from './chats'
 import { resend, send, wayOf } from './delivery'
-import { isOwn, dropContent, makeRecalled, type Message, MSGS } from './messages'
+import { isOwn, dropContent, makeRecalled, type Message, MESSAGES } from './messages'
 import { isTooLarge } from '../uploads'
 import { voiceToText } from './voice/transcription'
 import { keepWritten } from './written'
@@ -31,13 +31,13 @@ let saving: ReturnType<typeof setTimeout> | undefined
 addEventListener('pagehide', () => void saveChats())
 
 /** Sends what stands in the field, unless the company has something against a word in it. */
-export async function sendMsg(chat: Chat) {
+export async function sendText(chat: Chat) {
   const text = (chat.draft ?? '').trim()
   if (!text) return
   // The field is free for the next message at once.
   setDraft(chat, '')
   chatsChanged()
-  const hits = await sensCheck(text)
+  const hits = await listedWordsIn(text)
   if (!hits.length) return send(chat, { t: text, at: mentionsIn(text) })
   if (await askForRelease(chat, text, hits)) return
   setDraft(chat, [text, chat.draft].filter(Boolean).join('\n'))
@@ -46,9 +46,9 @@ export async function sendMsg(chat: Chat) {
 
 /** Tries a refused message again. One that the back end refused for a listed word is offered for release instead. */
 export async function sendAgain(chat: Chat, message: Message) {
-  const hits = await sensCheck(message.t)
+  const hits = await listedWordsIn(message.t)
   if (!hits.length) resend(chat, message)
-  else if (await askForRelease(chat, message.t, hits)) await delMsg(chat, message)
+  else if (await askForRelease(chat, message.t, hits)) await deleteMessage(chat, message)
 }
 
 function mentionsIn(text: string) {
@@ -58,31 +58,31 @@ function mentionsIn(text: string) {
   return names.length ? names : undefined
 }
 
-let _SENS_WORDS: string[] = []
-let _SENS_AT = -Infinity
+let listedWords: string[] = []
+let askedAt = -Infinity
 let asking: Promise<void> | undefined
 
 /** Asked for at most once a minute. Without an answer, the last list serves. */
-export async function loadSensWords(): Promise<string[]> {
-  if (performance.now() - _SENS_AT >= 60_000) {
+export async function loadListedWords(): Promise<string[]> {
+  if (performance.now() - askedAt >= 60_000) {
     asking ??= askWords().finally(() => (asking = undefined))
     // A slow network doesn't hold a message up: the back end screens it too.
     await Promise.race([asking, pause(300)])
   }
-  return _SENS_WORDS
+  return listedWords
 }
 
 async function askWords() {
   const at = performance.now()
   const reply = await inTime((signal) => apiGet('/sens/words', signal))
   if (!reply.ok || !reply.data.words) return
-  _SENS_WORDS = reply.data.words.map(({ word }) => word)
-  _SENS_AT = at
+  listedWords = reply.data.words.map(({ word }) => word)
+  askedAt = at
 }
 
 /** The listed words that the text holds, at most eight. */
-async function sensCheck(text: string) {
-  return hitsIn(text, await loadSensWords())
+async function listedWordsIn(text: string) {
+  return hitsIn(text, await loadListedWords())
 }
 
 /** Whether the request to let the message pass has been made. */
@@ -106,7 +106,7 @@ async function askForRelease(chat: Chat, text: string, hits: string[]) {
   return reply.ok
 }
 
-export function atPanel(chat: Chat) {
+export function chooseMention(chat: Chat) {
   if (chat.type === '单聊') return say('单聊无需 @ 提醒')
   menu('选择要提醒的人', [
     ['@所有人', () => insertAt(chat, '所有人')],
@@ -141,7 +141,7 @@ export function copyCode({ code }: Message) {
 }
 
 /** The device's position, or a place that the user names. */
-export async function sendLoc(chat: Chat) {
+export async function sendPlace(chat: Chat) {
   const position = await new Promise<GeolocationPosition | undefined>((done) => {
     if (!navigator.geolocation) return done(undefined)
     navigator.geolocation.getCurrentPosition(done, () => done(undefined), {
@@ -149,23 +149,23 @@ export async function sendLoc(chat: Chat) {
       maximumAge: 60_000,
     })
   })
-  if (!position) return sendLocManual(chat)
+  if (!position) return sendNamedPlace(chat)
   const { latitude, longitude } = position.coords
   send(chat, { loc: [latitude, longitude], t: '我的位置' })
 }
 
-async function sendLocManual(chat: Chat) {
+async function sendNamedPlace(chat: Chat) {
   const place = (await askText('输入位置名称（如：一号车间东门）：'))?.trim()
   if (place) send(chat, { loc: place, t: `📍 ${place}` })
 }
 
 const ACCEPT = { image: 'image/*', video: 'video/*', file: '' }
 
-export async function pickTool(chat: Chat, kind: keyof typeof ACCEPT) {
-  onFilePick(chat, await chooseFiles({ accept: ACCEPT[kind], many: true }))
+export async function pickFiles(chat: Chat, kind: keyof typeof ACCEPT) {
+  sendFiles(chat, await chooseFiles({ accept: ACCEPT[kind], many: true }))
 }
 
-function onFilePick(chat: Chat, files: File[]) {
+function sendFiles(chat: Chat, files: File[]) {
   for (const file of files) {
     const { name, size, type } = file
     if (isTooLarge(file)) {
@@ -186,21 +186,21 @@ function onFilePick(chat: Chat, files: File[]) {
   }
 }
 
-export function msgMenu(chat: Chat, message: Message) {
+export function messageMenu(chat: Chat, message: Message) {
   const { code, file, voice } = message
   menu('', [
-    ...(file?.objUrl && !voice ? [['⬇ 下载文件', () => downloadMsgFile(file)] as const] : []),
+    ...(file?.objUrl && !voice ? [['⬇ 下载文件', () => downloadFile(file)] as const] : []),
     ...(code ? [['复制代码', () => copyCode(message)] as const] : []),
     ...(voice ? [['转文字', () => voiceToText(chat, message)] as const] : []),
     ...(isOwn(message) && (!chat.ckey || may('chat.edit'))
-      ? [['撤回', () => recallMsg(chat, message)] as const]
+      ? [['撤回', () => recall(chat, message)] as const]
       : []),
-    ['删除', () => delMsg(chat, message), 'danger'],
+    ['删除', () => deleteMessage(chat, message), 'danger'],
   ])
 }
 
 /** Takes a message back, at the colleagues' too. */
-async function recallMsg(chat: Chat, message: Message) {
+async function recall(chat: Chat, message: Message) {
   if (message.id && chat.ckey) {
     const reply = await settled(apiPost('/corp/recall', { ckey: chat.ckey, id: message.id }))
     if (!reply.ok) return toast(reply.msg || '撤回失败', false)
@@ -212,8 +212,8 @@ async function recallMsg(chat: Chat, message: Message) {
 }
 
 /** Removes a message from this device alone. */
-async function delMsg(chat: Chat, message: Message) {
-  const list = MSGS[chat.id]!
+async function deleteMessage(chat: Chat, message: Message) {
+  const list = MESSAGES[chat.id]!
   const at = list.indexOf(message)
   if (at >= 0) list.splice(at, 1)
   if (message.id) chat.deleted = [...(chat.deleted ?? []), message.id]

@@ -24,7 +24,7 @@ import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { avatar } from '../avatar'
 import { pinButton } from '../postings'
-import { COMM_SECTIONS } from './sections'
+import { SECTIONS } from './sections'
 
 /** So many posts are shown at first, and so many more each time that the user asks. */
 const SPAN = 30
@@ -40,7 +40,7 @@ export async function vCommunity() {
   if (!may('chat.view')) return c(page({ back: BACK, title: TITLE }, locked(whyNot('chat.view'))))
   let most = SPAN
   const load = () => apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(most) })}`)
-  let [feed] = await ready([COMM_SECTIONS], load())
+  let [feed] = await ready([SECTIONS], load())
   /** The comment boxes that the user has opened or closed, and what stands in their fields. */
   const boxes = new Map<number, boolean>()
   const drafts = new Map<number, string>()
@@ -125,7 +125,7 @@ export async function vCommunity() {
 
   function draw() {
     const { posts, total, depts } = feed
-    const sections = COMM_SECTIONS.filter(({ on }) => on).map(
+    const sections = SECTIONS.filter(({ on }) => on).map(
       ({ icon, name }) => [name, `${icon} ${name}`] as const,
     )
     c(
@@ -161,7 +161,7 @@ export async function vCommunity() {
 }
 
 function origin({ dept, at, sec }: Post) {
-  const icon = COMM_SECTIONS.by('name').get(sec)?.icon ?? ''
+  const icon = SECTIONS.by('name').get(sec)?.icon ?? ''
   return `${dept} · ${shortTime(at)}${sec && ` · ${icon} ${sec}`}`
 }
 

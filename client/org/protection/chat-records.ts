@@ -10,7 +10,7 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { type Chat, CHATS, peerOf } from '../../messaging/chats/chats'
 import { clearChat } from '../../messaging/chats/exchange'
-import { type Attachment, idbLoadAll, MSGS } from '../../messaging/chats/messages'
+import { type Attachment, loadAllMessages, MESSAGES } from '../../messaging/chats/messages'
 import { c, here, nav, screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { deptHeadsOf, DEPTS } from '../people/departments'
@@ -56,9 +56,9 @@ let shown: ChatFile[] = []
 
 export async function vFileCenter() {
   state.v = 'filecenter'
-  await here(idbLoadAll(myChatIds()))
+  await here(loadAllMessages(myChatIds()))
   const files = myChats().flatMap(({ id, name }) =>
-    (MSGS[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
+    (MESSAGES[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
   )
   shown = files.filter(({ file }) => matches(file.name, searched, shownKind)).toReversed()
   const filtered = searched || shownKind !== '全部'
@@ -95,9 +95,9 @@ export function downloadShown(at: number) {
 
 export async function vChatRecords() {
   state.v = 'records'
-  await here(idbLoadAll(myChatIds()))
+  await here(loadAllMessages(myChatIds()))
   const chats = myChats()
-  const total = chats.reduce((sum, { id }) => sum + (MSGS[id]?.length ?? 0), 0)
+  const total = chats.reduce((sum, { id }) => sum + (MESSAGES[id]?.length ?? 0), 0)
   c(
     page(
       { back: ['返回', () => nav('mine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
@@ -109,7 +109,7 @@ export async function vChatRecords() {
               icon: '💬',
               title: name,
               mark: tag(type),
-              text: `${MSGS[id]?.length ?? 0} 条消息 · 已本地保存`,
+              text: `${MESSAGES[id]?.length ?? 0} 条消息 · 已本地保存`,
               buttons: [
                 button('导出', () => exportChat(id), 'small'),
                 button('清空', () => emptyChat(id), 'small danger'),
@@ -131,7 +131,7 @@ export async function vChatRecords() {
 
 export function exportChat(id: string) {
   const name = CHATS.find((chat) => chat.id === id)?.name
-  const messages = (MSGS[id] ?? []).map(({ n, t, time, file }) => ({
+  const messages = (MESSAGES[id] ?? []).map(({ n, t, time, file }) => ({
     who: n,
     text: t,
     time,

@@ -13,7 +13,7 @@ import { tell } from './conversation'
 import { dayText, leftText, rankingText, stockText } from './figure-texts'
 import type { Lookup, Topic } from './replies'
 
-export async function aiDashAns(topic: Topic) {
+export async function tellDay(topic: Topic) {
   if (topic === 'att' || topic === 'all') await enrolNewcomers()
   await answer(apiGet('/ai/dash'), (figures) => dayText(topic, figures))
 }
@@ -21,7 +21,7 @@ export async function aiDashAns(topic: Topic) {
 /** Whoever has just joined gets a record before heads are counted, as on the personnel screens. */
 const enrolNewcomers = () => (state.role === 'staff' ? undefined : syncEmployees())
 
-export const aiAggAns = (type: Ranking) =>
+export const tellRanking = (type: Ranking) =>
   answer(
     apiGet(`/ai/agg?type=${type}`),
     ({ list }) => rankingText(type, list.map(inIndustryWords)),
@@ -29,7 +29,7 @@ export const aiAggAns = (type: Ranking) =>
   )
 
 /** Tells what is left of the goods that the sentence names. Without any, it tells of the whole stock. */
-export async function aiStockAns(text: string) {
+export async function tellStock(text: string) {
   const goods = await settled(apiGet('/ai/goods'))
   const asked = goods.ok ? goodsAsked(text, goods.data.map(inIndustryWords)) : []
   if (asked.length) return tell(leftText(asked.slice(0, 8)))

@@ -6,7 +6,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { confirmFirst, declining, tell, wayTo } from './conversation'
 
 /** Of several words in one sentence, the one that stands last here decides. So it is with the rooms. */
-const AI_DEV_TYPE: [string, DeviceType][] = [
+const DEVICE_WORDS: [string, DeviceType][] = [
   ['灯', 'light'],
   ['照明', 'light'],
   ['空调', 'ac'],
@@ -22,12 +22,12 @@ const MOST_LISTED = 8
 export async function aboutDevices(wanted: 'state' | 'switch', text: string) {
   const reply = await settled(apiGet('/home/devices'))
   if (!reply.ok) return tell('设备列表读取失败')
-  const picked = aiDevPick(text, reply.data)
-  return wanted === 'state' ? aiDevAns(picked) : aiDevAct(text, picked)
+  const picked = devicesMeant(text, reply.data)
+  return wanted === 'state' ? tellState(picked) : offerSwitch(text, picked)
 }
 
-function aiDevPick(text: string, devices: OfficeDevice[]) {
-  const type = AI_DEV_TYPE.findLast(([word]) => text.includes(word))?.[1]
+function devicesMeant(text: string, devices: OfficeDevice[]) {
+  const type = DEVICE_WORDS.findLast(([word]) => text.includes(word))?.[1]
   const ofType = devices.filter((device) => device.type === type)
   const room = ROOMS.findLast((word) => text.includes(word))
   const inRoom = ofType.filter((device) => room && device.room.includes(room))
@@ -41,7 +41,7 @@ const placed = ({ name, room }: OfficeDevice) => `${name}（${room || '未分区
 /** A lock is open while it isn't locked. */
 const isOn = ({ type, state }: OfficeDevice) => (type === 'lock' ? state.locked === false : state.on === true)
 
-function aiDevAns(picked: OfficeDevice[]) {
+function tellState(picked: OfficeDevice[]) {
   if (!picked.length) return tell('没找到对应的设备。可以在「智能办公」里看看有哪些设备。')
   const lines = picked
     .slice(0, MOST_LISTED)
@@ -58,7 +58,7 @@ function stateText(device: OfficeDevice) {
   return device.type === 'light' && bright ? `开着 亮度${bright}%` : '开着'
 }
 
-function aiDevAct(text: string, picked: OfficeDevice[]) {
+function offerSwitch(text: string, picked: OfficeDevice[]) {
   const [device] = picked
   if (!device) return tell('没找到这个设备，可以在「智能办公」里先添加。')
   // The "关" of "玄关灯" asks for nothing.
@@ -84,7 +84,7 @@ const OFFLINE: NoticeKind = 'dev'
 let alertsChecked = false
 
 /** Tells once of the devices that have dropped out, unless the user has read those notices. */
-export async function aiDevAlerts() {
+export async function tellOffline() {
   if (alertsChecked) return
   alertsChecked = true
   const reply = await settled(apiGet('/notice/list?limit=8'))

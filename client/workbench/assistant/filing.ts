@@ -12,7 +12,7 @@ import { afterReading, confirmFirst, leaveFor, tell, wayTo } from './conversatio
 const MOVEMENTS = { pick: '领料', in: '入库', out: '出库' }
 
 /** Answers a sentence that fills in a form. False for any other sentence. */
-export async function aiAct(text: string): Promise<boolean> {
+export async function answerCommand(text: string): Promise<boolean> {
   const kind = commandKind(text)
   if (!kind) return false
   if (kind !== 'report') return offerMovement(kind, text)

@@ -75,7 +75,7 @@ const GUIDES = {
   },
 }
 
-export function aiGuide(kind: Guide): void {
+export function tellGuide(kind: Guide): void {
   const { title, steps, way } = GUIDES[kind]
   tell([`📖 ${title}`, ...steps].join('\n'))
   tell('需要我打开对应页面吗？', [way, declining('不用')])

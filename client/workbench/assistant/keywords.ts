@@ -5,16 +5,16 @@ import type { Opening } from './replies'
 const MANAGERS: Role[] = ['admin', 'manager']
 const ADMINS: Role[] = ['admin']
 
-/** Keywords, the screen, its title for a refusal, the reply, and the roles that may open it where not all may. */
-const row = (keywords: string, f: Opening, t: string, say: string, r?: Role[]) => ({
-  k: keywords.split(' '),
-  f,
-  t,
+/** `title` is named in a refusal; `roles` may open the screen where not all may. */
+const row = (keywords: string, screen: Opening, title: string, say: string, roles?: Role[]) => ({
+  keywords: keywords.split(' '),
+  screen,
+  title,
   say,
-  r,
+  roles,
 })
 
-export const AI_NAV = [
+export const DESTINATIONS = [
   row(
     '合同审查 审合同 审查合同',
     ['vCtrReview'],

@@ -1,12 +1,12 @@
 /** Questions and requests that a keyword alone doesn't tell apart. The first pattern that matches decides. */
 import { QUANTITY, quantityOf } from './commands'
-import { AI_INTENT_ACT as INTENT, type Guarded } from './replies'
+import { ACTIONS as INTENT, type Guarded } from './replies'
 
 const DEVICE = '(灯|空调|插座|风扇|投影|门锁|电视)'
 const STATE = '(关了没|开着没|开着吗|状态|关了么|开没开)'
 const CONNECT = '怎么接|怎么装|怎么连|接入|配网'
 
-const REPORT: Guarded = { say: '好的，打开生产报工', fn: ['vReport'] }
+const REPORT: Guarded = { say: '好的，打开生产报工', opens: ['vReport'] }
 
 const anyOf = (...patterns: string[]) => new RegExp(patterns.join('|'))
 
@@ -43,11 +43,11 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
       const qty = quantityOf(typed, factor)
       if (Number.isNaN(qty)) return REPORT
       const say = `好，今天生产了 ${typed}${factor} ${unit}，已帮你打开报工页并填好数量，选工序提交即可`
-      return { say, fn: ['vReportQty', qty] }
+      return { say, opens: ['vReportQty', qty] }
     },
   ],
   [/报工|报产量/, REPORT],
-  [/(机器?|机台|设备).{0,2}坏/, { say: '好的，打开设备，点坏了的那台就能报修', fn: ['vDevices'] }],
-  [/上什么班|上哪个班|什么班次/, { say: '好的，打开排班表', fn: ['vRosterHome'] }],
+  [/(机器?|机台|设备).{0,2}坏/, { say: '好的，打开设备，点坏了的那台就能报修', opens: ['vDevices'] }],
+  [/上什么班|上哪个班|什么班次/, { say: '好的，打开排班表', opens: ['vRosterHome'] }],
   [/欠款|应收账款|回款|欠.{0,3}钱/, { say: '回款与应收账款在「财务 → 账龄分析」里，我可以帮你打开。' }],
 ]

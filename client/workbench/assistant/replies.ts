@@ -25,7 +25,7 @@ export type Lookup = 'lowStock' | 'prodOrders' | 'claims' | 'headCount' | 'contr
 export interface Reply {
   say?: string
   /** Runs a moment after `say` has appeared. */
-  fn?: Opening | Answer
+  opens?: Opening | Answer
   /** These write their own messages, at once. */
   lookup?: Lookup
   guide?: Guide
@@ -41,42 +41,42 @@ export interface Guarded extends Reply {
 export const noRight = (role: Role, title: string, managersToo = true) =>
   `你的岗位是「${roleName(role)}」，没有「${title}」的权限。需要管理层${managersToo ? '或中层' : ''}才能查看，可以联系管理员开通。`
 
-export const AI_INTENT_ACT: Record<Intent, Guarded> = {
-  dash_att: { say: '稍等，我查一下出勤…', fn: ['aiDashAns', 'att'] },
-  dash_prod: { say: '稍等，我查一下产量…', fn: ['aiDashAns', 'prod'] },
-  dash_month: { say: '稍等，我算一下本月累计…', fn: ['aiDashAns', 'month'] },
+export const ACTIONS: Record<Intent, Guarded> = {
+  dash_att: { say: '稍等，我查一下出勤…', opens: ['aiDashAns', 'att'] },
+  dash_prod: { say: '稍等，我查一下产量…', opens: ['aiDashAns', 'prod'] },
+  dash_month: { say: '稍等，我算一下本月累计…', opens: ['aiDashAns', 'month'] },
   dash_all: {
     say: '稍等，我把今天的整体情况拉一下…',
-    fn: ['aiDashAns', 'all'],
+    opens: ['aiDashAns', 'all'],
     refusal: '经营数据需管理层权限，你当前是「员工」。',
   },
   dash_leave: {
     say: '稍等，我查一下请假情况…',
-    fn: ['aiDashAns', 'leave'],
+    opens: ['aiDashAns', 'leave'],
     refusal: '请假数据需管理层权限。',
   },
   agg_machine: {
     say: '稍等，我排一下近30天的机台产出…',
-    fn: ['aiAggAns', 'machine'],
+    opens: ['aiAggAns', 'machine'],
     refusal: '设备产出需管理层权限。',
   },
   agg_worker: {
     say: '稍等，我看下今天谁的产量最高…',
-    fn: ['aiAggAns', 'worker'],
+    opens: ['aiAggAns', 'worker'],
     refusal: '排名数据需管理层权限。',
   },
   agg_op: {
     say: '稍等，我统计一下近30天各工序产出…',
-    fn: ['aiAggAns', 'op'],
+    opens: ['aiAggAns', 'op'],
     refusal: '工序数据需管理层权限。',
   },
-  stock: { say: '稍等，我查一下实时库存…', fn: ['aiStockAns'] },
-  stock_page: { say: '好的，打开库存台账', fn: ['nav', 'stock'] },
-  pick: { say: '好的，打开领料单', fn: ['vFieldOps', 'pick'] },
-  in: { say: '好的，打开入库单', fn: ['vFieldOps', 'in'] },
-  out: { say: '好的，打开出库单', fn: ['vFieldOps', 'out'] },
-  report: { say: '好的，打开报工', fn: ['vReport'] },
-  leave_page: { say: '好的，打开请假申请', fn: ['nav', 'leave'] },
-  approval: { say: '好的，打开审批中心', fn: ['nav', 'appr'], refusal: noRight('staff', '审批中心') },
+  stock: { say: '稍等，我查一下实时库存…', opens: ['aiStockAns'] },
+  stock_page: { say: '好的，打开库存台账', opens: ['nav', 'stock'] },
+  pick: { say: '好的，打开领料单', opens: ['vFieldOps', 'pick'] },
+  in: { say: '好的，打开入库单', opens: ['vFieldOps', 'in'] },
+  out: { say: '好的，打开出库单', opens: ['vFieldOps', 'out'] },
+  report: { say: '好的，打开报工', opens: ['vReport'] },
+  leave_page: { say: '好的，打开请假申请', opens: ['nav', 'leave'] },
+  approval: { say: '好的，打开审批中心', opens: ['nav', 'appr'], refusal: noRight('staff', '审批中心') },
   none: { say: '这句我先跳过，你直接说要做的事。' },
 }

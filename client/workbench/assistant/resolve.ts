@@ -2,14 +2,14 @@
 import type { Vocabulary } from '../../../api/workbench/assistant'
 import { stripped } from '../../../api/workbench/assistant/intents'
 import type { Role } from '../../shell/state'
-import { AI_NAV } from './keywords'
+import { DESTINATIONS } from './keywords'
 import { PATTERNS } from './patterns'
-import { AI_INTENT_ACT, type Guarded, noRight, type Reply } from './replies'
+import { ACTIONS, type Guarded, noRight, type Reply } from './replies'
 
 const FALLBACK =
   '我暂时没听懂。你可以说：「打开库存」「检查一下考勤」「合同审查」「今天有多少待审批」「看看驾驶舱」。'
 
-export function aiResolve(text: string, role: Role, vocabulary: Vocabulary): Reply {
+export function replyTo(text: string, role: Role, vocabulary: Vocabulary): Reply {
   const { refusal, ...reply }: Guarded = byPhrase(text, vocabulary) ??
     byPattern(text) ??
     byKeyword(text, role) ?? { say: FALLBACK }
@@ -25,7 +25,7 @@ function byPhrase(text: string, { terms, list }: Vocabulary) {
     return intent === 'none' ? bare === phrase : phrase && bare.includes(phrase)
   })
   const intent = term?.[1] ?? taught?.intent
-  return intent && AI_INTENT_ACT[intent]
+  return intent && ACTIONS[intent]
 }
 
 function byPattern(text: string) {
@@ -37,14 +37,15 @@ function byPattern(text: string) {
 }
 
 function byKeyword(text: string, role: Role): Reply | undefined {
-  const hits = AI_NAV.flatMap((row) =>
-    row.k.filter((word) => text.includes(word)).map((word) => ({ word, row })),
+  const hits = DESTINATIONS.flatMap((row) =>
+    row.keywords.filter((word) => text.includes(word)).map((word) => ({ word, row })),
   )
   const best = hits.sort((a, b) => b.word.length - a.word.length)[0]?.row
   if (!best) return undefined
-  return best.r && !best.r.includes(role)
-    ? { say: noRight(role, best.t, best.r.includes('manager')) }
-    : { say: best.say, fn: best.f }
+  const { screen, title, say, roles } = best
+  return roles && !roles.includes(role)
+    ? { say: noRight(role, title, roles.includes('manager')) }
+    : { say, opens: screen }
 }
 
 /** A refusal counts as not understood too, so that the learning centre shows what people miss. */

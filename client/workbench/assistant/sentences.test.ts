@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import type { DayFigures, Vocabulary } from '../../../api/workbench/assistant'
 import { commandKind, goodsAsked, goodsIn, reportIn } from './commands'
 import { dayText, rankingText } from './figure-texts'
-import { AI_NAV } from './keywords'
-import { aiResolve } from './resolve'
+import { DESTINATIONS } from './keywords'
+import { replyTo } from './resolve'
 
 const UNTAUGHT: Vocabulary = { list: [], terms: {} }
 
@@ -13,39 +13,39 @@ test.each([
   ['新买的灯', { guide: 'light' }],
   ['空调关了没有', { device: 'state' }],
   ['关一下会议室的灯', { device: 'switch' }],
-  ['今天多少人上班', { fn: ['aiDashAns', 'att'] }],
-  ['今天做了多少', { fn: ['aiDashAns', 'prod'] }],
-  ['这个月做了多少', { fn: ['aiDashAns', 'month'] }],
-  ['几个人请假', { fn: ['aiDashAns', 'leave'] }],
+  ['今天多少人上班', { opens: ['aiDashAns', 'att'] }],
+  ['今天做了多少', { opens: ['aiDashAns', 'prod'] }],
+  ['这个月做了多少', { opens: ['aiDashAns', 'month'] }],
+  ['几个人请假', { opens: ['aiDashAns', 'leave'] }],
   ['哪些要补', { lookup: 'lowStock' }],
   ['今天有多少待审批', { lookup: 'claims' }],
-  ['生产了123456789张', { say: expect.stringContaining('123456789 张'), fn: ['vReportQty', 123_456_789] }],
-  ['生产了1,200个', { fn: ['vReportQty', 1200] }],
-  ['生产了1,5吨', { fn: ['vReport'] }],
-  ['今天做了1.5万张', { say: expect.stringContaining('1.5万 张'), fn: ['vReportQty', 15_000] }],
+  ['生产了123456789张', { say: expect.stringContaining('123456789 张'), opens: ['vReportQty', 123_456_789] }],
+  ['生产了1,200个', { opens: ['vReportQty', 1200] }],
+  ['生产了1,5吨', { opens: ['vReport'] }],
+  ['今天做了1.5万张', { say: expect.stringContaining('1.5万 张'), opens: ['vReportQty', 15_000] }],
   ['干了8小时', { say: expect.stringContaining('没听懂') }],
-  ['干了18小时做了300件', { fn: ['vReportQty', 300] }],
-  ['多少人请假', { fn: ['aiDashAns', 'leave'] }],
-  ['帮我开发票', { fn: ['vInvoices'] }],
+  ['干了18小时做了300件', { opens: ['vReportQty', 300] }],
+  ['多少人请假', { opens: ['aiDashAns', 'leave'] }],
+  ['帮我开发票', { opens: ['vInvoices'] }],
   ['昨天产量', { say: expect.stringContaining('今天和本月') }],
-  ['三号机坏了', { fn: ['vDevices'] }],
-  ['今天上什么班', { fn: ['vRosterHome'] }],
+  ['三号机坏了', { opens: ['vDevices'] }],
+  ['今天上什么班', { opens: ['vRosterHome'] }],
   ['谁还欠我们钱', { say: expect.stringContaining('账龄分析') }],
-  ['我今天报工', { fn: ['vReport'] }],
-  ['采购订单', { fn: ['vPurchase'] }],
-  ['客户的合同', { fn: ['openCustomers'] }],
+  ['我今天报工', { opens: ['vReport'] }],
+  ['采购订单', { opens: ['vPurchase'] }],
+  ['客户的合同', { opens: ['openCustomers'] }],
   ['mes', { say: expect.stringContaining('没听懂') }],
 ])('a manager says %s', (text, reply) => {
-  expect(aiResolve(text, 'manager', UNTAUGHT)).toMatchObject(reply)
+  expect(replyTo(text, 'manager', UNTAUGHT)).toMatchObject(reply)
 })
 
 test('no pattern and no other row takes a keyword away, and a row refuses the roles that it does not name', () => {
-  for (const { k, f, t, r } of AI_NAV)
-    for (const word of k)
+  for (const { keywords, screen, title, roles } of DESTINATIONS)
+    for (const word of keywords)
       for (const role of ['admin', 'manager', 'staff'] as const) {
-        const { fn, say } = aiResolve(word, role, UNTAUGHT)
-        if (!r || r.includes(role)) expect(fn, word).toEqual(f)
-        else expect([fn, say]).toEqual([undefined, expect.stringContaining(`没有「${t}」的权限`)])
+        const { opens, say } = replyTo(word, role, UNTAUGHT)
+        if (!roles || roles.includes(role)) expect(opens, word).toEqual(screen)
+        else expect([opens, say]).toEqual([undefined, expect.stringContaining(`没有「${title}」的权限`)])
       }
 })
 
@@ -59,12 +59,12 @@ test('taught phrases come before the patterns, keep their rights, and an ignored
       { q: '领纸', intent: 'out' },
     ],
   }
-  const reply = (text: string) => aiResolve(text, 'staff', taught)
-  expect(reply('仓库 还剩，啥').fn).toEqual(['aiStockAns'])
-  expect(reply('去领纸').fn).toEqual(['vFieldOps', 'pick'])
+  const reply = (text: string) => replyTo(text, 'staff', taught)
+  expect(reply('仓库 还剩，啥').opens).toEqual(['aiStockAns'])
+  expect(reply('去领纸').opens).toEqual(['vFieldOps', 'pick'])
   expect(reply('谁厉害')).toEqual({ say: '排名数据需管理层权限。' })
   expect(reply('库存。')).toEqual({ say: '这句我先跳过，你直接说要做的事。' })
-  expect(reply('库存还有多少').fn).toEqual(['aiStockAns'])
+  expect(reply('库存还有多少').opens).toEqual(['aiStockAns'])
 })
 
 const STOCK = [

@@ -28,7 +28,7 @@ export function vReportHome() {
   drawUnlocked(
     head,
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
-    panels().map(([icon, title, figures]) => repKPI(`${icon} ${title}`, figures)),
+    panels().map(([icon, title, figures]) => figuresCard(`${icon} ${title}`, figures)),
     notes(
       '报表实时读取各模块本地数据（生产排程/物料库存/合同管理）',
       '点击「导出汇总 CSV」可下载带 BOM 的 CSV，Excel 直接打开',
@@ -37,7 +37,7 @@ export function vReportHome() {
   )
 }
 
-function repKPI(title: string, figures: Figure[]) {
+function figuresCard(title: string, figures: Figure[]) {
   return card(title, kpis(figures.map(([label, value, mark]) => kpi(label, value, '', '', mark))))
 }
 

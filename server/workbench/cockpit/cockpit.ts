@@ -34,25 +34,25 @@ import { stockRows } from '../../warehouse/stock'
 export const cockpit: Endpoints<CockpitApi> = {
   'GET /cockpit': {
     right: { role: 'admin' },
-    async run(at): Promise<Cockpit> {
+    async run(reading): Promise<Cockpit> {
       // An administrator may have a role of the company's own that leaves modules out.
       const within = <Part>(module: Module, count: (reading: Acting) => Promise<Part>) =>
-        mayUse(at.session, { module }) ? count(at) : undefined
+        mayUse(reading.session, { module }) ? count(reading) : undefined
       return {
         sales: await within('erp', salesTotals),
-        contracts: await contracts(at),
-        customers: await customers(at),
+        contracts: await contracts(reading),
+        customers: await customers(reading),
         work: await within('mes', work),
-        lines: await lines(at),
-        oee: mayUse(at.session, { module: ['device', 'mes'] }) ? await presentOee(at) : undefined,
-        faultyDevices: (await DEVICES.all(at)).filter(isStopped).map(named),
+        lines: await lines(reading),
+        oee: mayUse(reading.session, { module: ['device', 'mes'] }) ? await presentOee(reading) : undefined,
+        faultyDevices: (await DEVICES.all(reading)).filter(isStopped).map(named),
         quality: await within('qc', inspectedEver),
         stock: await within('wms', stock),
-        people: await people(at),
+        people: await people(reading),
         leave: await within('hr', leave),
-        accounts: await accounts(at),
-        audit: await auditCount(at, dayText()),
-        backups: await backups(at),
+        accounts: await accounts(reading),
+        audit: await auditCount(reading, dayText()),
+        backups: await backups(reading),
       }
     },
   },

@@ -9,7 +9,7 @@ import { myName } from '../../../shell/company'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { type Chat, chatsChanged } from '../chats'
 import { membershipOf } from '../demo-traffic'
-import { idbSave, type Message } from '../messages'
+import { saveMessages, type Message } from '../messages'
 
 export const isCarried = (message: Message) => message.id !== undefined
 
@@ -49,7 +49,7 @@ async function demoRemind(chat: Chat, message: Message, way: Remind['way']) {
   const people = unread.slice(0, 6)
   if (way === 'quick' || way === 'app') {
     message.readN = Math.min(message.total!, message.readN! + people.length)
-    void idbSave(chat.id, message)
+    void saveMessages(chat.id, message)
     chatsChanged()
     logAudit(chat.type === '单聊' ? '单聊催读' : '群消息催读', `${chat.name} 提醒${people.length}人`)
   }

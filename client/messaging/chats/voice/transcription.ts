@@ -3,7 +3,7 @@ import { toBase64 } from '../../../kit/base64'
 import { say } from '../../../kit/dialogs'
 import { apiPost, settled } from '../../../shell/rest'
 import { type Chat, chatsChanged } from '../chats'
-import { idbSave, type Message } from '../messages'
+import { saveMessages, type Message } from '../messages'
 import { blobToWav } from './wav'
 
 export const transcribing = new WeakSet<Message>()
@@ -18,7 +18,7 @@ export async function voiceToText(chat: Chat, message: Message) {
   transcribing.delete(message)
   if (text && !message.recalled) {
     message.txt = text
-    void idbSave(chat.id, message)
+    void saveMessages(chat.id, message)
   }
   chatsChanged()
   if (!text) await say(`识别失败：${msg || '请重试'}`)
