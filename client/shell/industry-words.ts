@@ -80,6 +80,7 @@ LB-740 LX-630 LH-8
 FY-660 FX-510 FT-30
 RM-520 RQ-400 RX-12
 四色胶印 三轴加工 多轴贴片
+折页 折弯 折弯
 胶印 加工 贴片
 万印 万件 万件
 印刷 加工 贴片`
@@ -100,6 +101,9 @@ export function worded<T>(text: T, industry = INDUSTRY): T | string {
   const words = industry === 'electron' ? ELECTRONICS : GENERAL
   return text.replace(PRINTING_WORD, (word) => words.get(word) ?? word)
 }
+
+/** A text or figure for printing plants, and the one for everybody else: an example of what to enter, or a label. */
+export const inTrade = <T>(printing: T, otherwise: T): T => (INDUSTRY === 'print' ? printing : otherwise)
 
 /** Puts every text of a record or a list into the industry's words, in place: for demonstration rows. */
 export function reword<T>(value: T, industry = INDUSTRY): T {

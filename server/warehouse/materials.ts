@@ -1,9 +1,11 @@
 /** The material master. */
 import { DEMO_COMPANY } from '../../api/demo'
+import { round } from '../../api/money'
 import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import { declared } from '../base/edits'
+import { inUnit } from '../../api/warehouse/units'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
@@ -100,6 +102,16 @@ export const forgetMadeUpLines: Upgrade = async (change) => {
     await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
       where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
   }
+}
+
+/** A material that nobody has priced takes the price of its first delivery. At 0, it would be used free of charge. */
+export async function takeFirstPrice(
+  change: InCompany,
+  { sku, unit, price = 0 }: { sku: string; unit: string; price?: number },
+) {
+  const material = await MATERIALS.get(change, sku)
+  const bought = material && !material.price && inUnit(1, material.unit, unit)
+  if (bought && price > 0) await MATERIALS.put(change, { ...material, price: round(price * bought, 4) })
 }
 
 export async function materialsByCode(reading: InCompany) {

@@ -9,6 +9,7 @@ import { callout, card, empty, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
+import { inTrade } from '../../shell/industry-words'
 import { logAudit } from '../../shell/audit'
 import { loadLists } from '../../shell/mirrors'
 import { formSaved } from '../../shell/giving-way'
@@ -227,7 +228,7 @@ export async function vRfqNew() {
       required: '请选择物料',
       none: '暂无库存物料',
     }),
-    spec: field.text('规格（选填）', { hint: '如 787×1092', max: 60 }),
+    spec: field.text('规格（选填）', { hint: inTrade('如 787×1092', '如 1220×2440'), max: 60 }),
     qty: field.number('数量', { value: 100 }),
     unit: field.text('单位', { value: '卷', max: 20 }),
     need: field.date('需求日期'),

@@ -5,6 +5,7 @@ import { isPhone, plainPhone } from '../../../api/phones'
 import { PROVINCES } from '../../../api/provinces'
 import type { Industry } from '../../../api/shell/industries'
 import { type Layer, say } from '../../kit/dialogs'
+import { inTrade } from '../industry-words'
 import { device } from '../storage/device'
 import { clearEntries, entry, entryForm, field, fieldLabel, setEntry } from './entry-forms'
 import { thisDevice } from '../platform/identity'
@@ -33,7 +34,10 @@ export async function showCompanyRegistration() {
     },
     (form) => [
       html`<p class="note">注册后自动创建企业、独立通讯录与数据空间</p>`,
-      field('cr_name', '企业名称 *', { hint: '如：青禾印刷包装有限公司', fill: 'organization' }),
+      field('cr_name', '企业名称 *', {
+        hint: inTrade('如：青禾印刷包装有限公司', '如：青禾制造有限公司'),
+        fill: 'organization',
+      }),
       industryField(form),
       html`<div class="pair">
         ${field('cr_scale', '规模', { hint: '如 50-100人', max: 50 })}

@@ -20,7 +20,7 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile, keepPictures } from '../../shell/files'
-import { MATERIALS } from '../../warehouse/materials'
+import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
 import {
   bookStock,
   codesNamed,
@@ -97,6 +97,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         const item = order.items.find((each) => each.name === name)!
         if (ok) {
           await takeIntoStock(change, item, { wh: whId, loc: head.bin, qty: ok })
+          await takeFirstPrice(change, { sku: item.sku, unit, price })
           lines.push({ sku: item.sku, name, qty: ok, unit, price })
         }
         const goods = { mat_name: name, sku: item.sku, unit, qty: exact(ok + bad), demo: head.demo }

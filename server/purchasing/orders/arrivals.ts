@@ -20,6 +20,7 @@ import { postPurchase } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
+import { takeFirstPrice } from '../../warehouse/materials'
 import { bookStock, codesNamed, madeUpLine, stockAt } from '../../warehouse/stock'
 import { demoInspections } from '../demo'
 import { PURCHASES } from './orders'
@@ -143,7 +144,9 @@ async function awaitAgain(change: InCompany, { po, sku, qty }: PurchaseReturn) {
 const placeFor = async (reading: InCompany, sku: string, wh: string) =>
   (await stockAt(reading, sku, wh))?.loc ?? USUAL_PLACE
 
-function postAccepted(change: Acting, { no, vendor, mat, price = 0 }: Purchase, qty: number) {
+async function postAccepted(change: Acting, line: Purchase, qty: number) {
+  const { no, vendor, mat, price = 0 } = line
+  await takeFirstPrice(change, line)
   return postPurchase(change, { amount: qty * price, summary: `采购入库 ${no} ${mat} ${vendor}`.trim() })
 }
 

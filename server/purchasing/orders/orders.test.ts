@@ -5,6 +5,7 @@ import { SUPPLIERS } from '../../sales/customers/parties'
 import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
+import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
 import { stockAt } from '../../warehouse/stock'
 import { VENDORS } from '../vendors'
 import { PURCHASES, raisePurchase } from './orders'
@@ -125,4 +126,27 @@ test('a supplier keeps the texts that an edit leaves empty, and a quotation is c
   })
   // The only other quotation of this material, at 260, has expired.
   expect((await post('/pur/quotation/save', { ...quoted, sku: 'P-012' })).data.lowest).toBe(430)
+})
+
+test('what was ordered before it had a price is bought at the material’s price, and its first delivery sets that of others', async () => {
+  const texts = { spec: '', std: '', use: '', loc: '', cat: '其他', min: 0, shelf: 0, price: 0 }
+  const material = async (name: string) =>
+    (await post('/mat/save', { ...texts, name, unit: '公斤' })).data.sku
+  const [rod, tube] = [await material('铜棒'), await material('铜管')]
+  const { id } = await app.database.change(async ({ sql }) =>
+    raisePurchase(
+      { sql, session: (await findCaller(sql, `Bearer ${app.manager}`))! },
+      { lines: [{ sku: rod, mat: '铜棒', unit: '公斤', qty: 10, price: 0 }] },
+    ),
+  )
+  const approved = { id, status: 1 }
+  expect((await post('/pur/order/status', approved)).msg).toContain('铜棒 还没有价格')
+  await post('/mat/edit', { sku: rod, was: { price: 0 }, now: { price: 52.5 } })
+  expect((await post('/pur/order/status', approved)).ok).toBe(true)
+  expect(await linesOf(id)).toMatchObject([{ st: '已下单', price: 52.5 }])
+
+  await app.database.change((change) =>
+    takeFirstPrice({ ...within, ...change }, { sku: tube, unit: '吨', price: 61_235 }),
+  )
+  expect(await MATERIALS.get(within, tube)).toMatchObject({ price: 61.235 })
 })

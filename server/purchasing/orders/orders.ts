@@ -14,6 +14,7 @@ import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
+import { materialsByCode } from '../../warehouse/materials'
 import { stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { vendorName, VENDORS } from '../vendors'
@@ -49,9 +50,10 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
     body: Decision,
     async run(change) {
       const { id, status, reason = '' } = change.body
-      const lines = await PURCHASES.all(change, { of: id })
-      const { no, st, byId } = lines[0] ?? refuse('采购单不存在')
+      const waiting = await PURCHASES.all(change, { of: id })
+      const { no, st, byId } = waiting[0] ?? refuse('采购单不存在')
       if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
+      const lines = status === 1 ? await priced(change, waiting) : waiting
       for (const line of lines)
         await PURCHASES.put(change, { ...line, st: status === 1 ? '已下单' : '已驳回' })
       if (status === 1) {
@@ -66,6 +68,15 @@ export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /p
       return null
     },
   },
+}
+
+/** What was ordered before it had a price is bought at the one that the material has by now. */
+async function priced(reading: InCompany, lines: Purchase[]) {
+  const materials = await materialsByCode(reading)
+  const now = lines.map((line) => ({ ...line, price: line.price || (materials.get(line.sku)?.price ?? 0) }))
+  const unknown = now.filter(({ price }) => !price).map(({ mat }) => mat)
+  if (unknown.length) refuse(`${unknown.join('、')} 还没有价格，请先在「原料档案」填写参考单价，再审批`)
+  return now
 }
 
 export interface Demand {

@@ -7,6 +7,7 @@ import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
+import { inTrade } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -21,7 +22,11 @@ export async function vDevFix(id: string) {
   await ready([DEVICES], loadEmployees())
   const { name } = deviceOf(id)
   const report = form({
-    fault: field.text('故障描述', { hint: '如 输纸卡顿、异响', required: '请填写故障描述', max: 200 }),
+    fault: field.text('故障描述', {
+      hint: inTrade('如 输纸卡顿、异响', '如 送料卡顿、异响'),
+      required: '请填写故障描述',
+      max: 200,
+    }),
     level: field.one('故障级别', LEVELS, { value: '中', required: true }),
     by: personField('报修人'),
   })

@@ -14,6 +14,7 @@ import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { inTrade } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { loadLists, mirror } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -49,7 +50,7 @@ export async function vStepAction(lineId: string, id: number) {
     reason: field.select('停机原因', DOWN_REASONS, { value: DOWN_REASONS[0], none: '其他' }),
     from: field.text('开始', { value: nowHM(), max: 20 }),
     to: field.text('结束', { value: nowHM(), max: 20 }),
-    note: field.text('说明', { hint: '如 胶辊卡纸、换墨清洗', max: 200 }),
+    note: field.text('说明', { hint: inTrade('如 胶辊卡纸、换墨清洗', '如 送料卡住、换模调试'), max: 200 }),
   })
   const save = ({ reason, ...times }: typeof stop.draft) =>
     saved(apiPost('/mat/downtime', { line: lineId, step: id, reason: reason ?? '其他', ...times }), {

@@ -13,7 +13,7 @@ import { toast } from '../../../kit/toast'
 import { suppliedName } from '../../../purchasing/vendors/supplied'
 import { VENDORS } from '../../../warehouse/vendors'
 import { WSTOCK } from '../../../warehouse/stock/records'
-import { worded } from '../../../shell/industry-words'
+import { inTrade, worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -101,7 +101,10 @@ function openMaterialForm() {
     stock: field.number('期初库存', { hint: '0' }),
     warn: field.number('预警值 ≤', { hint: '0' }),
     price: field.number('单价(元)', { hint: '0' }),
-    note: field.text('规格 / 备注', { hint: '如 787×1092 或 用途说明', max: 200 }),
+    note: field.text('规格 / 备注', {
+      hint: inTrade('如 787×1092 或 用途说明', '如 1220×2440 或 用途说明'),
+      max: 200,
+    }),
   })
   sheet('＋ 新增物料', (box) =>
     entry.view('新增', ({ name, cat, unit, stock = 0, warn = 0, price = 0, note }) => {

@@ -13,7 +13,7 @@ import { card, empty, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { worded } from '../../../shell/industry-words'
+import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
@@ -73,7 +73,7 @@ export async function editOpportunity(
   const opp = form({
     title: field.text('商机名称', {
       value: held?.title,
-      hint: worded('如：2026年度画册印刷'),
+      hint: inTrade('如：2026年度画册印刷', '如：2026年度配件供货'),
       required: true,
       max: 100,
     }),
