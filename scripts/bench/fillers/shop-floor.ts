@@ -1,6 +1,5 @@
-/** 50,000 closed shifts from the last twelve months, and 5,000 stock rows. */
+/** 50,000 closed shifts a year, and 5,000 stock rows. */
 import { estimatedEnergy } from '../../../api/production/floor/energy'
-import { DAY, timeText } from '../../../api/times'
 import { newId } from '../../../server/base/ids'
 import type { Acting } from '../../../server/base/lists'
 import { ON_DUTY } from '../../../server/production/floor/records'
@@ -8,6 +7,7 @@ import { keepShift } from '../../../server/production/floor/shifts'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { ROUTINGS } from '../../../server/production/structure/records'
 import { bookStock } from '../../../server/warehouse/stock'
+import { overYears } from './years'
 
 const routing = demoRoutings()[0]!
 const step = routing.steps[0]!
@@ -20,7 +20,7 @@ export const report = {
   inputs: step.ins.slice(0, 2).map((each) => ({ ...each, qty: 1 })),
 }
 
-export async function fillShopFloor(change: Acting) {
+export async function fillShopFloor(change: Acting, years = 1) {
   await ROUTINGS.put(change, routing)
   const worker = (report.worker = `u${change.session.user}`)
   await ON_DUTY.put(change, {
@@ -43,8 +43,7 @@ export async function fillShopFloor(change: Acting) {
     outQty: 9000,
     hours: 8,
   }
-  for (let i = 0; i < 50_000; i++) {
-    const at = timeText(Date.now() - (1 - i / 50_000) * 365 * DAY)
+  for (const { i, at } of overYears(years, 50_000)) {
     const who = { id: newId(), step: `工序 ${i % 40}`, worker: `e${i % 150}`, by: `员工 ${i % 150}` }
     await keepShift(change, {
       ...closed,
