@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import type { TodoBoard } from '../../api/workbench/todos'
 import { show } from '../shell/routing'
 import { enter, openPage } from '../testing/page'
-import { APPR_TODO, MEET_TODO, type Reminder } from './reminders'
+import { APPR_TODO, MEET_TODO, type OwnToDo } from './own-to-dos'
 import { todoItemText } from './to-dos'
 
 const stock = (at: number) => ({ name: `纸 ${at}`, qty: 3, unit: '令', safe: 9 })
@@ -90,7 +90,7 @@ test('a board that arrives after the user has left draws nothing', async () => {
 })
 
 test('reminders are ticked and deleted while the board still loads, and belong to one person', async () => {
-  const reminder = (id: string, done: boolean): Reminder => ({
+  const reminder = (id: string, done: boolean): OwnToDo => ({
     id,
     text: `事项 ${id}`,
     owner: '岚峪',

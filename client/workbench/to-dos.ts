@@ -20,10 +20,10 @@ import {
   delApprTodo,
   delMeetTodo,
   MEET_TODO,
-  type Reminder,
+  type OwnToDo,
   toggleApprTodo,
   toggleMeetTodo,
-} from './reminders'
+} from './own-to-dos'
 import './to-dos.css'
 
 export function vTodo() {
@@ -261,7 +261,7 @@ function reminders(redraw: () => void) {
 }
 
 function reminderRow(
-  { text, owner, when, from, done }: Reminder,
+  { text, owner, when, from, done }: OwnToDo,
   kind: string,
   toggle: () => void,
   remove: () => void,

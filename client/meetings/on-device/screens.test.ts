@@ -5,7 +5,7 @@ import { chatPersistInit, CHATS, companyChat, directChat } from '../../messaging
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { answer, enter, openPage, standIns } from '../../testing/page'
-import { MEET_TODO } from '../../workbench/reminders'
+import { MEET_TODO } from '../../workbench/own-to-dos'
 import { startCall } from '../chat-calls/start'
 import { CALL_LOG, LIVE_LOG } from '../history/logs'
 import { MEET_SUM, type Meeting, MEETINGS, remind } from '../video-meetings/meetings'

@@ -3,7 +3,7 @@ import { ymdHM } from '../../kit/dates'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
 import { doNav } from '../../shell/routing'
-import { MEET_TODO, type Reminder } from '../../workbench/reminders'
+import { MEET_TODO, type OwnToDo } from '../../workbench/own-to-dos'
 import { store } from '../on-device/records'
 import { parseDue } from './due'
 import type { MinutesRow } from './minutes'
@@ -21,6 +21,6 @@ export async function pushMeetTodos(title: string, todos: MinutesRow[]) {
   await doNav('todo')
 }
 
-function reminder(given: Pick<Reminder, 'text' | 'owner' | 'when' | 'from'>): Reminder {
+function reminder(given: Pick<OwnToDo, 'text' | 'owner' | 'when' | 'from'>): OwnToDo {
   return { id: `mt${randomId()}`, ...given, due: parseDue(given.when), at: ymdHM(), done: false }
 }

@@ -2,7 +2,7 @@
 import { toast } from '../kit/toast'
 import { keep, type KeptList } from '../shell/storage/lists'
 
-export interface Reminder {
+export interface OwnToDo {
   id: string
   text: string
   /** Display name of who does it. */
@@ -17,7 +17,7 @@ export interface Reminder {
 }
 
 /** An approval, and where it lives. */
-export interface ApprovalReminder extends Reminder {
+export interface ApprovalToDo extends OwnToDo {
   no: string
   type: string
   by: string
@@ -25,22 +25,22 @@ export interface ApprovalReminder extends Reminder {
 }
 
 /** Newest first. */
-export const MEET_TODO = keep<Reminder>('ly_meettodo_v1', { key: 'id', cap: 200, personal: true })
-export const APPR_TODO = keep<ApprovalReminder>('ly_apprtodo_v1', { key: 'id', cap: 200, personal: true })
+export const MEET_TODO = keep<OwnToDo>('ly_meettodo_v1', { key: 'id', cap: 200, personal: true })
+export const APPR_TODO = keep<ApprovalToDo>('ly_apprtodo_v1', { key: 'id', cap: 200, personal: true })
 
 export const toggleMeetTodo = (id: string) => toggle(MEET_TODO, id)
 export const toggleApprTodo = (id: string) => toggle(APPR_TODO, id)
 export const delMeetTodo = (id: string) => remove(MEET_TODO, id)
 export const delApprTodo = (id: string) => remove(APPR_TODO, id)
 
-function toggle(list: KeptList<Reminder>, id: string) {
+function toggle(list: KeptList<OwnToDo>, id: string) {
   const reminder = list.now({ id })
   if (!reminder) return
   reminder.done = !reminder.done
   if (list.save() === 'kept') toast(reminder.done ? '已完成' : '已恢复未完成')
 }
 
-function remove(list: KeptList<Reminder>, id: string) {
+function remove(list: KeptList<OwnToDo>, id: string) {
   const reminder = list.now({ id })
   if (!reminder) return
   list.splice(list.indexOf(reminder), 1)
