@@ -71,7 +71,7 @@ function basicCard(employee: Employee) {
       ),
     ),
     actions(
-      button('💬 发消息', () => chatWith(employee), 'main'),
+      messageButton(employee, 'main'),
       number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
     ),
     isOwn ? selfService(no) : nothing,
@@ -263,7 +263,11 @@ function head(employee: Employee, mark: View, below?: View) {
 
 const headMark = ({ isHead }: Employee) => (isHead ? tag('部门主管', 'pur') : nothing)
 const dial = (number: string, text: string) => html`<a class="link" href="tel:${number}">${text}</a>`
-const messageButton = (employee: Employee) => button('💬 发消息', () => chatWith(employee), 'small')
+const messageButton = (employee: Employee, look: 'main' | 'small' = 'small') =>
+  ifMay(
+    'chat.edit',
+    button('💬 发消息', () => chatWith(employee), look),
+  )
 
 async function chatWith({ name, userId }: Employee) {
   if (!userId && !isDemoCo()) return say(`${name} 还没有开通账号，暂时不能发消息`)

@@ -43,13 +43,16 @@ export async function vChatList() {
 }
 
 function draw() {
-  const unread = CHATS.reduce((sum, chat) => sum + chat.unread, 0)
+  const mayRead = may('chat.view')
+  const unread = mayRead ? CHATS.reduce((sum, chat) => sum + chat.unread, 0) : 0
   c(
     page(
       { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
-      fault ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber') : nothing,
-      search(query, '搜索消息 / 文件', searchFor),
-      query.trim()
+      fault && mayRead
+        ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber')
+        : nothing,
+      mayRead ? search(query, '搜索消息 / 文件', searchFor) : nothing,
+      mayRead && query.trim()
         ? found(query.trim())
         : [
             ways(),
@@ -57,7 +60,7 @@ function draw() {
             newestNotices(),
             circulatedCards(draw),
             approvalChatItem(),
-            may('chat.view') ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
+            mayRead ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
           ],
     ),
   )

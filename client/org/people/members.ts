@@ -61,7 +61,10 @@ export function vMemberDetail(id: number) {
           )}`,
       ),
       actions(
-        button('💬 发消息', () => openCloudMember(name, id), 'main'),
+        ifMay(
+          'chat.edit',
+          button('💬 发消息', () => openCloudMember(name, id), 'main'),
+        ),
         phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
       ),
       ifMay(
