@@ -15,6 +15,7 @@ import { apiGet, settled } from '../shell/rest'
 import { doNav, nav, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { followWindows } from '../shell/storage/lists'
+import { onlyHere } from '../shell/storage/only-here'
 import {
   APPR_TODO,
   delApprTodo,
@@ -257,6 +258,7 @@ function reminders(redraw: () => void) {
         ),
       )}
     </div>`,
+    onlyHere(),
   )
 }
 

@@ -14,6 +14,7 @@ import { logAudit } from '../../shell/audit'
 import { restComing } from '../../shell/behind'
 import { meName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
+import { onlyHere } from '../../shell/storage/only-here'
 import { loadLists } from '../../shell/mirrors'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
@@ -227,6 +228,7 @@ function draw() {
           ],
           { none: '还没有导出过数据' },
         ),
+        onlyHere(),
       ),
     ),
   )
