@@ -12,6 +12,7 @@ import { logAudit } from '../../shell/audit'
 import { restComing } from '../../shell/behind'
 import { myName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
+import { onlyHere } from '../../shell/storage/only-here'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
@@ -104,6 +105,7 @@ function draw() {
           ],
           { none: '还没有导出过数据' },
         ),
+        onlyHere(),
       ),
     ),
   )

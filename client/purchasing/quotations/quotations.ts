@@ -61,7 +61,8 @@ export async function vQuotation() {
           ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
           [
             '供应商',
-            ({ vendor, isLowest }) => html`${shortName(vendor)} ${isLowest ? tag('最低价', 'green') : ''}`,
+            ({ vendor, isLowest }) =>
+              html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
           ],
           ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
           ['报价日期', ({ quoteDate }) => monthDay(quoteDate)],
