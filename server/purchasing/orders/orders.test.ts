@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
-import { SUPPLIERS } from '../../sales/customers/parties'
+import { SUPPLIERS } from '../suppliers'
 import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { stockAt } from '../../warehouse/stock'
-import { VENDORS } from '../vendors'
+import { VENDORS } from '../../warehouse/vendors'
 import { PURCHASES, raisePurchase } from './orders'
 
 const app = await shareTestApp()
