@@ -1,14 +1,8 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../times'
-import {
-  currentQuotations,
-  qualityRanking,
-  quotationState,
-  rating,
-  rejectRate,
-  standing,
-  withTax,
-} from './orders/rules'
+import { rejectRate } from './orders/rules'
+import { currentQuotations, quotationState, standing, withTax } from './quotations/rules'
+import { qualityRanking, rating } from './vendor-quality'
 
 test.each([
   [200, 179, 11],

@@ -1,7 +1,7 @@
 /** Goods by the names that they have today. A record keeps the name of its day, and a routing that of its last edit. */
 import { type NamedGoods, servingRow } from '../../api/production/floor/needs'
 import type { RoutingStep } from '../../api/production/structure/routings'
-import { weightFor } from '../../api/warehouse/material-rules'
+import { weightFor } from '../../api/warehouse/weights'
 import { inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
 import { mirror } from '../shell/mirrors'

@@ -1,6 +1,6 @@
 /** The warehouse's purchase records as this page sees them. */
 import type { PriceBookEntry } from '../../api/purchasing/quotations/quotations'
-import { priceBookOf } from '../../api/purchasing/orders/rules'
+import { priceBookOf } from '../../api/purchasing/quotations/rules'
 import { mirror } from '../shell/mirrors'
 import { isDemoCo } from '../shell/storage/lists'
 

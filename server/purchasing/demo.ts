@@ -1,8 +1,9 @@
 /** The demonstration company's warehouse orders, inspections and quotations, oldest first. */
 import { DEMO_PEOPLE, DEMO_SUPPLIERS } from '../../api/demo'
-import type { Inspection, Purchase } from '../../api/purchasing/orders/orders'
+import type { Purchase } from '../../api/purchasing/orders/orders'
+import type { Inspection } from '../../api/purchasing/orders/arrivals'
 import type { PriceBookEntry, Quotation } from '../../api/purchasing/quotations/quotations'
-import { withTax } from '../../api/purchasing/orders/rules'
+import { withTax } from '../../api/purchasing/quotations/rules'
 import { dayText } from '../../api/times'
 import { RAW_STORE } from '../../api/warehouse/rules'
 

@@ -6,7 +6,7 @@ import {
   type PriceBookEntry,
   type QuotationsApi,
 } from '../../api/purchasing/quotations/quotations'
-import { currentQuotations, priceBookOf, withTax } from '../../api/purchasing/orders/rules'
+import { currentQuotations, priceBookOf, withTax } from '../../api/purchasing/quotations/rules'
 import { shortName } from '../../api/warehouse/vendors'
 import { dayText } from '../../api/times'
 import { checkedDay } from '../base/days'
@@ -16,7 +16,7 @@ import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
 import { MATERIALS } from '../warehouse/materials'
-import { VENDORS } from './vendors'
+import { VENDORS } from '../warehouse/vendors'
 import { demoPriceBook, demoQuotations } from './demo'
 
 export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {

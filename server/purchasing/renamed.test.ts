@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import type { ListChanges } from '../../api/lists'
 import { findCaller } from '../base/caller'
-import { SUPPLIERS } from '../sales/customers/parties'
+import { SUPPLIERS } from './suppliers'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { goodsToCome } from './coming'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ListName } from '../../api/lists'
 import { nextVersion } from '../base/lists'
-import { SUPPLIERS } from '../sales/customers/parties'
+import { SUPPLIERS } from './suppliers'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { demoMaterials } from '../warehouse/demo'
 import { MATERIALS } from '../warehouse/materials'
@@ -10,7 +10,7 @@ import { WEIGHTS, weightOf } from '../warehouse/weights'
 import { demoFiles, demoPayments, demoPrepayments } from './hub/demo'
 import { SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder } from './hub/records'
 import { linkHub, linkPurchases } from './upgrades'
-import { VENDORS } from './vendors'
+import { VENDORS } from '../warehouse/vendors'
 
 const app = await shareTestApp()
 const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }

@@ -8,7 +8,7 @@ import type { Vendor } from '../../api/warehouse/vendors'
 import type { StockRow } from '../../api/warehouse/stock'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
-import { SUPPLIERS } from '../sales/customers/parties'
+import { SUPPLIERS } from './suppliers'
 import { MATERIALS } from '../warehouse/materials'
 import { stockRows, toldInStock } from '../warehouse/stock'
 import { WEIGHTS } from '../warehouse/weights'
@@ -16,7 +16,7 @@ import { INBOUND_NOTES, SUPPLIER_PAYMENTS, PREPAYMENTS } from './hub/records'
 import { ARRIVAL_INSPECTIONS, RETURNS } from './orders/arrivals'
 import { PURCHASES } from './orders/orders'
 import { PRICE_BOOK, SUPPLIER_QUOTATIONS } from './quotations'
-import { VENDORS } from './vendors'
+import { VENDORS } from '../warehouse/vendors'
 
 /** The oldest stock row of each code. */
 const firstRows = (stock: readonly StockRow[]) =>

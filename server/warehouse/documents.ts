@@ -16,7 +16,7 @@ import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
-import { VENDORS } from '../purchasing/vendors'
+import { VENDORS } from './vendors'
 import { bookStock, documentNumber, stockAt, stockRowOf } from './stock'
 import { WAREHOUSES } from './warehouses'
 

@@ -11,7 +11,7 @@ import { type InCompany, list, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
-import { vendorName, VENDORS } from '../purchasing/vendors'
+import { vendorName, VENDORS } from './vendors'
 import { demoMaterials } from './demo'
 import { bookStock, followMaster, stockRows } from './stock'
 

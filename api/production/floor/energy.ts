@@ -1,7 +1,7 @@
 /** The energy that a step's equipment uses. */
 import { round, sum } from '../../money'
 import { HOUR, instantOf } from '../../times'
-import { ENERGY_PRICE } from '../../warehouse/material-rules'
+import { ENERGY_PRICE } from '../energy'
 import type { Equipment } from '../structure/routings'
 import type { EnergyRow, ShiftEnergy } from './shifts'
 

@@ -1,14 +1,11 @@
-/** The warehouse's own purchase orders, their inspections and returns. The hub's orders are other records. */
+/** The warehouse's own purchase orders. The hub's orders are other records. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Signed, Text } from '../../schemas'
-import { REASONS, RETURN_WAYS } from './rules'
-import type { PurchaseState, ReturnState } from './states'
+import { Filled, Signed, Text } from '../../schemas'
+import type { PurchaseState } from './states'
 
 declare module '../../lists' {
   interface Lists {
     purchases: Purchase
-    purchaseReturns: PurchaseReturn
-    arrivalInspections: Inspection
   }
 }
 
@@ -36,35 +33,6 @@ export interface Purchase {
   byId: number
 }
 
-export type ReturnWay = keyof typeof RETURN_WAYS
-
-export interface PurchaseReturn {
-  no: string
-  po: string
-  vid: string
-  vendor: string
-  sku: string
-  mat: string
-  qty: number
-  unit: string
-  why: string
-  at: string
-  st: ReturnState
-  way?: ReturnWay
-}
-
-export interface Inspection {
-  no: string
-  po: string
-  vid: string
-  vendor: string
-  sku: string
-  mat: string
-  total: number
-  good: number
-  at: string
-}
-
 export const NewPurchase = Type.Object({
   supplier_id: Text('供应商'),
   expect_date: Text('交期', 10),
@@ -86,27 +54,7 @@ export const Decision = Type.Object({
 })
 export type Decision = Static<typeof Decision>
 
-export const Arrival = Type.Object({
-  iid: Type.Integer(),
-  /** What had arrived when the form was opened. */
-  got: Type.Number(),
-  total: Signed('本次到货总数'),
-  good: Signed('合格数量'),
-  why: OneOf('不合格原因', REASONS),
-  wh: Filled('入库仓库'),
-  loc: Text('库位', 40),
-})
-export type Arrival = Static<typeof Arrival>
-
-export const ReturnClosing = Type.Object({
-  no: Filled('退货单'),
-  way: OneOf('处理方式', Object.keys(RETURN_WAYS) as ReturnWay[]),
-})
-export type ReturnClosing = Static<typeof ReturnClosing>
-
 export interface OrdersApi {
   'POST /pur/order/save': { body: NewPurchase; data: { id: number; no: string; due: string; waits: boolean } }
   'POST /pur/order/status': { body: Decision; data: null }
-  'POST /pur/receipt/create': { body: Arrival; data: { st: Purchase['st']; returnNo?: string } }
-  'POST /pur/return/close': { body: ReturnClosing; data: null }
 }

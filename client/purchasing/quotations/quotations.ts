@@ -3,7 +3,12 @@ import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import type { Quotation } from '../../../api/purchasing/quotations/quotations'
-import { currentQuotations, quotationState, standing, withTax } from '../../../api/purchasing/orders/rules'
+import {
+  currentQuotations,
+  quotationState,
+  standing,
+  withTax,
+} from '../../../api/purchasing/quotations/rules'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'

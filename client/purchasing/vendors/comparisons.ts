@@ -10,7 +10,7 @@ import {
   rating,
   type Scores,
   totalOf,
-} from '../../../api/purchasing/orders/rules'
+} from '../../../api/purchasing/vendor-quality'
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { shortName, VENDOR_STATES } from '../../../api/warehouse/vendors'
 import { button } from '../../kit/buttons'

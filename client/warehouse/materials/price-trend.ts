@@ -1,6 +1,6 @@
 /** How the prices of key materials went over six months. Only the demonstration company has such series. */
 import { html } from 'lit-html'
-import { priceTrend } from '../../../api/warehouse/material-rules'
+import { priceTrend } from '../../../api/warehouse/price-trend'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'

@@ -7,7 +7,7 @@ import { marginOf, materialCost, operationsCost, overrunsOf } from '../../../api
 import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { currentQuotations } from '../../../api/purchasing/orders/rules'
+import { currentQuotations } from '../../../api/purchasing/quotations/rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'

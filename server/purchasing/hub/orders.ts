@@ -12,7 +12,7 @@ import type { InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { checkedName } from '../../org/people'
-import { SUPPLIERS } from '../../sales/customers/parties'
+import { SUPPLIERS } from '../suppliers'
 import { codesNamed, inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { countOrders, fileOf, INBOUND_NOTES, orderByNumber, saveOrder } from './records'
 

@@ -6,7 +6,7 @@ import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/pu
 import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { SUPPLIERS } from '../../sales/customers/parties'
+import { SUPPLIERS } from '../suppliers'
 import { SUPPLIER_PAYMENTS, PREPAYMENTS } from './records'
 
 type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'

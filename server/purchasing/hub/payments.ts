@@ -28,7 +28,7 @@ import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
-import { SUPPLIERS } from '../../sales/customers/parties'
+import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
 

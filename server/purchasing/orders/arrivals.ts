@@ -2,13 +2,13 @@
 import { round } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
+import type { Purchase } from '../../../api/purchasing/orders/orders'
 import {
+  type ArrivalsApi,
   Arrival,
-  type OrdersApi,
-  type Purchase,
   type PurchaseReturn,
   ReturnClosing,
-} from '../../../api/purchasing/orders/orders'
+} from '../../../api/purchasing/orders/arrivals'
 import { arrivalFault, rejectRate } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { dayText } from '../../../api/times'
@@ -37,7 +37,7 @@ export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
 
 const USUAL_PLACE = 'A-05'
 
-export const arrivals: Endpoints<Pick<OrdersApi, 'POST /pur/receipt/create' | 'POST /pur/return/close'>> = {
+export const arrivals: Endpoints<ArrivalsApi> = {
   'POST /pur/receipt/create': {
     right: BUYING,
     body: Arrival,

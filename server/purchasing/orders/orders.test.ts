@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
-import { SUPPLIERS } from '../../sales/customers/parties'
+import { SUPPLIERS } from '../suppliers'
 import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
 import { stockAt } from '../../warehouse/stock'
-import { VENDORS } from '../vendors'
+import { VENDORS } from '../../warehouse/vendors'
 import { PURCHASES, raisePurchase } from './orders'
 
 const app = await shareTestApp()

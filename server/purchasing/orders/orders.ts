@@ -17,7 +17,7 @@ import { ownerOf } from '../../org/people'
 import { materialsByCode } from '../../warehouse/materials'
 import { stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { vendorName, VENDORS } from '../vendors'
+import { vendorName, VENDORS } from '../../warehouse/vendors'
 import { demoPurchases } from '../demo'
 
 /** `{ of: oid }` finds the lines of one order. */
@@ -29,7 +29,7 @@ export const PURCHASES = list('purchases', {
   demo: demoPurchases,
 })
 
-export const orders: Endpoints<Pick<OrdersApi, 'POST /pur/order/save' | 'POST /pur/order/status'>> = {
+export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/save': {
     right: ORDERING,
     body: NewPurchase,

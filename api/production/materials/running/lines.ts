@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../../lists'
 import { Filled, OneOf, Text } from '../../../schemas'
-import type { MaterialKind } from '../../../warehouse/material-rules'
+import type { MaterialKind } from '../../../warehouse/material-kinds'
 import type { OutKind } from '../../structure/routings'
 import { DOWN_REASONS, RUN_STATES, type RunState } from './rules'
 

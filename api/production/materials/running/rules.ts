@@ -4,7 +4,7 @@ import { bottleneckOf } from '../../structure/line-rules'
 import type { Line, LineStep } from '../../structure/lines'
 import { STANDARD_UNITS } from '../../structure/routing-rules'
 import type { StepInput } from '../../structure/routings'
-import { ENERGY_PRICE } from '../../../warehouse/material-rules'
+import { ENERGY_PRICE } from '../../energy'
 import { LABOUR_RATE } from '../assembly/rules'
 
 export const RUN_STATES = ['运行', '待机', '异常'] as const

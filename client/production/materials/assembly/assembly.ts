@@ -18,7 +18,7 @@ import type {
   LineAssembly,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
-import { matKind } from '../../../../api/warehouse/material-rules'
+import { matKind } from '../../../../api/warehouse/material-kinds'
 import { button } from '../../../kit/buttons'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'

@@ -12,7 +12,7 @@ import {
 } from '../../../../api/production/materials/running/rules'
 import { bottleneckOf } from '../../../../api/production/structure/line-rules'
 import type { Line } from '../../../../api/production/structure/lines'
-import { stepEnergy } from '../../../../api/warehouse/material-rules'
+import { stepEnergy } from '../../../../api/production/energy'
 import { actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'

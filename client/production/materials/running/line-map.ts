@@ -5,7 +5,7 @@ import { RUN_STATES, type RunState, simulatedSpeed } from '../../../../api/produ
 import type { FedLine, StepFeed } from '../../../../api/production/materials/running/lines'
 import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
-import { stepEnergy } from '../../../../api/warehouse/material-rules'
+import { stepEnergy } from '../../../../api/production/energy'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, progress, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
