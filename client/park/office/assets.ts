@@ -1,6 +1,6 @@
 /** The tabs 台账 and 看板 of the smart-office screen. */
 import { html, nothing } from 'lit-html'
-import { yuan } from '../../../api/money'
+import { percent, yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -100,7 +100,7 @@ export function boardView(board: Board, goTo: (tab: 'asset' | 'ticket') => unkno
       count,
       total,
       key === 'demo' ? 'gray' : 'blue',
-      `${count} 台 · ${Math.round((count * 100) / total)}%`,
+      `${count} 台 · ${percent(count, total)}%`,
     ),
   )
   const rooms = Object.entries(board.byRoom).sort(([, a], [, b]) => b - a)

@@ -1,7 +1,7 @@
 /** A shop's operating costs: the month at a glance, purchases, fixed expenses and the trend. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round, sum, yuan } from '../../../api/money'
+import { percent, round, sum, yuan } from '../../../api/money'
 import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
 import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
 import { actions, busy, button } from '../../kit/buttons'
@@ -100,7 +100,7 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
   const shares = (Object.keys(COST_KINDS) as CostKind[]).flatMap((kind) => {
     const amount = byCat[kind]
     if (!amount) return []
-    const share = cost > 0 ? round((amount / cost) * 100, 0) : 0
+    const share = percent(amount, cost)
     return barRow(COST_KINDS[kind], share, 100, COLOURS[kind], `${yuan(amount)} · ${share}%`)
   })
   return [
@@ -189,8 +189,7 @@ function amountAndDelete(amount: number, name: string, remove: () => unknown) {
 
 function trend({ list }: { list: CostMonth[] }) {
   const scale = Math.max(1, ...list.flatMap(({ cost, revenue }) => [cost, revenue]))
-  const height = (amount: number, least: number) =>
-    `height: ${Math.max(least, round((amount / scale) * 100, 0))}%`
+  const height = (amount: number, least: number) => `height: ${Math.max(least, percent(amount, scale))}%`
   const groups = list.map(
     ({ month, cost, revenue }) =>
       html`<div>

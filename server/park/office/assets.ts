@@ -1,5 +1,5 @@
 /** Devices as assets, with purchase and warranty, and the board that sums the register up. */
-import { sum, toCents, toYuan } from '../../../api/money'
+import { percent, sum, toCents, toYuan } from '../../../api/money'
 import { ByStoredId } from '../../../api/park/fields'
 import { AssetFields, type AssetsApi, type Ledger } from '../../../api/park/office'
 import { warrantyOf } from '../../../api/park/office/warranty'
@@ -65,7 +65,7 @@ export const assets: Endpoints<AssetsApi> = {
         total,
         real,
         demo: total - real,
-        rate: total && Math.round((real * 100) / total),
+        rate: percent(real, total),
         online,
         offline: total - online,
         claimable: count(({ claimable }) => claimable),

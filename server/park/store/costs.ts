@@ -1,5 +1,5 @@
 /** What a small shop's month costs, against what it takes in. */
-import { round, sum } from '../../../api/money'
+import { percent, round, sum } from '../../../api/money'
 import { ByStoredId } from '../../../api/park/fields'
 import {
   type CostOverview,
@@ -212,7 +212,7 @@ async function overviewOf({ sql, session: { company } }: InCompany, month: strin
     total,
     revenue,
     gross,
-    grossRate: revenue > 0 ? round((gross / revenue) * 100, 1) : 0,
+    grossRate: percent(gross, revenue, 1),
     unitCost: taken!.orders ? round(total / taken!.orders) : 0,
     byCat: Object.fromEntries(costs.map(({ category, amount }) => [category, round(amount)])),
   }

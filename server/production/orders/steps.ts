@@ -14,7 +14,6 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { raiseInspection } from '../../equipment/quality/door'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -27,6 +26,7 @@ import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
 import { LINES } from '../structure/records'
 import { bookPick, countReport } from './progress'
+import { tellReceived } from './received'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
 export const goodsCodeTables = [
@@ -160,15 +160,7 @@ export const steps: Endpoints<StepsApi> = {
         st: '已入库',
       })
       await WORKORDERS.put(change, { ...workOrder, inDone: true, receipt })
-      await raiseInspection(change, {
-        source_type: 'finish',
-        source_no: no,
-        mat_name: mat,
-        sku,
-        unit,
-        qty,
-        demo: workOrder.demo,
-      })
+      await tellReceived(change, workOrder, receipt)
       await orderReceived(change, workOrder.order, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)

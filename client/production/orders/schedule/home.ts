@@ -1,7 +1,7 @@
 /** The schedule: its orders, a board by device, and its figures. */
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
-import { round, sum } from '../../../../api/money'
+import { percent, sum } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
 import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
@@ -130,10 +130,15 @@ const byDevice = () => [...groupBy(PLANNED_ORDERS, ({ dev }) => dev)]
 /** The percentage that is done of these orders together, not capped; none when nothing is planned. */
 function completion(orders: readonly PlannedOrder[]) {
   const planned = sum(orders, ({ qty }) => qty)
-  return planned ? round((sum(orders, ({ done }) => done) / planned) * 100, 0) : undefined
+  return planned
+    ? percent(
+        sum(orders, ({ done }) => done),
+        planned,
+      )
+    : undefined
 }
 
-const percentOf = ({ done, qty }: PlannedOrder) => (qty > 0 ? Math.min(round((done / qty) * 100, 0), 100) : 0)
+const percentOf = ({ done, qty }: PlannedOrder) => Math.min(percent(done, qty), 100)
 
 function toneOf(st: string) {
   return st === '已完成' ? 'green' : st === '已延期' ? 'red' : st === '生产中' ? 'amber' : 'gray'

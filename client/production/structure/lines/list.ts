@@ -2,6 +2,7 @@
 import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
+import { percentDone } from '../../../../api/production/orders/rules'
 import type { Operation } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
@@ -155,7 +156,7 @@ function operations(ops: Operation[]) {
     ['工序', ({ name }) => name, 'name'],
     [worded('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
-    ['进度', ({ done, qty }) => `${round((done / Math.max(qty, 1)) * 100, 0)}%`, 'n'],
+    ['进度', (op) => `${percentDone(op)}%`, 'n'],
     ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
   ])
 }
