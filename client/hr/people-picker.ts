@@ -9,7 +9,7 @@ import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
 import { buttons } from './pieces'
-import { placeOf, shownName } from '../org/people/departments'
+import { placeOf, shownName } from '../org/departments/departments'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40

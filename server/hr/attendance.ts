@@ -9,14 +9,14 @@ import {
   Punch,
   type PunchLine,
 } from '../../api/hr/attendance'
-import { distM, isCoord, judgeIn, judgeOut, workDaysOf } from '../../api/hr/attendance-rules'
+import { type Day, distM, isCoord, judgeIn, judgeOut, workDaysOf } from '../../api/hr/attendance-rules'
 import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
 import { declared, edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'
-import { clockIn, clockOut, type Day, daysOf } from './days'
+import { clockIn, clockOut, daysOf } from './days'
 import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt } from './hours'
 import { FIELD_PUNCHES } from './punch-requests'

@@ -17,7 +17,7 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { approvalTabBar } from '../forms/tab-bar'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 
 const SCOPES = ['企业', '个人'] as const
 const SECTIONS = ['全部', '模板诊断', '人员诊断', '部门诊断'] as const

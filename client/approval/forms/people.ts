@@ -4,7 +4,7 @@ import { link } from '../../kit/buttons'
 import type { View } from '../../kit/page'
 import { namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
-import { openPeoplePicker } from '../documents/filing/pickers'
+import { openPeoplePicker } from '../documents/filing/controls/pickers'
 import { captioned, chipRow, type Options, tickSheet } from './controls'
 
 /** A person, or a whole department by its id. Posts and permission groups are known by their names. */

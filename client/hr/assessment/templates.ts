@@ -18,7 +18,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, distinct, over, signed } from '../pieces'
 import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
-import { deptOptions, shownName } from '../../org/people/departments'
+import { deptOptions, shownName } from '../../org/departments/departments'
 
 type Type = Stored<'assessTypes'>
 

@@ -29,7 +29,7 @@ import { isDemoCo, onReload } from '../../shell/storage/lists'
 import { distinct, over } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { exportSheet } from './sheet'
-import { deptOptions, shownName } from '../../org/people/departments'
+import { deptOptions, shownName } from '../../org/departments/departments'
 
 const CHAIN = '部门经理核实 → 财务核准 → 总经理签批 → 会计记账 → 财务打款'
 

@@ -13,7 +13,7 @@ import {
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { inWan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'

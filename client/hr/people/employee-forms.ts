@@ -6,7 +6,7 @@ import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, locked, page } from '../../kit/page'
-import { DEPTS, loadDepts, deptOptions, placeOf, shownName } from '../../org/people/departments'
+import { DEPTS, loadDepts, deptOptions, placeOf, shownName } from '../../org/departments/departments'
 import {
   changeEmployee,
   type Employee,

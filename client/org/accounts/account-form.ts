@@ -15,7 +15,7 @@ import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import './accounts.css'
-import { deptOptions, DEPTS, loadDepts, placeOf } from '../people/departments'
+import { deptOptions, DEPTS, loadDepts, placeOf } from '../departments/departments'
 import { workingEmployees, firstLoad } from '../people/employees'
 import { passwordRule, passwordFaults, passwordScore } from './passwords'
 

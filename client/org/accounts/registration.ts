@@ -12,7 +12,7 @@ import { device } from '../../shell/storage/device'
 import { showCompanyRegistration } from '../../shell/ways-in/company-registration'
 import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
 import { codeButton, sendSmsCode } from '../../shell/ways-in/sms-codes'
-import { joinFromSignIn } from '../people/joining'
+import { joinFromSignIn } from '../invitations/joining'
 
 const ROLE_TEXTS = [ROLE_NAMES.staff, ROLE_NAMES.manager, ROLE_NAMES.admin]
 let role: RoleText = '员工'

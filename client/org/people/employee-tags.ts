@@ -7,7 +7,7 @@ import { card, page } from '../../kit/page'
 import { c, screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
-import { placeOf, shownName } from './departments'
+import { placeOf, shownName } from '../departments/departments'
 import { myRecord } from './myself'
 
 const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']

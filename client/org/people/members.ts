@@ -17,7 +17,7 @@ import { apiGet, apiPut, settled } from '../../shell/rest'
 import { c, here, screenNow, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
 import { sayNotSaved } from './employees'
-import { shownName } from './departments'
+import { shownName } from '../departments/departments'
 import '../org.css'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */

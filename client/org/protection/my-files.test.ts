@@ -5,7 +5,7 @@ import { SECURITY } from '../../shell/security'
 import { state } from '../../shell/state'
 import { openPage } from '../../testing/page'
 import { myChatIds } from './chat-records'
-import { DEPTS } from '../people/departments'
+import { DEPTS } from '../departments/departments'
 import { EMPLOYEES } from '../people/employees'
 import { storeFiles, vMyFiles } from './my-files'
 

@@ -26,7 +26,7 @@ import { approvalTabBar } from '../../forms/tab-bar'
 import { templateIcon } from '../filing/kinds'
 import { batchButtons, selectAll, tickBox } from './batch'
 import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag, valuesText } from './items'
-import { shownName } from '../../../org/people/departments'
+import { shownName } from '../../../org/departments/departments'
 import './centre.css'
 
 const FIRST_VIEW = { scope: 'todo' as Scope, type: '', search: '', sort: '超时优先' as Sort }

@@ -8,7 +8,7 @@ import { link } from '../../../kit/buttons'
 import { card } from '../../../kit/page'
 import { myUser } from '../../../shell/company'
 import { approverText, conditionsToday, namesToday } from '../../forms/texts'
-import { openPeoplePicker } from './pickers'
+import { openPeoplePicker } from './controls/pickers'
 
 export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined, redraw: () => void) {
   const picked = new Map<number, Who[]>()

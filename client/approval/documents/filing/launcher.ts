@@ -11,7 +11,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { APPROVAL_PERM, TEMPLATES, isFlowAdmin, templatesInOrder } from '../../forms/records'
 import { approvalTabBar } from '../../forms/tab-bar'
-import { myPlace } from './pickers'
+import { myPlace } from './controls/pickers'
 import { CATEGORIES, categoryOf, templateIcon } from './kinds'
 import './filing.css'
 

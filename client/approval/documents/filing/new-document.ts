@@ -18,11 +18,11 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../../forms/records'
-import { type ArchiveRecord, entryOf, loadOrdersFor } from './archives'
+import { type ArchiveRecord, entryOf, loadOrdersFor } from './controls/archives'
 import { claimBlocks, type ClaimDraft } from './claim'
 import { flowPreview } from './flow-preview'
 import { formOrHistory, headTools } from './head'
-import { myPlace } from './pickers'
+import { myPlace } from './controls/pickers'
 import { type FormDraft, templateForm } from './template-form'
 
 interface Draft {

@@ -7,8 +7,8 @@ import { choicesOf, isChoice } from '../../../../api/approval/templates'
 import { dataAddress } from '../../../kit/files'
 import { form } from '../../../kit/form'
 import { apiPost, settled } from '../../../shell/rest'
-import { valueText, formFieldOf } from './controls'
-import type { Entry } from './entry'
+import { valueText, formFieldOf } from './controls/controls'
+import type { Entry } from './controls/entry'
 
 export type Filled = Required<Pick<NewDocument, 'vals' | 'means' | 'coords' | 'files'>>
 

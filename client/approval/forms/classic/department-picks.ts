@@ -1,7 +1,7 @@
 /** Choosing a whole department, or its heads, with one tap. */
 import { isEmployee, type Who, whoIs } from '../../../../api/org/who'
 import { say } from '../../../kit/dialogs'
-import { DEPTS } from '../../../org/people/departments'
+import { DEPTS } from '../../../org/departments/departments'
 import { workingEmployees } from '../../../org/people/employees'
 import { captioned, chipRow } from '../controls'
 import { activeDepts } from '../people'

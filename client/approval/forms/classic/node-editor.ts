@@ -9,7 +9,7 @@ import { actionBar, button, link } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { card, note, notes, page } from '../../../kit/page'
-import { loadDepts } from '../../../org/people/departments'
+import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/giving-way'
 import { c, show } from '../../../shell/routing'
 import {

@@ -7,7 +7,7 @@ import { ask, say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { callout, card, facts, note } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { DEPTS } from '../../../org/people/departments'
+import { DEPTS } from '../../../org/departments/departments'
 import {
   captioned,
   chosenChips,

@@ -14,7 +14,7 @@ import { callout, card, notes, page, spread, type View } from '../../../kit/page
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
-import { shownName } from '../../../org/people/departments'
+import { shownName } from '../../../org/departments/departments'
 import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
-import { EMPLOYEES } from '../../../org/people/employees'
-import { refill } from '../../../shell/storage/lists'
+import { EMPLOYEES } from '../../../../org/people/employees'
+import { refill } from '../../../../shell/storage/lists'
 import { openPeoplePicker, pickPerson } from './pickers'
 
 beforeEach(() =>

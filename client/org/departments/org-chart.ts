@@ -11,9 +11,9 @@ import { table } from '../../kit/table'
 import { companyName } from '../../shell/company'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { callLink } from './address-book'
+import { callLink } from '../people/address-book'
 import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf, shownName } from './departments'
-import { workingEmployees, type Employee, openEmployee, telOf } from './employees'
+import { workingEmployees, type Employee, openEmployee, telOf } from '../people/employees'
 import '../org.css'
 
 export async function vOrg(): Promise<void> {

@@ -19,9 +19,9 @@ import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { loadEmployees } from './choices'
-import { DEPTS, loadDepts, deptOptions } from './departments'
-import { EMPLOYEES } from './employees'
+import { loadEmployees } from '../people/choices'
+import { DEPTS, loadDepts, deptOptions } from '../departments/departments'
+import { EMPLOYEES } from '../people/employees'
 import '../org.css'
 
 const ROLES = Object.entries(ROLE_NAMES) as [ServerRole, string][]

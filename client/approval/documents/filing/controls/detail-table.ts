@@ -1,10 +1,10 @@
 /** The detail table: rows of texts with an amount in the last column, and their running total. */
 import { html } from 'lit-html'
-import type { Field } from '../../../../api/approval/model'
-import { round, sum } from '../../../../api/money'
-import { plainNumber } from '../../../../api/numbers'
-import { link } from '../../../kit/buttons'
-import { typed } from '../../../kit/drawing'
+import type { Field } from '../../../../../api/approval/model'
+import { round, sum } from '../../../../../api/money'
+import { plainNumber } from '../../../../../api/numbers'
+import { link } from '../../../../kit/buttons'
+import { typed } from '../../../../kit/drawing'
 import { type Control, type Entry, figureOf } from './entry'
 
 export function detailTable({ cols }: Field, totalled: (total: string) => void): Control {

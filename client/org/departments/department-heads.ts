@@ -10,7 +10,7 @@ import { apiPost, settled } from '../../shell/rest'
 import { c, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { type Dept, placeOf, shownName, takeDepts } from './departments'
-import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from './employees'
+import { workingEmployees, type Employee, EMPLOYEES, sayNotSaved } from '../people/employees'
 
 type Scope = 'dept' | 'all'
 const MOST_CHIPS = 100

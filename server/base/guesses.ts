@@ -1,10 +1,10 @@
 /** Tries a password, and keeps strangers from guessing it, whether from one address or from many at once. */
-import { countFailure, type Limit } from '../../base/attempts'
-import type { Database, Sql } from '../../base/database'
-import { refuse } from '../../base/endpoints'
-import { pruning } from '../../base/jobs'
-import { passwordFits } from '../../base/passwords'
-import { DAY } from '../../../api/times'
+import { countFailure, type Limit } from './attempts'
+import type { Database, Sql } from './database'
+import { refuse } from './endpoints'
+import { pruning } from './jobs'
+import { passwordFits } from './passwords'
+import { DAY } from '../../api/times'
 
 /** Where an account has signed in before, by the random id that each device keeps. */
 export const knownDevicesTables = [

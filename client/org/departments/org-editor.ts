@@ -23,7 +23,7 @@ import {
   placeOf,
   shownName,
 } from './departments'
-import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from './employees'
+import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from '../people/employees'
 import { branch, level } from './org-chart'
 import '../org.css'
 

@@ -6,7 +6,7 @@ import type { Who } from '../../../api/org/who'
 import { worded } from '../../shell/industry-words'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
-import { workingEmployees } from './employees'
+import { workingEmployees } from '../people/employees'
 
 export interface Dept {
   /** On the back end; missing on a device without a company. */

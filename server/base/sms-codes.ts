@@ -1,11 +1,11 @@
 /** Codes sent by SMS. Who types one in holds the phone: it lives for minutes, works once, and guesses are counted. */
 import { randomInt } from 'node:crypto'
-import { countFailure, passedLimit, takeBack } from '../../base/attempts'
-import type { Database, Sql } from '../../base/database'
-import { refuse } from '../../base/endpoints'
-import { pruning } from '../../base/jobs'
-import { hashPassword, passwordFits } from '../../base/passwords'
-import { hasSmsGateway, sendSms } from '../../outside/sms'
+import { countFailure, passedLimit, takeBack } from './attempts'
+import type { Database, Sql } from './database'
+import { refuse } from './endpoints'
+import { pruning } from './jobs'
+import { hashPassword, passwordFits } from './passwords'
+import { hasSmsGateway, sendSms } from '../outside/sms'
 
 const LIFE = 5 * 60_000
 const PAUSE = 60_000

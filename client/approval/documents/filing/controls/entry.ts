@@ -1,6 +1,6 @@
-import { typedNumber } from '../../../../api/numbers'
-import type { Who } from '../../../../api/org/who'
-import type { View } from '../../../kit/page'
+import { typedNumber } from '../../../../../api/numbers'
+import type { Who } from '../../../../../api/org/who'
+import type { View } from '../../../../kit/page'
 
 /** What a control holds. All but the files goes into a draft. */
 export interface Entry {
