@@ -2,14 +2,14 @@ import type { Hooks } from '../shell/hooks'
 import { state } from '../shell/state'
 
 export const screens = {
-  renderChat: () => import('./chats/chat-window'),
-  vChatList: () => import('./chats/chat-list'),
+  renderChat: () => import('./chats/window/chat-window'),
+  vChatList: () => import('./chats/list/chat-list'),
   vNoticeAll: () => import('./notices/notice-lists'),
   vSysNotices: () => import('./notices/notice-lists'),
-  vReleases: () => import('./chats/releases'),
-  vCorpChats: () => import('./chats/colleagues'),
-  vCorpChat: () => import('./chats/chat-window'),
-  vMembers: () => import('./chats/members'),
+  vReleases: () => import('./chats/screening/releases'),
+  vCorpChats: () => import('./chats/list/colleagues'),
+  vCorpChat: () => import('./chats/window/chat-window'),
+  vMembers: () => import('./chats/window/members'),
   vAnnList: () => import('./announcements/list'),
   vAnnDetail: () => import('./announcements/list'),
   vAnnEdit: () => import('./announcements/publishing'),

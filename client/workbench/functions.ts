@@ -4,7 +4,7 @@ import { runsPlatform } from '../shell/company'
 import { may } from '../shell/may'
 import type { PlainScreen } from '../shell/routing'
 import { state } from '../shell/state'
-import type { Tile } from './layout'
+import type { Tile } from './layout/layout'
 
 export const tile = (
   key: string,

@@ -3,7 +3,7 @@ import type { Hooks } from '../shell/hooks'
 export const screens = {
   vDashboard: () => import('./workbench'),
   vMytask: () => import('./staff-workbench'),
-  vTodo: () => import('./to-dos'),
+  vTodo: () => import('./todos/todos'),
   vAiLearn: () => import('./assistant/learning-centre'),
   vExecDash: () => import('./cockpit/cockpit'),
   vReports: () => import('./reports/centre'),

@@ -11,13 +11,13 @@ import { isDemoCo } from '../shell/storage/lists'
 import { may } from '../shell/may'
 import { c, show } from '../shell/routing'
 import { state } from '../shell/state'
-import { applyOwnOrder, letTilesMove, inOwnOrder } from './tile-order'
-import { bannersView, startBanners } from './banners'
+import { applyOwnOrder, letTilesMove, inOwnOrder } from './layout/tile-order'
+import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
 import { DASHBOARD, drawUpToDate } from './dashboard'
 import { demoCharts, demoFigures } from './demo'
-import { industryCards } from './industry-cards'
-import { placed, type Tile } from './layout'
+import { industryCards } from './layout/industry-cards'
+import { placed, type Tile } from './layout/layout'
 import { shortcuts } from './shortcuts'
 import { functions, tile } from './functions'
 import './workbench.css'
@@ -92,7 +92,7 @@ function grid(list: readonly Tile[], isMovable = false) {
 }
 
 async function edit() {
-  const { editLayout: dashEdit } = await import('./layout-editor')
+  const { editLayout: dashEdit } = await import('./layout/layout-editor')
   dashEdit(allTiles(), () => state.v === 'dashboard' && draw())
 }
 

@@ -13,7 +13,7 @@ import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../../shell/rest'
 import { redraw, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { shImportOpen } from './import'
+import { shImportOpen } from './catalogue/import'
 import { shopAddress, openShopTab } from './office'
 
 const TRADES = [

@@ -5,7 +5,7 @@ import { loadChats, CHATS, companyChat, directChat } from '../../messaging/chats
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { answer, enter, openPage, standIns } from '../../testing/page'
-import { MEETING_REMINDERS } from '../../workbench/reminders'
+import { MEETING_REMINDERS } from '../../workbench/todos/own-reminders'
 import { startCall } from '../chat-calls/start'
 import { CALL_LOG, LIVE_LOG } from '../history/logs'
 import { SUMMARIES, type Meeting, MEETINGS, remind } from '../video-meetings/meetings'

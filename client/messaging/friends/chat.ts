@@ -10,8 +10,8 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, leaving, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
-import { isSendKey } from '../chats/send-key'
-import '../chats/chat.css'
+import { isSendKey } from '../chats/window/send-key'
+import '../chats/window/chat.css'
 
 const SPAN = 100
 

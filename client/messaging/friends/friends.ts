@@ -13,7 +13,7 @@ import { c, doNav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
-import '../chats/chat-list.css'
+import '../chats/list/chat-list.css'
 import '../collaboration.css'
 
 const toList = (): Promise<void> => show('vFriendList')

@@ -3,7 +3,7 @@ import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { nav, type PlainScreen, show } from '../../shell/routing'
-import type { Opening } from './replies'
+import type { Opening } from './understanding/replies'
 
 export interface Choice {
   label: string

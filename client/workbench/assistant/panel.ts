@@ -11,9 +11,9 @@ import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
 import { loadVocabulary, ask } from './ask'
-import { everydayName } from './commands'
+import { everydayName } from './understanding/commands'
 import { enter, type Message, messages, panel, tell } from './conversation'
-import { tellOffline } from './devices'
+import { tellOffline } from './answers/devices'
 import { Dictation, LANGUAGES, speechLanguage } from './dictation'
 
 const SUGGESTIONS =

@@ -1,7 +1,7 @@
 /** The receipt of a message, and the choice of a way to remind. */
 import { html } from 'lit-html'
 import type { Reader } from '../../../../api/messaging/chat-tools'
-import { smsTest } from '../../../enterprise/sms-test'
+import { smsTest } from '../../../enterprise/operator/sms-test'
 import { actions, button } from '../../../kit/buttons'
 import { menu, say, sheet } from '../../../kit/dialogs'
 import { facts } from '../../../kit/page'
