@@ -33,7 +33,7 @@ export async function vPurchases() {
   if (!may('prices'))
     return lockPanel({ ...head, title: '采购订单' }, '价格数据仅管理层可见', '采购单价与金额属于敏感数据。')
   state.v = 'po'
-  await ready([PURCHASES, RETURNS])
+  await ready([PURCHASES, RETURNS, MATERIALS])
   const [waiting, placed, partly] = [count('待审批'), count('已下单'), count('部分到货')]
   c(
     page(
@@ -137,7 +137,12 @@ function returnTable() {
 async function approve({ oid, no, vendor }: Purchase) {
   const lines = PURCHASES.filter((line) => line.oid === oid)
   const goods = lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('\n')
-  const question = `通过采购单 ${no}？\n${vendor}\n${goods}\n金额 ${yuan(amountOf(lines))}\n\n通过后将向供应商下单`
+  // What had no price when it was ordered is bought at the material's.
+  const priced = lines.map((line) => ({
+    ...line,
+    price: line.price || MATERIALS.by('sku').get(line.sku)?.price,
+  }))
+  const question = `通过采购单 ${no}？\n${vendor}\n${goods}\n金额 ${yuan(amountOf(priced))}\n\n通过后将向供应商下单`
   if (!(await ask(question))) return
   const done = `已通过，采购单已下达\n${no}`
   await here(saved(apiPost('/pur/order/status', { id: oid, status: 1 }), { alert: true, done }))

@@ -8,7 +8,8 @@ import { overYears } from './years'
 export async function fillQuality(change: Acting, years = 1) {
   const [point, line] = [demoPoints()[0]!, demoLog().at(-1)!]
   for (let id = 100; id < 300; id++) await PATROL_POINTS.put(change, { ...point, id, point: `巡检点 ${id}` })
-  for (const { i, at } of overYears(years, 6000)) await PATROL_LOG.put(change, { ...line, id: 100 + i, time: at })
+  for (const { i, at } of overYears(years, 6000))
+    await PATROL_LOG.put(change, { ...line, id: 100 + i, time: at })
   for (const { i: count, at } of overYears(years, 20_000)) {
     await raiseInspection(
       change,

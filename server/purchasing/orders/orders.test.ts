@@ -64,6 +64,8 @@ test('the limit holds for all lines of an order together, and so does its reject
     raisePurchase({ sql, session: (await findCaller(sql, `Bearer ${app.manager}`))! }, { lines }),
   )
   expect(waits).toBe(true)
+  const numbers = new Set((await PURCHASES.all(within)).map(({ no }) => no))
+  expect((await app.call('GET /lists/count?list=purchases', { token: app.admin })).data).toBe(numbers.size)
   await post('/pur/order/status', { id, status: 4, reason: '太贵' })
   expect((await linesOf(id)).map(({ st }) => st)).toEqual(['已驳回', '已驳回'])
 })

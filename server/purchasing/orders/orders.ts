@@ -24,6 +24,7 @@ import { demoPurchases } from '../demo'
 export const PURCHASES = list('purchases', {
   key: 'iid',
   of: ({ oid }) => oid,
+  lines: true,
   read: { module: 'wms' },
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoPurchases,

@@ -36,13 +36,12 @@ import { WORKORDERS } from '../../production/orders/records'
 import { inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
+import { usualUnit } from '../../shell/industries'
 import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { raiseReceivable } from './bills'
 import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, PAYMENTS } from './records'
-
-const USUAL_UNIT = '本'
 
 export const chainOrders: Endpoints<ChainOrdersApi> = {
   'GET /so/list': {
@@ -82,7 +81,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         const stocked = await stockRowOf(change, product_code)
         const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
         const product_name = named ?? ''
-        const unit = line.unit.trim() || stocked?.unit || USUAL_UNIT
+        const unit = line.unit.trim() || stocked?.unit || (await usualUnit(change))
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }

@@ -401,12 +401,14 @@ test('a scrapped piece holds up neither the delivery nor the bill', async () => 
 test('a purchase goes to each material’s supplier, and waits where a price or a material isn’t known', async () => {
   const vendor = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
   const { id: vid } = await send('POST /pur/vendor/save', { ...vendor, name: '恒丰纸业' })
-  const [linked, unpriced] = [await smallOrder(0), await smallOrder(0, 0)]
+  const [linked, unpriced, delivered] = [await smallOrder(0), await smallOrder(0, 0), await smallOrder(0)]
   await send('POST /mat/edit', { sku: linked.sku, was: { vid: '' }, now: { vid } })
+  await send('POST /pur/vendor/save', { ...vendor, name: '江南纸业', mats: [delivered.sku] })
   const { plan_id } = await send('POST /mrp/from-so', {})
   const { po_no, waits } = await send('POST /mrp/to-po', { plan_id })
-  expect([po_no.split('、').length, waits]).toEqual([2, true])
-  const orders = (await PURCHASES.all(reading)).slice(-2)
+  expect([po_no.split('、').length, waits]).toEqual([3, true])
+  const orders = (await PURCHASES.all(reading)).slice(-3)
+  expect(orders.find(({ sku }) => sku === delivered.sku)).toMatchObject({ vendor: '江南纸业' })
   expect(orders.find(({ sku }) => sku === linked.sku)).toMatchObject({ vendor: '恒丰纸业', qty: 100 })
   expect(orders.find(({ sku }) => sku === unpriced.sku)).toMatchObject({ vendor: '', st: '待审批' })
 })

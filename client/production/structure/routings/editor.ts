@@ -9,7 +9,7 @@ import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card, locked, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { worded } from '../../../shell/industry-words'
+import { inTrade } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -20,6 +20,8 @@ import { withNames } from '../../goods'
 import { gone, heading, sideBySide, stack } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
 import { stepCard, type StepCard } from './step-card'
+
+const USUAL_UNIT = inTrade('副', '件')
 
 export const vRoutingNew = () => vRtEdit()
 
@@ -37,12 +39,12 @@ export async function vRtEdit(code = '') {
   const product = form({
     prod: field.text('产品名称', {
       value: before?.prod,
-      hint: worded('如 烫金窗花 20cm'),
+      hint: inTrade('如 烫金窗花 20cm', '如 轴承座 φ80'),
       required: true,
       max: 100,
     }),
     base: field.number('基准数量', { value: before?.base ?? 10_000, above: 0 }),
-    unit: field.text('单位', { value: before?.unit ?? '副', max: 20 }),
+    unit: field.text('单位', { value: before?.unit ?? USUAL_UNIT, max: 20 }),
   })
   const shown = (before?.steps ?? []).map(withNames)
   let cards = shown.map((step, at) => stepCard(at + 1, step))
@@ -62,7 +64,7 @@ export async function vRtEdit(code = '') {
 
   const rtSaveRoute = () =>
     product.submit(async ({ prod, base = 10_000, unit: typedUnit }) => {
-      const unit = typedUnit || '副'
+      const unit = typedUnit || USUAL_UNIT
       const entered: RoutingForm['steps'] = []
       for (const each of cards) {
         const draft = await each.checked()
