@@ -1,7 +1,7 @@
 /** What a work order costs, and the hours and rates of its operations. */
 import { nothing } from 'lit-html'
 import type { Edit } from '../../../../api/edits'
-import { round, yuan } from '../../../../api/money'
+import { percent, round, yuan } from '../../../../api/money'
 import {
   marginOf,
   operationCost,
@@ -48,7 +48,7 @@ export async function vWoCost(woNo: string) {
   const revenue = qty * (price ?? 0)
   const { cost, profit } = marginOf({ revenue, material: material.cost, operations })
   const unitCost = `¥${round(qty ? cost / qty : 0).toFixed(2)}`
-  const share = revenue ? round((profit / revenue) * 100, 0) : 0
+  const share = percent(profit, revenue)
   return c(
     page(
       { back, title: '💰 工序工时与成本核算', sub: titleLine(workOrder) },
