@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
-import { MATERIAL } from '../testing/materials'
+import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
@@ -15,7 +15,7 @@ async function openPlant(company: number) {
   const plant = await openCompany(app, company)
   const { inside, post } = plant
   await inside(async (change) => {
-    await MATERIALS.put(change, { ...MATERIAL, sku: 'M-1', name: '胶', unit: 'kg', price: 8 })
+    await MATERIALS.put(change, material({ sku: 'M-1', name: '胶', unit: 'kg', price: 8 }))
     await bookStock(change, [{ sku: 'M-1', wh: 'WH-01', qty: 500, fresh: { name: '胶', unit: 'kg' } }])
   })
   const work = {

@@ -124,7 +124,7 @@ for (const [what, list] of [
 ] as const) {
   const parties = list as List<Party>
   dependOnPeople(what, {
-    find: async (at, person) => (await parties.all(at)).filter(ownedBy(person)).map(entName),
+    find: async (reading, person) => (await parties.all(reading)).filter(ownedBy(person)).map(entName),
     pass: {
       right: { role: 'manager' },
       async to(change, { id, name }, person) {
