@@ -6,7 +6,7 @@ import { today } from '../kit/dates'
 import { fmt, kpi, kpis } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { companyName, meName, myIndustry } from '../shell/company'
+import { companyName, myName, myIndustry } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
 import { may } from '../shell/may'
 import { c, show } from '../shell/routing'
@@ -29,6 +29,7 @@ const SELF_SERVICE = [
 ]
 
 export function vDashboard(): Promise<void> {
+  if (state.role === 'staff') return show('vMytask')
   if (myIndustry() === 'shop') return show('vStoreDash')
   state.v = 'dashboard'
   return drawUpToDate(draw)
@@ -39,7 +40,7 @@ function draw() {
   c(
     page(
       {
-        title: `${greeting()}，${meName()}`,
+        title: `${greeting()}，${myName()}`,
         sub: `${today()} · ${companyName()}`,
         tools: may({ role: 'admin' }) ? button('编辑工作台', edit, 'small') : nothing,
       },

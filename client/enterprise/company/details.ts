@@ -21,6 +21,9 @@ import '../enterprise.css'
 
 const INDUSTRIES: string[] = ['印刷包装', '机械制造', '电子信息', '商贸流通', '建筑工程', '食品加工', '其他']
 
+/** The back end takes the other fields; these stay with whoever enters them. */
+const HERE = '仅保存在本机'
+
 type Kept = Partial<Record<'short' | 'code' | 'legal' | 'phone' | 'mail' | 'addr' | 'logo', string>>
 
 export function vEnterpriseSet() {
@@ -44,8 +47,12 @@ function editor(profile: CompanyProfile) {
       hint: '如 青禾包装有限公司',
     }),
     short: field.text('企业简称', { value: profile.shortName || kept.short, hint: '如 青禾包装', max: 50 }),
-    code: field.text('统一社会信用代码', { value: kept.code || profile.license_no, hint: '18 位代码' }),
-    legal: field.text('法定代表人', { value: kept.legal, hint: '姓名' }),
+    code: field.text('统一社会信用代码', {
+      value: kept.code || profile.license_no,
+      hint: '18 位代码',
+      note: HERE,
+    }),
+    legal: field.text('法定代表人', { value: kept.legal, hint: '姓名', note: HERE }),
     industry: field.select('所属行业', INDUSTRIES, {
       value: profile.industry || INDUSTRIES[0],
       required: true,
@@ -55,14 +62,14 @@ function editor(profile: CompanyProfile) {
       as: 'tel',
       hint: '如 023-60000000',
     }),
-    mail: field.text('企业邮箱', { value: kept.mail, as: 'email', hint: '如 info@example.com' }),
+    mail: field.text('企业邮箱', { value: kept.mail, as: 'email', hint: '如 info@example.com', note: HERE }),
     addr: field.text('企业地址', {
       value: profile.address || kept.addr,
       lines: 2,
       hint: '省 / 市 / 区 / 街道门牌',
       max: 200,
     }),
-    logo: field.custom('Logo', kept.logo ?? '', logoChoice, { note: '建议正方形，小于 500KB' }),
+    logo: field.custom('Logo', kept.logo ?? '', logoChoice, { note: `建议正方形，小于 500KB；${HERE}` }),
   })
 
   const edits = new Editor()

@@ -7,6 +7,7 @@ import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, locked, page } from '../../kit/page'
+import { inTrade } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { redraw, show } from '../../shell/routing'
@@ -52,7 +53,10 @@ function editor(profile: CompanyProfile) {
   const entries = form({
     name: field.text('企业名称', { value: profile.name, required: '企业名称不能为空', max: 100 }),
     license_no: field.text('统一社会信用代码', { value: profile.license_no, hint: '如 91500000MA00000000' }),
-    industry: field.text('所属行业', { value: profile.industry, hint: '如 包装印刷' }),
+    industry: field.text('所属行业', {
+      value: profile.industry,
+      hint: inTrade('如 包装印刷', '如 机械制造'),
+    }),
     scale: field.text('企业规模', { value: profile.scale, hint: '如 50-100人' }),
     contact_name: field.text('联系人', { value: profile.contact_name }),
     contact_phone: field.text('联系电话', { value: profile.contact_phone, as: 'tel' }),

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { button } from '../../kit/buttons'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { platInfo, pwaInstall } from '../../shell/platform/install'
+import { platformOf, installApp } from '../../shell/platform/install'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import '../../kit/styles/timeline.css'
@@ -24,7 +24,7 @@ const SUPPORT = [
 
 export function vInstall() {
   state.v = 'install'
-  const { kind, name, icon } = platInfo()
+  const { kind, name, icon } = platformOf()
   c(
     page(
       { back: ['返回 我的', () => show('vMine')], title: '📱 安装到设备', sub: `当前设备：${icon} ${name}` },
@@ -33,7 +33,7 @@ export function vInstall() {
         html`<ol class="steps">
             ${(STEPS[kind] ?? STEPS.other!).map((step) => html`<li>${step}</li>`)}
           </ol>
-          ${button('一键安装（若浏览器支持）', pwaInstall, 'main')}`,
+          ${button('一键安装（若浏览器支持）', installApp, 'main')}`,
       ),
       card('三端支持情况', rows(SUPPORT.map(([icon, title, text]) => row({ icon, title, text, end: '✅' })))),
     ),

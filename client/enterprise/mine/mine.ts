@@ -7,18 +7,18 @@ import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
 import { card, type View } from '../../kit/page'
 import { tapped } from '../../kit/rows'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 import { loadTodaysShift, myRosterToday } from '../../hr/todays-shift'
 import { openEmployee } from '../../org/people/employees'
-import { myEmp } from '../../org/people/myself'
-import { isIsvOwner, myCompany, myIndustry, myUser } from '../../shell/company'
+import { myRecord } from '../../org/people/myself'
+import { runsPlatform, myCompany, myIndustry, myUser } from '../../shell/company'
 import { buildNav } from '../../shell/frame/frame'
-import { __indName, rePickIndustry } from '../../shell/platform/industry-choice'
-import { _LY_IND } from '../../shell/industry-words'
+import { industryName, rePickIndustry } from '../../shell/platform/industry-choice'
+import { INDUSTRY } from '../../shell/industry-words'
 import { toldInIndustryWords } from '../../shell/mirrors'
 import { openAdmin, openPage } from '../../shell/pages'
 import { c, here, nav, type PlainScreen, show } from '../../shell/routing'
-import { doLogout, loadProfile } from '../../shell/session'
+import { signOut, loadProfile } from '../../shell/session'
 import { vSwitchCompany } from '../../shell/company-switch'
 import { phoneToConfirm } from '../../shell/ways-in/new-phone'
 import { BRAND, state, roleName } from '../../shell/state'
@@ -35,7 +35,7 @@ export async function vMine() {
   draw()
   const security = await here(import('../../org/protection/security-centre').catch(() => undefined))
   const [counts] = await here(Promise.all([security?.loadAdmins(), loadProfile(), loadTodaysShift()]))
-  told = { waiting: counts?.waiting, score: security?.secScore().sc }
+  told = { waiting: counts?.waiting, score: security?.securityScore().sc }
   draw()
 }
 
@@ -124,7 +124,7 @@ function groups(): Group[] {
       isAdmin && entry('⚙️', '管理员后台', openAdmin, '组织 · 权限 · 应用'),
       isAdmin && entry('🛡️', '操作日志（安全审计）', () => openPage('audit'), '查看', 'plain'),
       isAdmin &&
-        !isIsvOwner() &&
+        !runsPlatform() &&
         (state.isAgent
           ? entry('🤝', '服务商中心', 'vAgent', '客户/佣金')
           : entry('🤝', '申请成为合作伙伴', 'vAgent', '服务商招商')),
@@ -153,9 +153,9 @@ function groups(): Group[] {
       entry('📲', '安装到设备', 'vInstall'),
       isAdmin && entry('👥', '账号管理', 'vAccount', waiting ? `${waiting} 待审核` : ''),
       entry('📜', '操作日志', 'vAuditLog'),
-      entry('🏭', '重新选择行业', rePickIndustry, html`<span id="indTag">${__indName(_LY_IND)}</span>`),
+      entry('🏭', '重新选择行业', rePickIndustry, html`<span id="indTag">${industryName(INDUSTRY)}</span>`),
       entry('ℹ️', '关于我们', 'vAbout', running.version),
-      entry('🚪', '退出登录', doLogout, '', 'bad'),
+      entry('🚪', '退出登录', signOut, '', 'bad'),
     ],
   ]
 }
@@ -198,7 +198,7 @@ function shopGroups(): Group[] {
       entry('🔑', '修改密码', changePassword),
       entry('🖥', '登录设备', 'vMyDevices', '可远程下线'),
       entry('ℹ️', '关于我们', 'vAbout'),
-      entry('🚪', '退出登录', doLogout, '', 'bad'),
+      entry('🚪', '退出登录', signOut, '', 'bad'),
     ],
   ]
 }
@@ -220,14 +220,14 @@ const points = (score: number) => html`<span class=${score >= 80 ? 'green' : 'am
 
 /** Matched by name; without a record, nobody else's opens. */
 function openOwnRecord() {
-  const { no } = myEmp()
+  const { no } = myRecord()
   return no ? openEmployee(no) : say('还没有你的员工档案，请联系人事建档')
 }
 
 function openRecordOrPhone() {
-  const { no } = myEmp()
+  const { no } = myRecord()
   return no ? openEmployee(no) : changePhone()
 }
 
 const changePhone = async () => (await import('../../shell/ways-in/phone-change')).vChangePhone()
-const changePassword = async () => (await import('../../org/accounts/passwords')).changePwd()
+const changePassword = async () => (await import('../../org/accounts/passwords')).changeOwnPassword()

@@ -9,7 +9,7 @@ import { row, rows } from '../../kit/rows'
 import { shortTime } from '../../kit/texts'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { lyDevId, lyDevType } from '../../shell/platform/identity'
+import { deviceId, deviceType } from '../../shell/platform/identity'
 import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -38,7 +38,7 @@ export function vMyDevices() {
           '下线后该设备需重新登录',
         ),
       ),
-    load: () => apiGet(`/auth/devices?dtype=${lyDevType()}&dev=${encodeURIComponent(lyDevId())}`),
+    load: () => apiGet(`/auth/devices?dtype=${deviceType()}&dev=${encodeURIComponent(deviceId())}`),
     content: ({ list }, { reload }) =>
       rows(
         list.map((device) => deviceRow(device, reload)),
@@ -49,7 +49,7 @@ export function vMyDevices() {
 
 function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice, reload: () => unknown) {
   const [icon, kind] = KINDS[dtype] ?? ['🖥', dtype]
-  const isThis = dtype === lyDevType() && dev_id === lyDevId()
+  const isThis = dtype === deviceType() && dev_id === deviceId()
   return row({
     icon,
     title: dev_name || '未知设备',
@@ -66,7 +66,7 @@ export async function signOutDevice(id: string, reload: () => unknown) {
 
 export async function signOutOthers(reload: () => unknown) {
   if (!(await ask('除本机外，其他所有设备都将下线？'))) return
-  await saved(apiPost('/auth/devices/kickall', { dev: lyDevId(), dtype: lyDevType() }), {
+  await saved(apiPost('/auth/devices/kickall', { dev: deviceId(), dtype: deviceType() }), {
     done: ({ kicked }) => `已下线 ${kicked} 台`,
     next: reload,
   })

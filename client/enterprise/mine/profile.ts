@@ -13,7 +13,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { takeProfile } from '../../shell/session'
 import { BRAND, state } from '../../shell/state'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 import '../enterprise.css'
 
 export function vEditProfile() {

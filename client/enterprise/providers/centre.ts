@@ -18,7 +18,7 @@ import { fmt, progress, tag } from '../../kit/figures'
 import { callout, card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { apiGet, lyToken } from '../../shell/rest'
+import { apiGet, sessionToken } from '../../shell/rest'
 import { c, here, newest, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
 import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
@@ -43,7 +43,7 @@ export async function vAgent(): Promise<void> {
   state.v = 'agent'
   state.tab = 'mine'
   if (!sellerToken()) {
-    if (!lyToken()) return show('agApplyPage')
+    if (!sessionToken()) return show('agApplyPage')
     c(page(head, loading('正在识别服务商身份…')))
     const { data: identity } = await here(apiGet('/agent/whoami'))
     if (!identity?.token) return identity?.pending ? show('agPendingPage', identity) : show('agApplyPage')

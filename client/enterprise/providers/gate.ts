@@ -4,7 +4,7 @@ import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { c, show } from '../../shell/routing'
-import { lyDevId } from '../../shell/platform/identity'
+import { deviceId } from '../../shell/platform/identity'
 import { saved } from '../../shell/saving'
 import { phoneAndCode } from '../../shell/ways-in/phone-sign-in'
 import { BRAND } from '../../shell/state'
@@ -33,7 +33,7 @@ export function agGate() {
 type Login = { account: string; password: string } | { phone: string; code: string }
 
 const signIn = (login: Login, close?: () => void) =>
-  saved(sellerPost('/agent/login', { ...login, device_id: lyDevId() }), {
+  saved(sellerPost('/agent/login', { ...login, device_id: deviceId() }), {
     alert: true,
     failed: '登录失败',
     next({ token }) {

@@ -1,7 +1,7 @@
 /** The centre's own token, and the requests that carry it. */
 import type { BodyOf, DataOf, Reply, RouteOf } from '../../../api/contract'
 import { $ } from '../../kit/dom'
-import { apiGet, lyToken, request, settled } from '../../shell/rest'
+import { apiGet, sessionToken, request, settled } from '../../shell/rest'
 import { embed, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
@@ -9,7 +9,7 @@ import { device } from '../../shell/storage/device'
 const TOKEN_KEY = 'ly_agent_tk'
 
 /** Tells the platform session in which a token was stored from any other, without keeping a second copy of its token. */
-const sessionMark = () => lyToken().slice(-8)
+const sessionMark = () => sessionToken().slice(-8)
 
 /** The stored token. One that was stored in another platform session belongs to whoever used the device then. */
 export function sellerToken() {
@@ -38,7 +38,7 @@ export function sellerPost<const Path extends `/agent/${string}`>(
 }
 
 /** Whether a link has opened the centre while the sign-in card is still in front. */
-export const isBehindCard = () => !lyToken() && $('#app')!.hidden
+export const isBehindCard = () => !sessionToken() && $('#app')!.hidden
 
 /** A provider's staff need no company, so the centre then takes the card's place, without the frame's bars. */
 export function openAlone() {
@@ -54,7 +54,7 @@ export const toMine = () => (state.auth ? show('vMine') : location.assign('local
 
 /** Asks whether the user's company is a service provider, which gives the workbench one more tile. */
 export async function checkProvider() {
-  if (!lyToken()) return
+  if (!sessionToken()) return
   const reply = await settled(apiGet('/agent/whoami'))
   if (!reply.ok || reply.data.agent === Boolean(state.isAgent)) return
   state.isAgent = reply.data.agent

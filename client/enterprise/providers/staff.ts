@@ -88,7 +88,7 @@ export function agStaffAddPage() {
       alert: true,
       failed: '添加失败',
       done: ({ account, password, code }) =>
-        `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n请把账号和密码发给员工，打开这个链接登录：\n${staffLink()}`,
+        `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n请把账号和密码发给员工，打开这个链接，点最下面的「已有服务商账号？点此登录」：\n${staffLink()}`,
       next: toList,
     }),
   )

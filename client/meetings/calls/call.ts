@@ -6,7 +6,7 @@ import { capture, stopTracks, video } from '../../kit/media'
 import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
-import { secTouchSession } from '../../shell/ways-in/lockout'
+import { touchSession } from '../../shell/ways-in/lockout'
 import { durationText } from '../duration'
 import { control, trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
@@ -157,7 +157,7 @@ function follow(own: Call) {
     timers.seconds((seconds) => {
       own.sec = seconds
       // Talking counts as work: the session must not end for idleness during a long call.
-      secTouchSession()
+      touchSession()
       panel?.redraw()
     })
   }

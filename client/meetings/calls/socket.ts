@@ -3,7 +3,7 @@ import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '
 import { backend } from '../../kit/backend'
 import { randomId } from '../../kit/random'
 import { endAll } from '../../shell/endings'
-import { hasEnded, lyToken } from '../../shell/rest'
+import { hasEnded, sessionToken } from '../../shell/rest'
 
 /** Tells this page from the user's other devices and windows. */
 const PAGE = randomId()
@@ -41,7 +41,7 @@ export function connect() {
 }
 
 function socketAddress() {
-  const token = lyToken()
+  const token = sessionToken()
   if (!token) return ''
   return new URL(backend(`/ws/call?token=${token}&page=${PAGE}`), location.href).href.replace(/^http/, 'ws')
 }

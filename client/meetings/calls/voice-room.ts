@@ -10,7 +10,7 @@ import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { c, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { secTouchSession } from '../../shell/ways-in/lockout'
+import { touchSession } from '../../shell/ways-in/lockout'
 import { durationText } from '../duration'
 import { control, trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
@@ -159,7 +159,7 @@ function follow(own: VoiceRoom, news: RoomNews) {
           .catch(() => {})
       const tick = (seconds: number) => {
         // Listening to somebody counts as work, so the session doesn't end for idleness.
-        if (own.peers.size) secTouchSession()
+        if (own.peers.size) touchSession()
         own.line = `通话中 ${durationText(seconds)} · ${own.peers.size + 1} 人在会`
         draw(own)
       }

@@ -7,7 +7,7 @@ import { video } from '../../kit/media'
 import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { c, passOver, showBottomBar } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { durationText } from '../duration'
@@ -128,7 +128,7 @@ export function addMember(call: SimulatedCall) {
     sheet('邀请加入通话', () => [
       html`<p class="note">多人语音 / 视频通话</p>`,
       rows(
-        activeEmps()
+        workingEmployees()
           .slice(0, 8)
           .map(({ name }) => row({ icon: face('', name), title: name, end: '＋', open: () => add(name) })),
       ),

@@ -5,7 +5,7 @@ import { face } from '../../kit/face'
 import { render } from '../../kit/render'
 import { toast } from '../../kit/toast'
 import { type Chat, CHATS } from '../../messaging/chats/chats'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { doNav, leaving, screenNow, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { logCall, type Mode } from '../history/logs'
@@ -62,7 +62,7 @@ class ChatCall extends SimulatedCall {
 
   others() {
     if (!this.group) return [this.name]
-    return activeEmps()
+    return workingEmployees()
       .slice(0, this.chatId === 'all' ? 4 : 3)
       .map(({ name }) => name)
   }

@@ -66,7 +66,7 @@ function draw() {
         back: BACK_TO_MESSAGES,
         title: '通话记录',
         sub: `${count} 条 ｜ 通话时长 ${total}`,
-        tools: onlyHere(),
+        tools: showsDemo() ? onlyHere() : nothing,
       },
       kpisInLine(
         kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
@@ -82,7 +82,7 @@ function draw() {
 }
 
 function callRow(call: CallRecord) {
-  const { name, mode, dur, group, at, miss } = call
+  const { id, name, mode, dur, group, at, miss } = call
   const [icon, colour]: [string, Colour] = miss
     ? ['📵', 'red']
     : mode === 'video'
@@ -91,7 +91,11 @@ function callRow(call: CallRecord) {
   return row({
     icon: tintedIcon(icon, colour),
     title: name,
-    mark: [group ? tag('多人') : nothing, miss ? tag('未接通', 'red') : nothing],
+    mark: [
+      group ? tag('多人') : nothing,
+      miss ? tag('未接通', 'red') : nothing,
+      id || showsDemo() ? nothing : onlyHere(),
+    ],
     text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${durationText(dur)}`}`,
     end: [
       roundButton('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),

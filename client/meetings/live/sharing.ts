@@ -4,7 +4,7 @@ import { face } from '../../kit/face'
 import { chooseFiles } from '../../kit/files'
 import { video } from '../../kit/media'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { showsDemo } from '../../shell/storage/lists'
 import { roundButton } from '../on-device/pieces'
 import { readShared, release, type Share, shareBody, shareTitle, turn } from '../on-device/shared-files'
@@ -51,7 +51,7 @@ export function shareLayer(live: Live, share: Share) {
       @pointerdown=${drag}
       @click=${({ detail }: MouseEvent) => (detail && wasDragged) || live.flipCamera()}
     >
-      ${stream ? video(stream) : html`<i class="initial">${face('', meName())}</i>`}
+      ${stream ? video(stream) : html`<i class="initial">${face('', myName())}</i>`}
       <small>主播 · 点击切镜头</small>
     </button>
   </section>`

@@ -7,8 +7,8 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { activeEmps } from '../../org/people/employees'
-import { _indT } from '../../shell/industry-words'
+import { workingEmployees } from '../../org/people/employees'
+import { worded } from '../../shell/industry-words'
 import { formSaved } from '../../shell/giving-way'
 import { c, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
@@ -30,7 +30,7 @@ export function vMeetNew() {
   underMessages('meetingnew')
   const { date, time } = nextQuarter()
   const booking = form({
-    title: field.text('会议主题', { required: '请填写会议主题', hint: _indT('如 春联订单生产协调会') }),
+    title: field.text('会议主题', { required: '请填写会议主题', hint: worded('如 春联订单生产协调会') }),
     date: field.text('日期（YYYY-MM-DD）', { value: date, hint: '2026-11-27', keys: 'numeric' }),
     time: field.text('开始时间（HH:MM）', { value: time, hint: '14:30', keys: 'numeric' }),
     dur: field.one('时长', LENGTHS, { value: 30, required: true }),
@@ -83,7 +83,7 @@ function choosePeople(names: string[], change: (names: string[]) => void) {
     html`<p class="note">可多选 · 已选 ${names.length} 人</p>`,
     html`<div>
       ${rows(
-        activeEmps(),
+        workingEmployees(),
         ({ name, dept, pos }) =>
           row({
             title: name,

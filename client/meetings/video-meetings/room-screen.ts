@@ -8,8 +8,8 @@ import { tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { activeEmps } from '../../org/people/employees'
-import { meName } from '../../shell/company'
+import { workingEmployees } from '../../org/people/employees'
+import { myName } from '../../shell/company'
 import { leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
@@ -93,7 +93,7 @@ function memberRow(room: RunningMeeting, name: string) {
 function invite(room: RunningMeeting) {
   const { members } = room.meeting
   const candidates = new Set(
-    activeEmps()
+    workingEmployees()
       .map(({ name }) => name)
       .filter((name) => name && !members.includes(name)),
   )
@@ -134,14 +134,14 @@ const REPLIES = [
 
 function openChat(room: RunningMeeting) {
   const send = (text: string) => {
-    room.say({ n: meName(), m: text })
+    room.say({ n: myName(), m: text })
     if (showsDemo()) room.timers.after(900, () => room.say({ n: room.speaker(0), m: anyOf(REPLIES) }))
   }
   const said = () =>
     room.chat.length
       ? room.chat.map(
           ({ n, m }) =>
-            html`<p class=${n === meName() ? 'own' : ''}><small>${n}</small><span>${m}</span></p>`,
+            html`<p class=${n === myName() ? 'own' : ''}><small>${n}</small><span>${m}</span></p>`,
         )
       : empty('还没有消息', undefined, '💬')
   room.over(() =>

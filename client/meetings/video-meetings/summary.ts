@@ -8,7 +8,7 @@ import { copyText } from '../../kit/links'
 import type { View } from '../../kit/page'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { durationText } from '../duration'
 import { reportFigures, reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
@@ -22,7 +22,7 @@ import './meetings.css'
 export function summarise(meeting: Meeting, dur: number, files: string[], chat: Said[]) {
   const { title, date, time, members, code } = meeting
   const held = { title, date, time, code, dur, members: [...members], files, chat }
-  const { text, todos } = smartMinutes(held, meName())
+  const { text, todos } = smartMinutes(held, myName())
   const at = ymdHM()
   const summary: Summary = { id: randomId(), ...held, txt: `${text}\n生成时间：${at}`, at }
   SUMMARIES.unshift(summary)

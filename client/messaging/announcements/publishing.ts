@@ -16,7 +16,7 @@ import { state } from '../../shell/state'
 import { previewAddress, sizeText, withUploads } from '../attachments'
 import { ANNOUNCEMENT_TEMPLATES } from './templates'
 import { timeShown, TO_LIST } from './words'
-import { deptOptions } from '../../org/people/departments'
+import { deptOptions } from '../../org/departments/departments'
 
 export async function vAnnEdit(templateId?: number) {
   state.v = 'annedit'

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../../shell/storage/device'
 import { refill, reloadLists } from '../../shell/storage/lists'
 import { render, useScreens } from '../../shell/routing'
-import { SEC } from '../../shell/security'
+import { SECURITY } from '../../shell/security'
 import { state } from '../../shell/state'
 import { CHATS, loadChats, COLLEAGUES, directChat, openChat, saveChats } from './chats'
 import { deliver, send } from './delivery'
@@ -43,7 +43,7 @@ beforeEach(async () => {
   layOut('<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>')
   useScreens({ screens: async () => screens, afterDraw() {}, buildBars() {} })
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('no network'))
-  SEC.chatEnc = false
+  SECURITY.chatEnc = false
   await STORE.remove(...(await STORE.all()).keys())
   enter(1)
 })
@@ -87,7 +87,7 @@ test('the latest of several saves stands, and a damaged record doesn’t stop th
 })
 
 test('a file is encrypted when the settings say so, and opens again after a reload', async () => {
-  SEC.chatEnc = true
+  SECURITY.chatEnc = true
   const file = { name: '图纸.dwg', size: '6 B', blob: new Blob(['secret'], { type: 'image/x' }) }
   await write('g', said('', { file }))
   const stored = [...(await STORE.all()).values()]

@@ -5,7 +5,7 @@ import { nowHM } from '../../kit/dates'
 import { inTime } from '../../shell/connections'
 import { isDemoCo, unsaved } from '../../shell/storage/lists'
 import { newKey } from '../../shell/request-keys'
-import { apiPost, hasEnded, lyToken, postWithKey, settled } from '../../shell/rest'
+import { apiPost, hasEnded, sessionToken, postWithKey, settled } from '../../shell/rest'
 import {
   type Chat,
   CHATS,
@@ -95,7 +95,7 @@ async function deliverAll() {
     if (way === 'carried' && !(await post(chat, message))) return
     if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
     // A note to oneself has no reader. Only the demonstration acts readers out.
-    if (way === 'here' && lyToken() && !isDemoCo()) message.readN = message.total = undefined
+    if (way === 'here' && sessionToken() && !isDemoCo()) message.readN = message.total = undefined
     delete message.waits
     void keepWritten(chat, message)
     chatsChanged()
@@ -105,7 +105,7 @@ async function deliverAll() {
 /** Where a chat's messages go: to the back end, nowhere (a chat with nobody else in it), or not at all. */
 export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
   // Who works on the device alone for a while has an account: their messages wait for the next sign-in.
-  if (!lyToken()) return myId() ? 'unknown' : 'here'
+  if (!sessionToken()) return myId() ? 'unknown' : 'here'
   if (!chat.ckey && chat.type === '单聊') {
     const peer = COLLEAGUES.find(({ name }) => name === chat.name)?.id
     if (peer === myId()) return 'here'

@@ -5,7 +5,7 @@ import { updateBadge } from '../notices/badges'
 import { type Chat, CHATS, loadChats, chatsChanged, colourOf, type Membership, touchChat } from './chats'
 import { saveMessages, type Message, openMessages } from './messages'
 import { announceMessage } from './new-message'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 
 const GROUPS: Record<string, Membership & { name: string }> = {
   all: {
@@ -36,7 +36,7 @@ export async function beginDemoChats() {
   if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
   for (const [id, { name, members }] of Object.entries(GROUPS)) {
-    begin(id, _indT(name), id === 'all' ? '群聊' : '部门', members.length)
+    begin(id, worded(name), id === 'all' ? '群聊' : '部门', members.length)
   }
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
   await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
@@ -50,7 +50,7 @@ function begin(id: string, name: string, type: Chat['type'], members: number) {
 }
 
 async function say(id: string, ts: number, n: string, line: string) {
-  const t = _indT(line)
+  const t = worded(line)
   const chat = CHATS.find((each) => each.id === id)!
   const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
   ;(await openMessages(id)).push(message)
@@ -73,7 +73,7 @@ async function simulateMessage(
 ) {
   await loadChats()
   const [id, name, words] = line
-  const text = _indT(words)
+  const text = worded(words)
   const chat: Chat | undefined = CHATS.find((each) => each.id === id)
   if (!chat || chat.ckey) return
   chat.unread++

@@ -7,7 +7,7 @@ import { toast } from '../../kit/toast'
 import { inTime } from '../../shell/connections'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
-import { apiGet, apiPost, hasEnded, lyToken, settled } from '../../shell/rest'
+import { apiGet, apiPost, hasEnded, sessionToken, settled } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { updateBadge } from '../notices/badges'
@@ -68,7 +68,7 @@ export async function ask() {
   clearTimeout(timer)
   timer = undefined
   const mine = ++asked
-  if (!document.hidden && lyToken() && !hasEnded() && may('chat.view')) {
+  if (!document.hidden && sessionToken() && !hasEnded() && may('chat.view')) {
     const delivered = deliver()
     const chat = chatOnScreen()
     if (chat?.ckey) await takeMessages(chat)

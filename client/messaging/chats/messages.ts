@@ -8,11 +8,11 @@ import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
 import { device } from '../../shell/storage/device'
-import { secDecBuf, secEncBuf } from '../../shell/storage/encryption'
+import { decryptContent, encryptContent } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { onReload } from '../../shell/storage/lists'
 import { backendAddress } from '../../kit/backend'
-import { SEC, secCryptoOK } from '../../shell/security'
+import { SECURITY, canEncrypt } from '../../shell/security'
 import { state } from '../../shell/state'
 
 export interface Attachment {
@@ -262,7 +262,7 @@ async function keepContent(chat: string, message: Message) {
   const blob = message.file?.blob
   if (!blob || message.kept) return
   try {
-    const content: Content = SEC.chatEnc ? await encrypted(blob) : { blob }
+    const content: Content = SECURITY.chatEnc ? await encrypted(blob) : { blob }
     message.once ??= randomId()
     if (await STORE.put([keyOf(chat, message.once), content])) message.kept = true
   } catch {
@@ -272,8 +272,8 @@ async function keepContent(chat: string, message: Message) {
 }
 
 async function encrypted(blob: Blob): Promise<Content> {
-  if (!secCryptoOK()) throw new Error('no-crypto')
-  return { enc: 1, type: blob.type, ...(await secEncBuf(await blob.arrayBuffer())) }
+  if (!canEncrypt()) throw new Error('no-crypto')
+  return { enc: 1, type: blob.type, ...(await encryptContent(await blob.arrayBuffer())) }
 }
 
 async function restoreContent(chat: string, message: Message) {
@@ -284,7 +284,7 @@ async function restoreContent(chat: string, message: Message) {
   try {
     if (!content) return
     file.blob =
-      'blob' in content ? content.blob : new Blob([await secDecBuf(content)], { type: content.type })
+      'blob' in content ? content.blob : new Blob([await decryptContent(content)], { type: content.type })
     file.objUrl = URL.createObjectURL(file.blob)
   } catch {
     // Without its content, the file shows as a card, or from where the back end keeps it.

@@ -13,7 +13,7 @@ import { empty, locked, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { ifMay, may, whyNot } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -144,7 +144,7 @@ export async function vCommunity() {
           'chat.edit',
           rows([
             row({
-              icon: avatar({ name: meName() }),
+              icon: avatar({ name: myName() }),
               title: '说点什么，或发图片、视频…',
               end: '发布',
               open: () => show('vCommPost'),

@@ -8,8 +8,8 @@ import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
-import { meName, myUser } from '../../shell/company'
+import { workingEmployees } from '../../org/people/employees'
+import { myName, myUser } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
@@ -30,7 +30,7 @@ export async function vCommPost() {
   state.v = 'commpost'
   await ready([SECTIONS], loadEmployees())
   const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
-  const colleagues = activeEmps().filter(({ userId }) => userId !== myUser().id)
+  const colleagues = workingEmployees().filter(({ userId }) => userId !== myUser().id)
   let media: Media | undefined
   let files: File[] = []
   const fields = form({
@@ -83,7 +83,7 @@ export async function vCommPost() {
   function draw() {
     c(
       page(
-        { back: ['返回社区', toFeed], title: '发布动态', sub: `${meName()} · 全员可见` },
+        { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
         card('', [
           html`<div class="form">
             ${fields.fields()}

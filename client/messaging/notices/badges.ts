@@ -1,7 +1,7 @@
 /** The counts in the bars: unread messages, and what waits for the user. */
 import { paintCount } from '../../shell/frame/frame'
 import { isNativeApp, setAppBadge } from '../../shell/platform/native-app'
-import { apiGet, lyToken, settled } from '../../shell/rest'
+import { apiGet, sessionToken, settled } from '../../shell/rest'
 import { BRAND, PRODUCT } from '../../shell/state'
 import { CHATS } from '../chats/chats'
 import { loadServerNotices, SERVER_UNREAD } from './notices'
@@ -39,7 +39,7 @@ export async function countNotices() {
 }
 
 export async function countTodos() {
-  if (!lyToken()) return
+  if (!sessionToken()) return
   const reply = await settled(apiGet('/todo/board?brief=1'))
   if (reply.ok) paintCount('todo', reply.data.total)
 }

@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { meName, myUser } from '../../shell/company'
+import { myName, myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -114,7 +114,7 @@ export async function vWorklogEdit() {
       {
         back: ['返回', toList],
         title: '写今日工作日志',
-        sub: html`${meName()} · ${myUser().dept} · ${todayShort()}`,
+        sub: html`${myName()} · ${myUser().dept} · ${todayShort()}`,
       },
       card('', fields.view('提交日志', saveWorklog)),
     ),

@@ -1,6 +1,6 @@
 /** The way of one sentence: a form command if it is one, and otherwise its reply, its log entry and its operation. */
 import type { Vocabulary } from '../../../api/workbench/assistant'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { state } from '../../shell/state'
 import { tellRanking, tellDay, tellStock, LOOKUPS } from './answers/figures'
@@ -29,7 +29,7 @@ export async function ask(said: string) {
   await loading
   const reply = replyTo(text, state.role, vocabulary)
   const { say, opens, guide, device, lookup } = reply
-  if (say) tell(_indT(say))
+  if (say) tell(worded(say))
   const q = Array.from(text).slice(0, 120).join('')
   void settled(apiPost('/ai/learn', { q, intent: opens?.[0] ?? '', ok: isUnderstood(reply) }))
   if (opens) afterReading(450, () => run(opens, text))

@@ -9,7 +9,7 @@ import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -79,7 +79,7 @@ function teach(q: string, reload: Reload) {
   menu(
     html`这句话应该做什么？<br /><b>「${q}」</b>`,
     INTENTS.map((intent) => {
-      const label = _indT(INTENT_NAMES[intent])
+      const label = worded(INTENT_NAMES[intent])
       return [label, () => save(q, intent, `已学会：${q} → ${label}`, reload)]
     }),
   )

@@ -4,7 +4,7 @@ import { type CardAction, isCardAction, navKey } from '../../../api/workbench/ca
 import type { IndustryHome } from '../../../api/workbench/workbench'
 import { card, type View } from '../../kit/page'
 import { tiles } from '../../kit/rows'
-import { _indT, _LY_IND } from '../../shell/industry-words'
+import { worded, INDUSTRY } from '../../shell/industry-words'
 import { nav, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { VIEWS } from '../../shell/views'
@@ -13,10 +13,10 @@ import { VIEWS } from '../../shell/views'
 export function industryCards(industry: IndustryHome | undefined): View {
   const shown = (industry?.cards ?? []).flatMap(({ icon, name, act }) => {
     const open = opening(act)
-    return open ? { icon, label: industry!.ownCards ? name : _indT(name), open } : []
+    return open ? { icon, label: industry!.ownCards ? name : worded(name), open } : []
   })
   // The demonstration prints, on devices of whatever industry.
-  const name = isDemoCo() && _LY_IND !== 'print' ? '' : industry?.name
+  const name = isDemoCo() && INDUSTRY !== 'print' ? '' : industry?.name
   return shown.length
     ? card(html`${name || '行业'} · 专用`, html`<div class="industry-cards">${tiles(shown)}</div>`)
     : nothing

@@ -15,6 +15,7 @@ import { apiGet, settled } from '../../shell/rest'
 import { doNav, nav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
+import { onlyHere } from '../../shell/storage/only-here'
 import {
   APPROVAL_REMINDERS,
   deleteApprovalReminder,
@@ -259,6 +260,7 @@ function ownReminders(redraw: () => void) {
         ),
       )}
     </div>`,
+    onlyHere(),
   )
 }
 

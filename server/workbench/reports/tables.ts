@@ -8,7 +8,7 @@ import { thisMonth } from '../../../api/times'
 import type { ReportKind, ReportRow } from '../../../api/workbench/reports'
 import type { Right } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { ILOG, MANAGING } from '../../equipment/patrols/records'
+import { MANAGING, PATROL_LOG } from '../../equipment/patrols/records'
 import { allReimbursements, reimbursementCount } from '../../finance/expenses/reimbursements'
 import { FIELD_PUNCHES } from '../../hr/punch-requests'
 import { READ as HR, workingInScope } from '../../hr/staff'
@@ -106,9 +106,9 @@ export const REPORTS: Report[] = [
     d: '巡检点/类型/结果/异常/整改',
     source: MANAGING,
     headings: ['巡检点', '类型', '巡检人', '时间', '结果', '异常'],
-    count: ILOG.count,
+    count: PATROL_LOG.count,
     rows: async (reading) =>
-      (await ILOG.all(reading)).toReversed().map(({ point, by, time, items, demo }) => {
+      (await PATROL_LOG.all(reading)).toReversed().map(({ point, by, time, items, demo }) => {
         const faults = items.flatMap(({ n, r }) => (r === '异常' ? [n] : [])).join('、')
         return row(demo, point, '日常', by, time.slice(0, 16), faults ? '异常' : '正常', faults || '无')
       }),

@@ -1,14 +1,14 @@
 /** The message tab: notices, the chats, and a search through all that was said. */
 import { html, nothing } from 'lit-html'
-import { approvalChatItem, ccDocHTML, loadInbox } from '../../../approval/documents/centre/inbox'
+import { approvalChatItem, circulatedCards, loadInbox } from '../../../approval/documents/centre/inbox'
 import { button, link } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { type Layer, layer, menu } from '../../../kit/dialogs'
-import { most99, tag } from '../../../kit/figures'
+import { upTo99, tag } from '../../../kit/figures'
 import { callout, card, empty, locked, page, type View } from '../../../kit/page'
 import { row, tapped, tiles } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { loadVisApprove, visApproveHTML } from '../../../park/access/host'
+import { loadWaitingVisits, visitsToDecide } from '../../../park/access/host'
 import { may, whyNot } from '../../../shell/may'
 import { device } from '../../../shell/storage/device'
 import { buildNav } from '../../../shell/frame/frame'
@@ -38,26 +38,29 @@ export async function vChatList() {
   await here(loadChats())
   draw()
   void ask()
-  await here(Promise.all([loadServerNotices(), loadVisApprove(), loadInbox()]))
+  await here(Promise.all([loadServerNotices(), loadWaitingVisits(), loadInbox()]))
   draw()
 }
 
 function draw() {
-  const unread = CHATS.reduce((sum, chat) => sum + chat.unread, 0)
+  const mayRead = may('chat.view')
+  const unread = mayRead ? CHATS.reduce((sum, chat) => sum + chat.unread, 0) : 0
   c(
     page(
       { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
-      fault ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber') : nothing,
-      search(query, '搜索消息 / 文件', searchFor),
-      query.trim()
+      fault && mayRead
+        ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber')
+        : nothing,
+      mayRead ? search(query, '搜索消息 / 文件', searchFor) : nothing,
+      mayRead && query.trim()
         ? found(query.trim())
         : [
             ways(),
-            visApproveHTML(),
+            visitsToDecide(),
             newestNotices(),
-            ccDocHTML(draw),
+            circulatedCards(draw),
             approvalChatItem(),
-            may('chat.view') ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
+            mayRead ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
           ],
     ),
   )
@@ -70,7 +73,7 @@ function ways() {
       { icon: '📺', label: '直播记录', open: () => show('vLiveLog') },
       { icon: '📅', label: '视频会议', open: () => show('vMeeting') },
       { icon: '🔴', label: '发起直播', open: () => show('vLive') },
-      { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats') },
+      { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats'), module: 'chat' },
       { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
       { icon: '🏛', label: '会议中心', open: () => show('vMeet') },
     ])}
@@ -96,7 +99,7 @@ function chatList(): View {
     return html`<section>
       <button class="fold-head" aria-expanded=${!folded[key]} @click=${() => toggleSection(key)}>
         <i>›</i
-        >${title}<span>${chats.length}</span>${unread ? html`<b>${most99(unread)} 条未读</b>` : nothing}
+        >${title}<span>${chats.length}</span>${unread ? html`<b>${upTo99(unread)} 条未读</b>` : nothing}
       </button>
       ${folded[key] ? nothing : html`<div class="rows">${chats.map(chatRow)}</div>`}
     </section>`
@@ -127,7 +130,7 @@ function chatRow(chat: Chat) {
     </div>
     <span class="end num">
       ${whenText(chat)}
-      ${unread ? (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${most99(unread)}</i>`) : nothing}
+      ${unread ? (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${upTo99(unread)}</i>`) : nothing}
     </span>
     <button class="icon" aria-label="${name}：更多" @click=${() => chatMenu(chat)}>⋯</button>
   </div>`

@@ -5,7 +5,7 @@
 import type { Reader, Remind } from '../../../../api/messaging/chat-tools'
 import { say } from '../../../kit/dialogs'
 import { logAudit } from '../../../shell/audit'
-import { meName } from '../../../shell/company'
+import { myName } from '../../../shell/company'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { type Chat, chatsChanged } from '../chats'
 import { membershipOf } from '../demo-traffic'
@@ -21,8 +21,8 @@ export async function readersOf(chat: Chat, message: Message) {
 }
 
 function demoReaders(chat: Chat, { readN = 0 }: Message) {
-  const others = membershipOf(chat).members.filter((name) => name !== meName())
-  const people = (chat.type === '单聊' ? [chat.name] : [meName(), ...others]).map((name) => ({ id: 0, name }))
+  const others = membershipOf(chat).members.filter((name) => name !== myName())
+  const people = (chat.type === '单聊' ? [chat.name] : [myName(), ...others]).map((name) => ({ id: 0, name }))
   return { read: people.slice(0, readN), unread: people.slice(readN) }
 }
 

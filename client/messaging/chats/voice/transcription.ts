@@ -1,5 +1,5 @@
 /** Having the back end write down what a voice message says. The text stays on this device. */
-import { _b64e } from '../../../kit/base64'
+import { toBase64 } from '../../../kit/base64'
 import { say } from '../../../kit/dialogs'
 import { apiPost, settled } from '../../../shell/rest'
 import { type Chat, chatsChanged } from '../chats'
@@ -27,7 +27,7 @@ export async function voiceToText(chat: Chat, message: Message) {
 async function recognised(source: Blob | string): Promise<{ text?: string; msg?: string }> {
   try {
     const wav = await blobToWav(typeof source === 'string' ? await (await fetch(source)).blob() : source)
-    return await settled(apiPost('/asr', { audio: _b64e(new Uint8Array(await wav.arrayBuffer())) }))
+    return await settled(apiPost('/asr', { audio: toBase64(new Uint8Array(await wav.arrayBuffer())) }))
   } catch {
     return { msg: '语音无法读取' }
   }

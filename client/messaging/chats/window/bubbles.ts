@@ -2,7 +2,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { link } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
-import { fileMeta, isImgName } from '../../../kit/file-kinds'
+import { fileMeta, isPictureName } from '../../../kit/file-kinds'
 import { mapLink, safeUrl } from '../../../kit/links'
 import type { View } from '../../../kit/page'
 import { previewImg } from '../../../kit/pictures'
@@ -154,7 +154,7 @@ const VIDEOS = ['mp4', 'mov', 'webm', 'avi', 'mkv']
 function attachment(file: Attachment, openMenu: () => void) {
   const { name, size, ext = name.split('.').pop()!.toLowerCase() } = file
   const address = safeUrl(file.objUrl || file.dataUrl)
-  if (address && isImgName(`.${ext}`)) {
+  if (address && isPictureName(`.${ext}`)) {
     return html`<figure>
       <button aria-label="查看图片 ${name}" @click=${() => previewImg(address)}>
         <img src=${address} alt=${name} />

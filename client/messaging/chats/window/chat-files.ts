@@ -5,7 +5,7 @@ import { button } from '../../../kit/buttons'
 import { ymdHM } from '../../../kit/dates'
 import { sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
-import { dlFile, endingOf, fileMeta } from '../../../kit/file-kinds'
+import { downloadContent, endingOf, fileMeta } from '../../../kit/file-kinds'
 import { readableAs } from '../../../kit/previews/content'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
@@ -69,6 +69,6 @@ export async function previewFileOf(file: Attachment) {
 
 export function downloadFile(file: Attachment) {
   if (!contentOf(file)) return toast('该文件无数据（过大或历史消息）', false)
-  dlFile(file)
+  downloadContent(file)
   toast(`开始下载：${file.name}`)
 }

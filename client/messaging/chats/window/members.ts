@@ -8,7 +8,7 @@ import { notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
-import { activeEmps, EMPLOYEES } from '../../../org/people/employees'
+import { workingEmployees, EMPLOYEES } from '../../../org/people/employees'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
@@ -65,7 +65,7 @@ function demoMembers(chat: Chat): GroupMember[] {
 
 function inviteMember(chat: Chat, members: GroupMember[]) {
   const inside = new Set(members.map(({ id, name }) => id ?? name))
-  const outside = activeEmps()
+  const outside = workingEmployees()
     .filter(({ userId, name }) => !inside.has(chat.ckey ? (userId ?? 0) : name))
     .map(({ name }) => name)
   if (!outside.length) return say('所有员工都已在群内')

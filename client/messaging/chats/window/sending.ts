@@ -5,7 +5,7 @@ import { chooseFiles } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
 import { copyText } from '../../../kit/links'
 import { toast } from '../../../kit/toast'
-import { activeEmps } from '../../../org/people/employees'
+import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/may'
 import { apiPost, settled } from '../../../shell/rest'
 import { downloadFile } from './chat-files'
@@ -50,7 +50,7 @@ export async function sendAgain(chat: Chat, message: Message) {
 }
 
 function mentionsIn(text: string) {
-  const names = [...activeEmps().map(({ name }) => name), '所有人'].filter(
+  const names = [...workingEmployees().map(({ name }) => name), '所有人'].filter(
     (name) => name && text.includes(`@${name}`),
   )
   return names.length ? names : undefined
@@ -60,7 +60,9 @@ export function chooseMention(chat: Chat) {
   if (chat.type === '单聊') return say('单聊无需 @ 提醒')
   menu('选择要提醒的人', [
     ['@所有人', () => insertAt(chat, '所有人')],
-    ...activeEmps().map(({ name, dept }) => [`${name}（${dept}）`, () => insertAt(chat, name)] as const),
+    ...workingEmployees().map(
+      ({ name, dept }) => [`${name}（${dept}）`, () => insertAt(chat, name)] as const,
+    ),
   ])
 }
 

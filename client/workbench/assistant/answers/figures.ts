@@ -47,8 +47,8 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
     }),
 
   async prodOrders() {
-    const { PROD_ORDERS } = await import('../../../production/orders/schedule/records')
-    tell(`今日产量数据在 MES 生产看板里，共 ${PROD_ORDERS.length} 张生产单在跑。需要我打开吗？`)
+    const { PLANNED_ORDERS } = await import('../../../production/orders/schedule/records')
+    tell(`今日产量数据在 MES 生产看板里，本机排程共 ${PLANNED_ORDERS.length} 张生产单。需要我打开吗？`)
   },
 
   claims: () =>

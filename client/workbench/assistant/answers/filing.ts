@@ -3,7 +3,7 @@ import type { Reply } from '../../../../api/contract'
 import { isOpenFor } from '../../../../api/production/floor/crews'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
 import { WORKORDERS } from '../../../production/orders/records'
-import { meName, myUser } from '../../../shell/company'
+import { myName, myUser } from '../../../shell/company'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {
@@ -88,7 +88,7 @@ async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   const loaded = await loadLists(WORKORDERS)
   if (!loaded.ok) return loaded
   const order = WORKORDERS.find(({ no }) => isMeant(no))
-  const op = order?.ops.find((each) => isOpenFor(each, { id: myUser().id, name: meName() }))
+  const op = order?.ops.find((each) => isOpenFor(each, { id: myUser().id, name: myName() }))
   return { ok: true, data: op && { wo_no: order!.no, op_seq: op.seq, op_name: op.name, machine: op.machine } }
 }
 
