@@ -41,7 +41,7 @@ const DATED = {
 }
 type Table = keyof typeof DATED
 const TABLES = Object.keys(DATED) as Table[]
-type Row = Record<string, Value>
+export type Row = Record<string, Value>
 
 /** Whatever somebody adds or changes after this differs from what is remembered. Call it when all is filled. */
 export async function rememberDemo({ sql }: Change) {
@@ -121,7 +121,7 @@ async function putInList(sql: Sql, row: Row, moved: Row) {
 }
 
 /** Days in texts and instants in milliseconds; everything else stays. */
-function later(value: Value, days: number): Value {
+export function later(value: Value, days: number): Value {
   if (typeof value === 'string')
     return value.replace(/(?<![\d-])20\d\d-\d\d-\d\d(?!\d)/g, (day) =>
       dayText(days, instantOf(day) || Date.now()),
@@ -154,7 +154,7 @@ async function rowsOf(sql: Sql, table: Table) {
 const known = new Map<string, TemplateStringsArray>()
 
 /** A statement about a table of `DATED`. Its text comes from this file and the table's own columns alone. */
-function statement(sql: Sql, text: string, values: Value[]): Promise<Row[]> {
+export function statement(sql: Sql, text: string, values: Value[]): Promise<Row[]> {
   const parts = text.split('?')
   if (!known.has(text)) known.set(text, Object.assign(parts, { raw: parts }))
   return sql<Row>(known.get(text)!, ...values)

@@ -46,9 +46,10 @@ await bench(fillCustomers, async ({ page, visit, tap, time }) => {
   await visit('fn=vEntityAdmin')
   await page.waitForFunction(() => performance.getEntriesByName('whole').length)
   const [first, whole] = await page.evaluate(() => {
+    // Where the device has kept a copy of the list, the screen asks only for what has changed.
     const asked = performance
       .getEntriesByType('resource')
-      .find(({ name }) => name.includes('/archive/totals'))!
+      .find(({ name }) => /archive\/totals|[?&]customers=/.test(name))!
     return ['first', 'whole'].map(
       (name) => performance.getEntriesByName(name)[0]!.startTime - asked.startTime,
     )

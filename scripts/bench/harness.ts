@@ -62,7 +62,7 @@ export async function serving<T>({ folder = '', url = '' }, use: (port: number) 
   }
 }
 
-export async function browsing(port: number, measure: (bench: Bench) => Promise<void>) {
+export async function browsing<T>(port: number, measure: (bench: Bench) => Promise<T>) {
   const browser = await chromium.launch({
     executablePath: findChromium(),
     args: ['--disable-background-networking'],
@@ -77,7 +77,7 @@ export async function browsing(port: number, measure: (bench: Bench) => Promise<
       ly_wiz_later: '1',
     }
     await page.addInitScript((stored) => void Object.assign(localStorage, stored), stored)
-    await measure({
+    return await measure({
       page,
       visit: (link) => page.goto(`http://127.0.0.1:${port}/factory/local.html?${link}`),
       tap: (text, selector) => tap(page, text, selector),

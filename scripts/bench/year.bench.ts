@@ -1,17 +1,21 @@
 /**
- * The whole system in one company with a busy year: what its screens load, the slowest of them, and 200 people at work
- * at once on each engine. With `YEAR` set to a folder, the filled company is kept there for the next run.
+ * The whole system in one company with a busy year, and in the same one after five: what its screens load, the slowest
+ * of them, and 200 people at work at once on each engine. With `YEAR` set to a folder, the filled companies are kept
+ * there for the next run.
  */
-import { cpSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startPostgres } from '../../server/testing/postgres'
 import { crowd } from './year/crowd'
-import { fillYear } from './fillers/year'
-import { type Bench, browsing, milliseconds, prepare, row, serving } from './harness'
+import { fillYears } from './fillers/year'
+import { browsing, milliseconds, prepare, row, serving } from './harness'
 import { furtherLoads } from './year/loads'
 import { copyToPostgres } from './year/postgres'
-import { timeScreens } from './year/screens'
+import { timeInTurns, timeScreens } from './year/screens'
+
+/** No screen takes longer, or more than so many times what it takes after one year. Below the floor, that is noise. */
+const AIM = { most: 300, growth: 1.5, floor: 100 }
 
 const loads = furtherLoads('dist/client')
 const [largest] = loads
@@ -23,44 +27,71 @@ row(
 
 const folder = mkdtempSync(join(tmpdir(), 'factory-bench-'))
 try {
-  const kept = process.env.YEAR ?? folder
-  if (!existsSync(join(kept, 'factory.db'))) await prepare(kept, fillYear)
-  if (kept !== folder) cpSync(kept, folder, { recursive: true })
-
-  await serving({ folder }, (port) => browsing(port, everyScreen))
-
-  const postgres = await startPostgres()
-  try {
-    await copyToPostgres(folder, postgres.url)
-    await atWork('SQLite', '')
-    await atWork('PostgreSQL', postgres.url)
-  } finally {
-    await postgres.remove()
-  }
+  const [one, five] = [await filled(1), await filled(5)]
+  await serving(one, (young) => serving(five, (old) => everyScreen(young, old)))
+  await atWork('one year', one)
+  await atWork('five years', five)
 } finally {
   rmSync(folder, { recursive: true, force: true })
 }
 
-async function everyScreen(bench: Bench) {
-  const { places, screens, faults } = await timeScreens(bench)
+/** A company of that age, in a folder of its own that this run may change. */
+async function filled(years: number) {
+  const data = { folder: join(folder, `${years}`) }
+  const kept = process.env.YEAR ? join(process.env.YEAR, `${years}`) : data.folder
+  if (!existsSync(join(kept, 'factory.db'))) {
+    mkdirSync(kept, { recursive: true })
+    await prepare(kept, fillYears(years))
+  }
+  if (kept !== data.folder) cpSync(kept, data.folder, { recursive: true })
+  return data
+}
+
+/** Times every place in the older company, and then the slow ones in both. */
+async function everyScreen(young: number, old: number) {
+  const { places, screens, faults } = await browsing(old, timeScreens)
   const untimed = loads.map(({ name }) => name).filter((name) => !screens.has(name))
   console.log(
     `${loads.length - untimed.length} of ${loads.length} screens timed, ${places.length} with tabs and sheets`,
   )
   console.log(`Not timed: ${untimed.toSorted().join(' ')}`)
-  console.log('The ten slowest')
-  for (const { place, way, time } of places.slice(0, 10))
-    row(`  ${place}`, milliseconds(time), `at most 300 ms: ${way}`)
+
+  const slow = places.filter(({ time }) => time > AIM.floor)
+  const timed = await browsing(young, (one) => browsing(old, (five) => timeInTurns([one, five], slow)))
+  const isOver = ([one, five]: number[]) => five! > AIM.most || five! > Math.max(AIM.floor, AIM.growth * one!)
+  const slowest = timed.toSorted((a, b) => b.times[1]! - a.times[1]!)
+  console.log(
+    `The ten slowest after five years, and all above ${AIM.most} ms or ${AIM.growth} times one year`,
+  )
+  for (const { place, way, times } of slowest.filter(({ times }, at) => at < 10 || isOver(times)))
+    row(
+      `${isOver(times) ? '!' : ' '} ${place}`,
+      milliseconds(times[1]!),
+      `${milliseconds(times[0]!)} after one year: ${way.join(' › ')}`,
+    )
   for (const fault of faults) console.error(`Fault at ${fault}`)
   if (faults.length) process.exitCode = 1
 }
 
-async function atWork(engine: string, url: string) {
-  const answers = await serving({ folder, url }, crowd)
-  const within = (share: number) => milliseconds(answers[Math.ceil(answers.length * share) - 1]!.time)
-  const changes = answers.filter(({ key }) => key.startsWith('POST')).length
-  console.log(`200 people on ${engine}: ${answers.length} requests, ${changes} of them changes`)
-  row('  half of the answers within', within(0.5))
-  row('  99 of 100 within', within(0.99), 'at most 100 ms')
-  row('  the slowest', within(1), answers.at(-1)!.key)
+async function atWork(age: string, data: { folder: string }) {
+  const postgres = await startPostgres()
+  try {
+    await copyToPostgres(data.folder, postgres.url)
+    for (const [engine, url] of [
+      ['SQLite', ''],
+      ['PostgreSQL', postgres.url],
+    ] as const) {
+      const answers = await serving({ ...data, url }, crowd)
+      const within = (share: number) => milliseconds(answers[Math.ceil(answers.length * share) - 1]!.time)
+      const changes = answers.filter(({ key }) => key.startsWith('POST')).length
+      console.log(
+        `200 people on ${engine} after ${age}: ${answers.length} requests, ${changes} of them changes`,
+      )
+      row('  half of the answers within', within(0.5))
+      row('  99 of 100 within', within(0.99), 'at most 100 ms')
+      row('  the slowest', within(1), answers.at(-1)!.key)
+    }
+  } finally {
+    await postgres.remove()
+  }
 }

@@ -16,11 +16,14 @@ const TABS = ['工作台', '消息', '待办', '通讯录', '我的']
 /** These end the session or turn the device into another one. */
 const NEVER = /退出登录|切换企业|切换行业|深色|浅色|主题|外观/
 
+/** A tab or a screen that is opened by a link, and the controls that are tapped from there. */
+export type Way = string[]
+
 interface Options {
   /** Is called at the first arrival at each place, while the page shows it. */
-  atPlace(place: string, seen: Look, way: string): unknown
+  atPlace(place: string, seen: Look, way: Way): unknown
   /** With it, every link and every entry of a tab is also opened on a page that has loaded nothing else. */
-  atColdPlace?(place: string, seen: Look, way: string): void
+  atColdPlace?(place: string, seen: Look, way: Way): void
   /** Further controls that are not tapped. */
   spared?: RegExp
 }
@@ -40,11 +43,9 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
   /** The controls that have been tapped, or that a waiting stop is going to tap. */
   const taken = new Set<string>()
   const waiting: Stop[] = []
-  const home = new URL('local.html', page.url())
-  const stored = await page.evaluate(() => ({ ...localStorage }))
+  const { openCold, take } = await walkingOn(page)
   let lastStep = ''
   page.on('pageerror', ({ message }) => findings.add(lastStep, [message]))
-  await page.addInitScript(`if (window === top) walking = (${walker})(inspecting = (${inspector})())`)
 
   await openCold('')
   for (const tab of TABS) await arrive(await step(undefined, tab))
@@ -52,7 +53,7 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
   for (const screen of LINKED_SCREENS) {
     if (findings.screens.has(screen) && !atColdPlace) continue
     const stop = await step(undefined, screen)
-    atColdPlace?.(stop.place.name, stop.seen, `fn=${screen}`)
+    atColdPlace?.(stop.place.name, stop.seen, [screen])
     await arrive(stop)
     await explore()
   }
@@ -84,12 +85,9 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
   }
 
   async function step(from: Stop | undefined, by: string): Promise<Stop> {
-    lastStep = from ? `${wayTo(from)} › ${by}` : by
-    const arrival = await (from
-      ? page.evaluate((control) => walking.tap(control), by)
-      : TABS.includes(by)
-        ? page.evaluate((tab) => walking.openTab(tab), by)
-        : openCold(`fn=${by}`))
+    const way = from ? [...wayTo(from), by] : [by]
+    lastStep = way.join(' › ')
+    const arrival = await take(way)
     findings.note(arrival.place.name, arrival.seen)
     return { ...arrival, from, by }
   }
@@ -108,6 +106,13 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
     await step(stop.from, stop.by)
     return backTo(stop)
   }
+}
+
+/** Puts the walker into a signed-in page, and answers how to go there. */
+export async function walkingOn(page: Page) {
+  const home = new URL('local.html', page.url())
+  const stored = await page.evaluate(() => ({ ...localStorage }))
+  await page.addInitScript(`if (window === top) walking = (${walker})(inspecting = (${inspector})())`)
 
   /** The page begins anew. The browser keeps its scripts. */
   async function openCold(link: string) {
@@ -115,6 +120,15 @@ export async function walk(page: Page, findings: Findings, { atPlace, atColdPlac
     await page.goto(`${home}?${link}`, { timeout: 120_000 })
     return page.evaluate(() => walking.arrival())
   }
+
+  /** The last step of a way. The first is a tab or a link, and each further one a tap. */
+  function take(way: Way) {
+    const by = way.at(-1)!
+    if (way.length > 1) return page.evaluate((control) => walking.tap(control), by)
+    return TABS.includes(by) ? page.evaluate((tab) => walking.openTab(tab), by) : openCold(`fn=${by}`)
+  }
+
+  return { openCold, take }
 }
 
 /** A button is the same on every tab of its screen, and a list's row is not. */
@@ -123,4 +137,4 @@ const keyOf = ({ name }: Place, control: string) =>
 
 const isEntry = ({ from }: Stop) => from !== undefined && !from.from && TABS.includes(from.by)
 
-const wayTo = ({ from, by }: Stop): string => (from ? `${wayTo(from)} › ${by}` : by)
+const wayTo = ({ from, by }: Stop): Way => (from ? [...wayTo(from), by] : [by])

@@ -4,6 +4,6 @@ import { QUOTES } from '../../sales/orders/quotes'
 import { loadLists } from '../../shell/mirrors'
 
 /** Loads them behind the first view. A list that the user may not read stays empty. */
-export async function bizLoadAll() {
+export async function loadBusinessLists() {
   await loadLists(LEAVES, OVERTIME, TRANSFERS, QUOTES)
 }

@@ -16,4 +16,4 @@ export const screens = {
   vApprHistory: () => import('./filing/history'),
 }
 
-export const hooks: Hooks = { bars: [async () => (await import('./business-lists')).bizLoadAll()] }
+export const hooks: Hooks = { bars: [async () => (await import('./business-lists')).loadBusinessLists()] }

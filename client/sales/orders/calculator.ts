@@ -7,13 +7,13 @@ import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
-import { _indT, inTrade } from '../../shell/industry-words'
+import { inTrade, worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { qpEnsure } from './quote-params'
+import { quoteParams } from './quote-params'
 import './sales.css'
 
 /** The usual sheets of paper, and those of steel. */
@@ -34,12 +34,12 @@ export function vQuote() {
       w: field.number('成品宽度 (mm)', { value: 280, min: 0 }),
       h: field.number('成品高度 (mm)', { value: 1000, min: 0 }),
       n: field.number(inTrade('数量（份）', '数量（件）'), { value: 200_000, min: 0 }),
-      sheet: field.select(_indT('纸张规格'), sizes, { value: sizes[1]![0], none: false }),
+      sheet: field.select(worded('纸张规格'), sizes, { value: sizes[1]![0], none: false }),
       g: field.number(inTrade('克重 (g/m²)', '单位面积重量 (g/m²)'), { value: inTrade(128, 11_775), min: 0 }),
       price: field.number(inTrade('纸价 (元/吨)', '材料价 (元/吨)'), { value: 6200, min: 0 }),
       procs: field.many(
         '后道工艺',
-        Object.entries(PROCESSES).map(([key, name]) => [key, _indT(name)] as const),
+        Object.entries(PROCESSES).map(([key, name]) => [key, worded(name)] as const),
       ),
       real: field.number('实际报价（人工填写 · 留空按建议价）', {
         hint: '输入实际报价金额（元）',
@@ -102,7 +102,7 @@ export function vQuote() {
 async function resultOf(job: Job | undefined, typed: number | undefined) {
   if (!job) return callout(INCOMPLETE, 'amber')
   const { data } = await settled(apiPost('/quote/calc', job))
-  const params = data ? undefined : await qpEnsure()
+  const params = data ? undefined : await quoteParams()
   const price = data ?? (params && priceOf(job, params))
   if (!price)
     return callout(
@@ -130,9 +130,9 @@ function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View
   return [
     inTrade(['开数（每张大纸可开）', `${open} 开`], ['每张板材可出', `${open} 件`]),
     [inTrade('用纸量', '用料量'), `${fmt(sheets)} 张`],
-    [_indT('纸张成本'), roundedYuan(paperCost)],
-    [_indT('印刷费'), roundedYuan(printCost)],
-    [procs.length ? _indT(`工艺费（${procs.join(' / ')}）`) : '工艺费', roundedYuan(procCost)],
+    [worded('纸张成本'), roundedYuan(paperCost)],
+    [worded('印刷费'), roundedYuan(printCost)],
+    [procs.length ? worded(`工艺费（${procs.join(' / ')}）`) : '工艺费', roundedYuan(procCost)],
     ['综合成本价', html`<b>${tinted(roundedYuan(total), 'red')}</b>`],
     ['系统建议报价', roundedYuan(quote)],
     ['实际报价毛利', tinted(profit, real < total ? 'red' : 'green')],

@@ -22,14 +22,14 @@ let hasProviders = false
 /** Fills in the code of the service provider whose link was followed; the user may take it out. */
 let referred = false
 
-export async function showCloudReg() {
+export async function showCompanyRegistration() {
   if (!referred && !entry('cr_agent')) setEntry('cr_agent', device.get('ly_agent_code') ?? '')
   referred = true
   const form = entryForm(
     {
       id: 'cloudRegOv',
       title: '🏢 企业注册',
-      submit: ['立即注册企业', cloudRegister],
+      submit: ['立即注册企业', registerCompany],
       foot: html`已有账号？<button type="button" class="link" @click=${() => form.close()}>去登录</button>`,
     },
     (form) => [
@@ -105,7 +105,7 @@ function choice(id: string, label: string, options: (readonly [value: string, te
   </div>`
 }
 
-async function cloudRegister(form: Layer) {
+async function registerCompany(form: Layer) {
   const company = {
     companyName: entry('cr_name').trim(),
     industry: entry('cr_ind'),

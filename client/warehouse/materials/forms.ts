@@ -9,7 +9,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { vendorChoices, VENDORS } from '../../purchasing/vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { categoryName } from '../stock/records'
 import { MATERIALS } from './records'
 

@@ -1,11 +1,11 @@
-/** 300 members with 500 announcements and 5,000 posts. */
+/** 300 members, and for each year 500 announcements and 5,000 posts. */
 import type { Announcement } from '../../../api/messaging/announcements'
 import type { PostContent } from '../../../api/messaging/community'
-import { timeText } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { store } from '../../../server/messaging/announcements/records'
+import { overYears } from './years'
 
-export async function fillAnnouncements(change: Acting) {
+export async function fillAnnouncements(change: Acting, years = 1) {
   const { sql } = change
   for (let id = 100; id < 400; id++)
     await sql`insert into members (company, user_id, name, role) values (9, ${id}, ${`同事${id}`}, 'staff')`
@@ -16,12 +16,13 @@ export async function fillAnnouncements(change: Acting) {
     scope: '全员',
     by: '同事100',
     byId: 100,
-    at: timeText(),
   } as const
-  for (let id = 1; id <= 500; id++) {
+  let id = 0
+  for (const { at, i } of overYears(years, 500)) {
     const own: Announcement = {
       ...common,
-      id,
+      id: ++id,
+      at,
       title: `通知 ${id}`,
       top: false,
       needRead: true,
@@ -30,11 +31,12 @@ export async function fillAnnouncements(change: Acting) {
     }
     await store(change, own)
     await sql`insert into announcement_reads (company, announcement, user_id, name, place)
-      select company, ${id}, user_id, name, user_id from members where company = 9 and user_id < ${id > 495 ? 0 : 390}`
+      select company, ${id}, user_id, name, user_id from members where company = 9 and user_id < ${i > 494 && i < 500 ? 0 : 390}`
   }
-  const post: PostContent = { name: '同事100', at: timeText(), text, files: [] }
-  for (let id = 1; id <= 5000; id++) {
+  id = 0
+  for (const { at } of overYears(years, 5000)) {
+    const post: PostContent = { name: '同事100', at, text, files: [] }
     await sql`insert into posts (company, id, user_id, sec, dept, top, data)
-      values (9, ${id}, 100, '技术交流', '生产部', 0, ${JSON.stringify(post)})`
+      values (9, ${++id}, 100, '技术交流', '生产部', 0, ${JSON.stringify(post)})`
   }
 }

@@ -1,57 +1,51 @@
-/** What the cockpit and the reports add up, for 300 people and a year. */
-import { DEMO_COMPANY } from '../../../api/demo'
+/** What the cockpit and the reports add up, for 300 people. */
 import { daysFrom, dayText, isWorkDay } from '../../../api/times'
 import { fileDocument } from '../../../server/approval/documents/door'
-import type { Acting, List } from '../../../server/base/lists'
+import type { Acting } from '../../../server/base/lists'
 import { DEVICES } from '../../../server/equipment/devices/records'
-import { ILOG } from '../../../server/equipment/patrols/records'
+import { PATROL_LOG } from '../../../server/equipment/patrols/records'
 import { FIELD_PUNCHES } from '../../../server/hr/punch-requests'
 import { parsed, store } from '../../../server/messaging/announcements/records'
-import { audit } from '../../../server/base/audit'
 import { addEmployee } from '../../../server/org/employees'
 import { WORKORDERS } from '../../../server/production/orders/records'
 import { CUSTOMERS } from '../../../server/sales/customers/parties'
 import { CONTRACTS } from '../../../server/sales/customers/records'
 import { ORDERS } from '../../../server/sales/orders/orders'
 import { PAYMENTS } from '../../../server/sales/orders/records'
+import { newId } from '../../../server/base/ids'
 import { MATERIALS } from '../../../server/warehouse/materials'
+import { copy, overYears } from './years'
 
-const dayOf = (i: number) => dayText(-(i % 365))
-
-/** So many rows after the pattern of the demonstration company's. */
-async function copy<Row>(change: Acting, list: List<Row>, count: number, own: (i: number) => object) {
-  const patterns = await list.all({ sql: change.sql, session: { company: DEMO_COMPANY } })
-  for (let i = 0; i < count; i++)
-    await list.put(change, { ...patterns[i % patterns.length]!, demo: undefined, ...own(i) })
-}
-
-/** 10,000 customers' orders with their payments, 5,000 field punches and 100,000 entries of the audit log. */
-export async function fillOrdersAndLogs(change: Acting) {
-  await copy(change, ORDERS, 10_000, (i) => ({
+/** 10,000 orders a year with their payments, 5,000 field punches and 100,000 entries of the audit log. */
+export async function fillOrdersAndLogs(change: Acting, years = 1) {
+  await copy(change, ORDERS, years, 10_000, ({ i, at, isOld }) => ({
     id: `SO-${i}`,
-    st: i % 10 ? '已完成' : '生产中',
-    tl: [['接单', `${dayOf(i)} 09:00`, 'done']],
+    st: i % 10 || isOld ? '已完成' : '生产中',
+    tl: [['接单', at.slice(0, 16), 'done']],
   }))
-  await copy(change, PAYMENTS, 10_000, (i) => ({ no: `R-${i}`, at: dayOf(i) }))
-  await copy(change, FIELD_PUNCHES, 5000, (i) => ({
+  await copy(change, PAYMENTS, years, 10_000, ({ i, day }) => ({ no: `R-${i}`, at: day }))
+  await copy(change, FIELD_PUNCHES, years, 5000, ({ i, day, isOld }) => ({
     no: `W-${i}`,
     emp: `E${1000 + (i % 300)}`,
-    st: i % 100 ? '已通过' : '待确认',
-    date: dayOf(i),
+    st: i % 100 || isOld ? '已通过' : '待确认',
+    date: day,
   }))
-  for (let i = 0; i < 100_000; i++) await audit(change, '报工', `WO-${i} +100`)
+  const { company, user, name } = change.session
+  for (const { i, at } of overYears(years, 100_000))
+    await change.sql`insert into audit_log (company, id, user_id, name, at, action, detail)
+      values (${company}, ${newId()}, ${user}, ${name}, ${at.slice(0, 16)}, '报工', ${`WO-${i} +100`})`
 }
 
 export async function fillCockpit(change: Acting) {
   const { sql } = change
   const { company } = change.session
   await fillOrdersAndLogs(change)
-  await copy(change, WORKORDERS, 10_000, (i) => ({ no: `WO-${i}`, st: i % 10 ? '已完工' : '生产中' }))
-  await copy(change, CUSTOMERS, 2000, (i) => ({ id: `C-${i + 1000}`, rid: i + 1000 }))
-  await copy(change, CONTRACTS, 2000, (i) => ({ id: i + 1, to: dayText(i % 365) }))
-  await copy(change, MATERIALS, 2000, (i) => ({ sku: `M-${i}` }))
-  await copy(change, DEVICES, 200, (i) => ({ id: `D-${i}` }))
-  await copy(change, ILOG, 7000, (i) => ({ id: i + 1, time: `${dayOf(i)} 09:00` }))
+  await copy(change, WORKORDERS, 1, 10_000, ({ i }) => ({ no: `WO-${i}`, st: i % 10 ? '已完工' : '生产中' }))
+  await copy(change, CUSTOMERS, 1, 2000, ({ i }) => ({ id: `C-${i + 1000}`, rid: i + 1000 }))
+  await copy(change, CONTRACTS, 1, 2000, ({ i }) => ({ id: i + 1, to: dayText(i % 365) }))
+  await copy(change, MATERIALS, 1, 2000, ({ i }) => ({ sku: `M-${i}` }))
+  await copy(change, DEVICES, 1, 200, ({ i }) => ({ id: `D-${i}` }))
+  await copy(change, PATROL_LOG, 1, 7000, ({ i, at }) => ({ id: i + 1, time: at }))
 
   for (let i = 0; i < 2000; i++) {
     await sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)

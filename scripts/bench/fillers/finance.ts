@@ -1,18 +1,18 @@
-/** 200,000 voucher lines over 24 months, all booked through the ledger's one door. */
+/** 100,000 voucher lines a year, all booked through the ledger's one door. */
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { dayText } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { postVoucher } from '../../../server/finance/ledger/vouchers'
+import { overYears } from './years'
 
-export async function fillLedger(change: Acting) {
+export async function fillLedger(change: Acting, years = 2) {
   const codes = [...SUBJECTS.keys()]
-  for (let i = 0; i < 50_000; i++) {
+  for (const { i, day } of overYears(years, 25_000)) {
     const lines = [
       { code: codes[i % codes.length]!, debit: 10_000 + i },
       { code: '2221', debit: 1300 },
       { code: '1002', credit: 10_000 + i },
       { code: '2202', credit: 1300 },
     ]
-    await postVoucher(change, { source: 'manual', date: dayText(-(i % 730)), summary: `凭证 ${i}`, lines })
+    await postVoucher(change, { source: 'manual', date: day, summary: `凭证 ${i}`, lines })
   }
 }

@@ -1,16 +1,16 @@
-/** 2,000 employees in 200 departments, and a year of punches. */
+/** 2,000 employees in 200 departments, and their punches. For each further year, 200 people have left. */
 import { daysFrom, dayText, isWorkDay } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { addDepartment } from '../../../server/org/departments'
 import { addEmployee } from '../../../server/org/employees'
 
-export async function fillEmployees({ sql, session: { company } }: Acting) {
+export async function fillEmployees({ sql, session: { company } }: Acting, years = 1) {
   const ids: number[] = []
   for (let i = 0; i < 200; i++) {
     const parent = i < 20 ? 0 : ids[i % 20]!
     ids.push(await addDepartment(sql, company, { name: `车间${i}`, parent, posts: [], heads: [] }))
   }
-  for (let i = 1; i <= 2000; i++) {
+  for (let i = 1; i <= 1800 + 200 * years; i++) {
     const post = { dept: `车间${i % 200}`, pos: i % 3 ? '技术员' : '操作工' }
     await addEmployee(sql, company, {
       no: `E${1000 + i}`,
@@ -18,10 +18,12 @@ export async function fillEmployees({ sql, session: { company } }: Acting) {
       ...post,
       join: '2020-01-01',
       salary: 6000 + i,
+      ...(i > 2000 && { st: '离职' }),
     })
   }
-  for (const day of daysFrom(dayText(-364), 365).filter(isWorkDay)) {
+  for (const day of daysFrom(dayText(1 - 365 * years), 365 * years).filter(isWorkDay)) {
     await sql`insert into attendance (company, day, emp, came, came_st, went, went_st)
-      select company, ${day}, no, '08:20', '正常', '17:40', '正常' from employees where company = ${company}`
+      select company, ${day}, no, '08:20', '正常', '17:40', '正常' from employees
+      where company = ${company} and (${day} < ${dayText(-364)} or data not like '%离职%')`
   }
 }

@@ -1,17 +1,17 @@
-/** Three years of bookings and meetings, each with twelve of 300 members. */
+/** Bookings and meetings, each with twelve of 300 members. */
 import { dayText } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { book } from '../../../server/meetings/centre/bookings'
 import { addSampleRooms } from '../../../server/meetings/centre/rooms'
 import { saveSession } from '../../../server/meetings/centre/sessions'
 
-export async function fillMeetings(change: Acting) {
+export async function fillMeetings(change: Acting, years = 3) {
   const people = Array.from({ length: 300 }, (_, at) => 100 + at)
   for (const id of people)
     await change.sql`insert into members (company, user_id, name, role) values (9, ${id}, ${`同事${id}`}, 'staff')
       on conflict (company, user_id) do nothing`
   const rooms = await addSampleRooms(change)
-  for (let day = -1095; day < 7; day++) {
+  for (let day = -365 * years; day < 7; day++) {
     const date = dayText(day)
     for (const room_id of rooms) {
       for (const start of ['09:00', '11:00', '14:00', '16:00'])

@@ -1,27 +1,27 @@
-/** 300 routings, 40 lines, 5,000 dispatches and 100,000 process reports. */
-import { dayText } from '../../../api/times'
+/** 300 routings, 40 lines, and for each year 5,000 dispatches and 100,000 process reports. */
 import type { Acting } from '../../../server/base/lists'
 import { demoDispatches, demoLines } from '../../../server/production/structure/demo-lines'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { logProcess } from '../../../server/production/structure/process-logs'
-import { DISPATCHES, LINES, ROUTINGS } from '../../../server/production/structure/records'
+import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../../server/production/structure/records'
+import { overYears } from './years'
 
-export async function fillRoutings(change: Acting) {
+export async function fillRoutings(change: Acting, years = 1) {
   const routings = Array.from({ length: 300 }, (_, i) => ({ ...demoRoutings()[0]!, code: `RT-${i}` }))
   for (const routing of routings) await ROUTINGS.put(change, routing)
   for (let i = 0; i < 40; i++) await LINES.put(change, { ...demoLines()[0]!, id: `L-${i}` })
-  for (let i = 0; i < 5000; i++)
-    await DISPATCHES.put(change, {
-      ...demoDispatches()[0]!,
+  const dispatch = demoDispatches()[0]!
+  for (const { i, day, isOld } of overYears(years, 5000))
+    await LINE_DISPATCHES.put(change, {
+      ...dispatch,
+      ...(isOld && { date: day, st: '已完工' }),
       no: `DP-${i}`,
       lineId: `L-${i % 40}`,
       rt: 'RT-1',
     })
-  for (let i = 0; i < 100_000; i++) {
+  for (const { i, day } of overYears(years, 100_000)) {
     const routing = routings[i % 300]!
     const report = { qty: 500, by: { id: '', name: `工人${Math.floor(i / 7) % 60}` } }
-    await logProcess(change, routing, routing.steps[(i % 7) % 5]!, report, {
-      date: dayText(Math.floor(i / 274) - 364),
-    })
+    await logProcess(change, routing, routing.steps[(i % 7) % 5]!, report, { date: day })
   }
 }

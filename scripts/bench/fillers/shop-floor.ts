@@ -1,13 +1,13 @@
-/** 50,000 closed shifts from the last twelve months, and 5,000 stock rows. */
-import { stEnergyAuto } from '../../../api/production/floor/energy'
-import { DAY, timeText } from '../../../api/times'
+/** 50,000 closed shifts a year, and 5,000 stock rows. */
+import { estimatedEnergy } from '../../../api/production/floor/energy'
 import { newId } from '../../../server/base/ids'
 import type { Acting } from '../../../server/base/lists'
-import { ONDUTY } from '../../../server/production/floor/records'
+import { ON_DUTY } from '../../../server/production/floor/records'
 import { keepShift } from '../../../server/production/floor/shifts'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { ROUTINGS } from '../../../server/production/structure/records'
 import { bookStock } from '../../../server/warehouse/stock'
+import { overYears } from './years'
 
 const routing = demoRoutings()[0]!
 const step = routing.steps[0]!
@@ -20,10 +20,10 @@ export const report = {
   inputs: step.ins.slice(0, 2).map((each) => ({ ...each, qty: 1 })),
 }
 
-export async function fillShopFloor(change: Acting) {
+export async function fillShopFloor(change: Acting, years = 1) {
   await ROUTINGS.put(change, routing)
   const worker = (report.worker = `u${change.session.user}`)
-  await ONDUTY.put(change, {
+  await ON_DUTY.put(change, {
     key: `${code} ${worker}`,
     code,
     worker,
@@ -43,8 +43,7 @@ export async function fillShopFloor(change: Acting) {
     outQty: 9000,
     hours: 8,
   }
-  for (let i = 0; i < 50_000; i++) {
-    const at = timeText(Date.now() - (1 - i / 50_000) * 365 * DAY)
+  for (const { i, at } of overYears(years, 50_000)) {
     const who = { id: newId(), step: `工序 ${i % 40}`, worker: `e${i % 150}`, by: `员工 ${i % 150}` }
     await keepShift(change, {
       ...closed,
@@ -54,7 +53,7 @@ export async function fillShopFloor(change: Acting) {
       mode: '专职',
       st: '已下工',
       consume: step.ins,
-      energy: stEnergyAuto(step, 8),
+      energy: estimatedEnergy(step, 8),
     })
   }
 }

@@ -1,12 +1,12 @@
-/** 5,000 materials and 100,000 stock documents from the last twelve months. */
-import { DAY, timeText } from '../../../api/times'
+/** 5,000 materials, and 100,000 stock documents a year. */
 import type { Acting } from '../../../server/base/lists'
 import { MATERIALS } from '../../../server/warehouse/materials'
 import { bookStock } from '../../../server/warehouse/stock'
+import { overYears } from './years'
 
 export const skuOf = (count: number) => `M-${count % 5000}`
 
-export async function fillWarehouse(change: Acting) {
+export async function fillWarehouse(change: Acting, years = 1) {
   for (let i = 0; i < 5000; i++) {
     const held = {
       name: `铜版纸 ${i}`,
@@ -27,8 +27,7 @@ export async function fillWarehouse(change: Acting) {
     })
     await bookStock(change, [{ sku: skuOf(i), wh: 'WH-01', qty: 900, loc: `A-0${(i % 5) + 1}`, fresh: held }])
   }
-  for (let i = 0; i < 100_000; i++) {
-    const at = timeText(Date.now() - (1 - i / 100_000) * 365 * DAY)
+  for (const { i, at } of overYears(years, 100_000)) {
     const kind = i % 2 ? '入库' : '出库'
     await bookStock(change, [], {
       kind,

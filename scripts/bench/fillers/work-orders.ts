@@ -1,23 +1,24 @@
-/** 10,000 work orders of three operations, as many picks, and twenty lines. */
-import { DAY, dayText, timeText } from '../../../api/times'
+/** 10,000 work orders of three operations a year, as many picks, and twenty lines. */
+import { dayText } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { demoPicks, demoWorkOrders } from '../../../server/production/orders/demo'
 import { PICKS, WORKORDERS } from '../../../server/production/orders/records'
 import { demoLines } from '../../../server/production/structure/demo-lines'
 import { LINES } from '../../../server/production/structure/records'
+import { overYears } from './years'
 
-export async function fillWorkOrders(change: Acting) {
+export async function fillWorkOrders(change: Acting, years = 1) {
   const [workOrder, pick, line] = [demoWorkOrders()[0]!, demoPicks()[1]!, demoLines()[0]!]
-  for (let i = 0; i < 10_000; i++) {
-    const [no, at] = [`WO-${2203 + i}`, timeText(Date.now() - (1 - i / 10_000) * 365 * DAY)]
-    const st = (['待开工', '生产中', '已完工'] as const)[i % 3]!
+  for (const { i, at, day, isOld } of overYears(years, 10_000)) {
+    const no = `WO-${2203 + i}`
+    const st = isOld ? '已完工' : (['待开工', '生产中', '已完工'] as const)[i % 3]!
     await WORKORDERS.put(change, {
       ...workOrder,
       no,
       at,
       st,
-      plan: dayText(i % 4),
-      due: dayText(3 + (i % 4)),
+      plan: isOld ? day : dayText(i % 4),
+      due: isOld ? day : dayText(3 + (i % 4)),
     })
     await PICKS.put(change, { ...pick, no: `PL-${1102 + i}`, wo: no, at })
   }

@@ -1,4 +1,4 @@
-/** One company with all that the subsystems are measured with, and 200 people who are signed in. */
+/** One company with all that the subsystems are measured with, after one year or several, and 200 people who are signed in. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { hashOf } from '../../../server/base/caller'
 import type { Acting } from '../../../server/base/lists'
@@ -14,6 +14,7 @@ import { fillLedger } from './finance'
 import { fillFireDevices } from './fire'
 import { fillEmployees } from './hr'
 import { fillMeetings } from './meetings'
+import { fillOtherRecords } from './other-records'
 import { fillPurchases } from './purchasing'
 import { fillQuality } from './quality'
 import { fillRoutings } from './routings'
@@ -30,10 +31,10 @@ export const PEOPLE = Array.from({ length: 200 }, (_, i) => ({
   role: i < 4 ? 'admin' : i < 40 ? 'manager' : 'staff',
 }))
 
-/** A later filler's row replaces an earlier one's of the same key. */
-const FILLERS = [
+/** Each gives the company what it holds and what so many years have added. A later row replaces one of the same key. */
+const FILLERS: ((change: Acting, years: number) => Promise<unknown>)[] = [
   fillApprovals,
-  (change: Acting) => fillExpenses(change, 5000),
+  (change, years) => fillExpenses(change, years, 5000),
   fillWarehouse,
   fillSales,
   fillCustomers,
@@ -50,21 +51,20 @@ const FILLERS = [
   fillMeetings,
   fillFireDevices,
   fillShop,
+  fillOtherRecords,
   fillOtherLists,
   signIn,
 ]
 
-export async function fillYear(change: Acting) {
-  for (const fill of FILLERS) await fill(change)
+export const fillYears = (years: number) => async (change: Acting) => {
+  for (const fill of FILLERS) await fill(change, years)
 }
 
 /** A list that is still empty gets the demonstration's few rows, so that the screens of its records can be opened. */
 async function fillOtherLists({ sql, session: { company } }: Acting) {
-  // The rows of the four lists that are left out lead to approval documents.
   const empty = await sql<{ list: string; version: number }>`
     select list, version from list_versions where company = ${DEMO_COMPANY}
-    and list not in (select list from list_versions where company = ${company})
-    and list not in ('leaves', 'overtime', 'transfers', 'quotes')`
+    and list not in (select list from list_versions where company = ${company})`
   for (const { list, version } of empty) {
     await sql`insert into list_versions (company, list, version) values (${company}, ${list}, ${version})`
     await sql`insert into list_rows (company, list, key, place, version, ref, at, data)

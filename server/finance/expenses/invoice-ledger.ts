@@ -7,7 +7,7 @@ import { claimedAmount } from '../../approval/documents/claim-figures'
 import { documentOf, type DocumentRow } from '../../approval/documents/store'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { PAYS } from '../../purchasing/hub/records'
+import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { mostOf } from './records'
 
 export const invoiceLedger: Endpoints<LedgerApi> = {
@@ -29,7 +29,7 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
 }
 
 async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
-  const payments = reading.session.seesPrices ? (await PAYS.all(reading)).toReversed() : []
+  const payments = reading.session.seesPrices ? (await SUPPLIER_PAYMENTS.all(reading)).toReversed() : []
   return payments.map(({ no: source, sup, invoice: { no, amt, date, img } }) => {
     return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
   })

@@ -3,7 +3,7 @@ import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { groupBy } from '../../../api/groups'
 import { toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
-import { PAYS } from '../../purchasing/hub/records'
+import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 
 /** Under this key, the payout of an expense claim is booked. */
 export const claimKey = (no: string) => `payout ${no}`
@@ -17,7 +17,7 @@ interface Use {
 /** Answers a function that tells which payment order or reimbursement books an invoice. */
 export async function invoiceUses(reading: InCompany) {
   const { sql, session } = reading
-  const purchases = (await PAYS.all(reading)).map(({ no: payment, invoice }): Use => ({
+  const purchases = (await SUPPLIER_PAYMENTS.all(reading)).map(({ no: payment, invoice }): Use => ({
     number: invoice?.no,
     amt: invoice?.amt,
     by: { payment },

@@ -44,8 +44,11 @@ export async function unfinishedWorkOrders(reading: InCompany) {
   const open = []
   for (const st of STATES)
     if (WORK_ORDER_STATES[st].open) open.push(...(await WORKORDERS.all(reading, { of: st })))
-  return open.toSorted((a, b) => a.at.localeCompare(b.at)).toReversed()
+  return open.toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
 }
+
+/** Two that were made in the same second go by their numbers. */
+const since = ({ at, no }: WorkOrder) => at + no.padStart(12)
 
 export async function workOrderCounts(reading: InCompany) {
   const counts = { total: 0 } as Record<WorkOrderState | 'total', number>

@@ -7,7 +7,8 @@ import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
-import { PURCHASES } from '../../purchasing/legacy/orders'
+import { material } from '../../testing/materials'
+import { PURCHASES } from '../../purchasing/orders/orders'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
@@ -42,8 +43,7 @@ async function newCustomer(credit = 1_000_000) {
 
 /** A product of one material, which needs 0.5 of it with 4 % loss. */
 async function newProduct(stock: number, price = 10, min = 40) {
-  const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
-  const { sku } = await send('POST /mat/save', { ...texts, name: `纸${++made}`, price, min, shelf: 12 })
+  const { sku } = await send('POST /mat/save', material({ name: `纸${++made}`, unit: '令', price, min }))
   await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
   const code = `G${made}`
   await send('POST /cost/bom/save', {

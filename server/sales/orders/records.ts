@@ -28,7 +28,7 @@ export const PAYMENTS = list('payments', {
   at: ({ at }) => at,
   demo: demoPayments,
 })
-export const INVX = list('salesInvoices', { key: 'id', read: ERP, demo: demoInvoices })
+export const INVOICES = list('salesInvoices', { key: 'id', read: ERP, demo: demoInvoices })
 
 export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
 export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })

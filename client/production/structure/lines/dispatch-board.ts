@@ -18,7 +18,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, pair, tags, twoLines } from '../pieces'
-import { DISPATCHES, lineOf, LINES } from '../records'
+import { LINE_DISPATCHES, lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
 const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty }) => qty))
@@ -26,8 +26,8 @@ const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
 const dispatchTag = ({ st }: LineDispatch) => tag(st, LINE_DISPATCH_STATES[st].tone)
 
 export async function vLineDispatch() {
-  await ready([LINES, DISPATCHES], loadWorkers())
-  const today = DISPATCHES.filter(isToday)
+  await ready([LINES, LINE_DISPATCHES], loadWorkers())
+  const today = LINE_DISPATCHES.filter(isToday)
   const running = LINES.filter(({ st }) => LINE_STATES[st].runs)
   c(
     page(
@@ -53,9 +53,9 @@ export async function vLineDispatch() {
         button('＋ 新建派工单', () => show('vDispatchNew'), 'main'),
       ),
       card(
-        `派工单（${DISPATCHES.length}）`,
+        `派工单（${LINE_DISPATCHES.length}）`,
         table(
-          DISPATCHES.slice(-8).toReversed(),
+          LINE_DISPATCHES.slice(-8).toReversed(),
           [
             ['派工单', ({ no, date, shift }) => twoLines(no, `${date.slice(5)} ${shift}`)],
             ['生产线', ({ line }) => line],
@@ -92,11 +92,11 @@ function lineRow(line: Line) {
 const bar = (done: number, plan: number) => progress(done, plan, done >= plan ? 'green' : 'blue')
 
 export async function vLineDispatchDetail(id: string) {
-  await ready([LINES, DISPATCHES], loadWorkers())
+  await ready([LINES, LINE_DISPATCHES], loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
   const { name, type, cap, leader, steps, members } = line
-  const own = DISPATCHES.filter(({ lineId }) => lineId === id).toReversed()
+  const own = LINE_DISPATCHES.filter(({ lineId }) => lineId === id).toReversed()
   const stepTags = steps.map((step) =>
     tag(step.speed ? `${step.name} ${fmt(step.speed)} ${step.unit}` : step.name, 'blue'),
   )

@@ -18,8 +18,8 @@ import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { gone, heading, sideBySide, stack } from '../pieces'
-import { ROUTINGS, rtOf } from '../records'
-import { rtStepCard, type StepCard } from './step-card'
+import { routingOf, ROUTINGS } from '../records'
+import { stepCard, type StepCard } from './step-card'
 
 const USUAL_UNIT = inTrade('副', '件')
 
@@ -27,7 +27,7 @@ export const vRoutingNew = () => vRtEdit()
 
 export async function vRtEdit(code = '') {
   await ready([ROUTINGS, WSTOCK])
-  const before = rtOf(code)
+  const before = routingOf(code)
   if (code && !before) return gone('工艺')
   const head = {
     back: backTo('返回工艺路线', 'vRouting'),
@@ -47,13 +47,13 @@ export async function vRtEdit(code = '') {
     unit: field.text('单位', { value: before?.unit ?? USUAL_UNIT, max: 20 }),
   })
   const shown = (before?.steps ?? []).map(withNames)
-  let cards = shown.map((step, at) => rtStepCard(at + 1, step))
+  let cards = shown.map((step, at) => stepCard(at + 1, step))
   const editor = new Editor()
   const isArranged = () =>
     cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
   function rtAddStep() {
-    cards.push(rtStepCard((cards.at(-1)?.number ?? 0) + 1))
+    cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
     draw()
   }
 

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { estimatedKwh, inputLines, type StepDraft } from '../../../../api/production/structure/routing-drafts'
 import { workModeTip } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../../api/production/structure/routings'
-import { ENERGY_PRICE } from '../../../../api/warehouse/material-rules'
+import { ENERGY_PRICE } from '../../../../api/production/energy'
 import { button } from '../../../kit/buttons'
 import { chips } from '../../../kit/choices'
 import { part, type Parts } from '../../../kit/drawing'
@@ -11,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { isTouched, note, sideBySide, stack, subheading } from '../pieces'
-import { _indT, inTrade } from '../../../shell/industry-words'
+import { inTrade, worded } from '../../../shell/industry-words'
 
 export interface StepCard {
   /** The number in its title, which stays when another card is removed. */
@@ -48,7 +48,7 @@ const INPUT_SAMPLE = inTrade(
   '原料,45号圆钢,12,根,每批\n辅料,切削液,1.2,桶,每小时\n半成品,半成品·毛坯,9800,件,每批',
 )
 
-export function rtStepCard(number: number, before?: RoutingStep): StepCard {
+export function stepCard(number: number, before?: RoutingStep): StepCard {
   const parts: Parts = new Set()
   const hasOutput = (): boolean => step.draft.outKind !== 'none'
   const step = form(fieldsOf(before, hasOutput), () => parts.forEach((draw) => draw()))
@@ -128,7 +128,7 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
   const figure = (label: string, value?: number, hint?: string) =>
     field.number(label, { value: value || undefined, hint, min: 0 })
   return {
-    name: field.text('工序名', { value: step.name, hint: _indT('工序名 如 印刷'), max: 40 }),
+    name: field.text('工序名', { value: step.name, hint: worded('工序名 如 印刷'), max: 40 }),
     yield: figure('良率%', step.yield || 100),
     outKind: field.select('① 工序类型（是否产生半成品）', OUT_KINDS, {
       value: step.outKind ?? 'none',

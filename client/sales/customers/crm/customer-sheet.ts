@@ -63,7 +63,7 @@ async function saveCustomer<F extends { name: Field<any, any> }>(
     await savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload)
 }
 
-export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
+export function editCustomer(held: CrmCustomer | undefined, reload: Reload) {
   const customer = form(customerFields(held))
   const remove = (id: number, next: Reload) =>
     deleteAfter(
@@ -89,7 +89,7 @@ export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
   )
 }
 
-export function crmSaveOpen(held: CrmCustomer | undefined, reload: Reload) {
+export function editMainFields(held: CrmCustomer | undefined, reload: Reload) {
   const { name, contact, phone, taxno, credit_limit, credit_days, level } = customerFields(held)
   const customer = form({
     name,

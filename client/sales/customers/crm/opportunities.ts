@@ -26,7 +26,7 @@ export function opportunitiesTab({ groups, list }: Pipeline, reload: Reload) {
   return [
     ifMay(
       'crm.edit',
-      button('+ 新建商机', () => crmOppOpen(undefined, reload), 'main'),
+      button('+ 新建商机', () => editOpportunity(undefined, reload), 'main'),
     ),
     list.length ? nothing : card('', empty('还没有商机')),
     STAGE_KEYS.filter((stage) => groups[stage].count).map((stage) => {
@@ -57,12 +57,12 @@ function opportunityRow(opp: Opportunity, next: Reload) {
         .slice(0, 4)
         .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => crmOppStage(stage), 'small')),
     ),
-    open: may('crm.edit') ? () => crmOppOpen(opp, next) : undefined,
+    open: may('crm.edit') ? () => editOpportunity(opp, next) : undefined,
   })
 }
 
 /** A new opportunity may begin with a customer. */
-export async function crmOppOpen(
+export async function editOpportunity(
   held: Opportunity | undefined,
   reload: Reload,
   customer = held?.customer_id,

@@ -16,7 +16,7 @@ import {
   stockByKey,
   WAREHOUSES,
   whOf,
-  whStock,
+  rowsIn,
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
@@ -32,7 +32,7 @@ export async function vShipNew() {
     loadRejected(),
   )
   let orders = firstOrders
-  const heldIn = (wh = '') => whStock(wh).filter(({ qty }) => qty > 0)
+  const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
   /** What the lists of orders and of locations were last filled for. */
   let chosen: { party?: string; goods?: string; whId?: string } = {
     party: customers[0]?.id,
