@@ -6,6 +6,7 @@ import { fmt, tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { worded } from '../shell/industry-words'
+import { may } from '../shell/may'
 import { inIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
 import { nav, show } from '../shell/routing'
@@ -17,6 +18,7 @@ onReload(() => (tasks = undefined))
 
 /** Without an answer, what was known stays. */
 export async function loadTasks() {
+  if (!may({ module: 'mes' })) return void (tasks = undefined)
   const reply = await settled(apiGet('/floor/tasks'))
   if (reply.ok || !reply.offline) tasks = reply.data?.map(inIndustryWords)
 }

@@ -10,6 +10,7 @@ import { entrances } from '../../kit/rows'
 import { DEPTS } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
+import { mayOpen } from '../../shell/screen-rights'
 import { isDemoCo } from '../../shell/storage/lists'
 import { LINES } from '../structure/records'
 import './orders.css'
@@ -29,12 +30,16 @@ export const costsLocked = (...lines: string[]) =>
 
 export type Entry = readonly [icon: string, title: string, text: string, screen: PlainScreen]
 
-/** Ways into other screens, in the industry's words. */
+/** Ways into those screens that the user may open, in the industry's words. */
 export function entries(list: readonly (Entry | false)[]) {
   return entrances(
-    ...list.map(
-      (each) => each && ([each[0], worded(each[1]), worded(each[2]), () => show(each[3] as 'vMes')] as const),
-    ),
+    ...list
+      .filter((each) => each !== false)
+      .filter(([, , , screen]) => mayOpen(screen))
+      .map(
+        ([icon, title, text, screen]) =>
+          [icon, worded(title), worded(text), () => show(screen as 'vMes')] as const,
+      ),
   )
 }
 
