@@ -19,7 +19,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
-import { entries, statusTag } from './pieces'
+import { entries, ofEachState, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
 
 const [ordersReach, picksReach] = [reach(), reach(20)]
@@ -43,9 +43,11 @@ export async function vWorkOrders() {
         sub: '派工 → 领料 → 生产 → 成品入库',
       },
       kpis(
-        kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
-        kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
-        kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+        ...ofEachState({
+          待开工: kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
+          生产中: kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
+          已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+        }),
         kpi('工单总数', fmt(counts.total), '单', '本月累计'),
       ),
       card('工单列表', workOrderTable(workOrders)),

@@ -1,7 +1,8 @@
 /** What several screens of the work orders draw alike. */
+import type { TemplateResult } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { asOptions } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -22,6 +23,9 @@ export const titleLine = ({ no, prod }: WorkOrder) => `${no} · ${prod}`
 export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
   return tag(st, WORK_ORDER_STATES[st].tone)
 }
+
+/** A figure for each state of the work orders, in this order. The compiler asks for the one of a new state. */
+export const ofEachState = (figures: Record<WorkOrderState, TemplateResult>) => Object.values(figures)
 
 export const wholeYuan = (amount: number) => yuan(round(amount, 0))
 
