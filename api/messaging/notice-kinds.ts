@@ -26,6 +26,7 @@ export type NoticeKind =
   | '合同'
   // People and accounts.
   | '外勤'
+  | '补卡'
   | '工资'
   | 'assess'
   | '账号'
