@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Addressee, addressed, readRate } from './announcement-rules'
-import { mentionsOf, rowsOf } from './collaboration-rules'
+import { mentionsOf } from './mentions'
+import { rowsOf } from './work-log-rules'
 
 const DEPTS = ['总经办', '生产部', '生产部一组', '空部门']
 const person = (name: string, dept: string, more: Partial<Addressee> = {}) => ({

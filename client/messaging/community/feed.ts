@@ -1,7 +1,7 @@
 /** The community's feed, with its likes and comments. */
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { splitAtMentions } from '../../../api/messaging/collaboration-rules'
+import { splitAtMentions } from '../../../api/messaging/mentions'
 import type { Post } from '../../../api/messaging/community'
 import { backendAddress } from '../../kit/backend'
 import { busy, button } from '../../kit/buttons'

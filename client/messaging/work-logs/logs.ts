@@ -1,6 +1,6 @@
 /** Work logs: the user's own and the department's, one of them, and writing one. */
 import { html, nothing } from 'lit-html'
-import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
+import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'

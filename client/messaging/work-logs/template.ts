@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Stored } from '../../../api/lists'
-import { rowsOf } from '../../../api/messaging/collaboration-rules'
+import { rowsOf } from '../../../api/messaging/work-log-rules'
 import { actionBar, button } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'

@@ -1,6 +1,6 @@
 /** The company's feed. Each like and comment is a row of its own, so that two at once both count. */
 import { Switch } from '../../../api/messaging/attachments'
-import { mentionsOf } from '../../../api/messaging/collaboration-rules'
+import { mentionsOf } from '../../../api/messaging/mentions'
 import {
   type CommunityApi,
   NewComment,

@@ -1,6 +1,6 @@
 /** Daily work logs, which the writer and the colleagues of the log's department read, and their template. */
 import { isEdit } from '../../../api/edits'
-import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
+import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import {
   LogFieldFields,
   LogFieldKey,

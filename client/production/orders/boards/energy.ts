@@ -119,7 +119,7 @@ export function vEnergyLegacy() {
         ]),
       ),
       notes(
-        `电价 ¥${price.ele}/kWh水价 ¥${price.water}/吨气价 ¥${price.gas}/m³`,
+        `电价 ¥${price.ele}/kWh　水价 ¥${price.water}/吨　气价 ¥${price.gas}/m³`,
         '用电超过 4,600 kWh 的日期标红，建议核查空压机与烘干设备',
       ),
     ),

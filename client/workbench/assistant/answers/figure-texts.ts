@@ -34,7 +34,7 @@ function attendance(figures: DayFigures): Lines {
   const lateness = late ? `，迟到 ${late} 人` : '，无人迟到'
   return [
     `👥 出勤${where(figures)}：打卡 ${came} 人（在册 ${total} 人，出勤率 ${rate}%）${lateness}`,
-    due > 0 && percent(came, due) < 80 && '⚠ 出勤率偏低，建议问一下缺勤原因',
+    due > 0 && percent(came, due) < 80 && '　　⚠ 出勤率偏低，建议问一下缺勤原因',
   ]
 }
 
@@ -50,10 +50,10 @@ function production(figures: DayFigures): Lines {
       ? `🏭 你今天${done}${rejects(bad)}`
       : `🏭 产量${where(figures)}：${done}${quality}${people ? `，${people} 人参与` : ''}`,
     prevGood
-      ? `比昨天${word} ${gap} 件（${sign}${percent(gap, prevGood)}%）`
-      : good > 0 && '昨天没有报工记录',
-    rate !== undefined && rate < 95 && '⚠ 良品率低于 95%，建议查一下不良原因',
-    pending && `${pending} 笔报工待确认`,
+      ? `　　比昨天${word} ${gap} 件（${sign}${percent(gap, prevGood)}%）`
+      : good > 0 && '　　昨天没有报工记录',
+    rate !== undefined && rate < 95 && '　　⚠ 良品率低于 95%，建议查一下不良原因',
+    pending && `　　${pending} 笔报工待确认`,
   ]
 }
 
@@ -62,17 +62,17 @@ function month(figures: DayFigures): Lines {
   const { monthGood: good, monthBad: bad, monthRate: rate } = figures.prod
   return [
     `🏭 本月累计${where(figures)}：完成 ${good} 件${rejects(bad)}`,
-    rate !== undefined && `本月良品率 ${rate}%`,
+    rate !== undefined && `　　本月良品率 ${rate}%`,
   ]
 }
 
 const leaves = ({ leave }: DayFigures): Lines => [
   leave ? `🌴 请假：${leave.pending} 单待审批` : '🌴 请假：查不到',
-  leave && leave.away > 0 && `今天有 ${leave.away} 人请假`,
+  leave && leave.away > 0 && `　　今天有 ${leave.away} 人请假`,
 ]
 
 /** Who asks how many are on leave gets an answer, also when nobody is. */
-const nobodyAway = ({ leave }: DayFigures): Lines => [leave?.away === 0 && '今天没有人请假']
+const nobodyAway = ({ leave }: DayFigures): Lines => [leave?.away === 0 && '　　今天没有人请假']
 
 function otherWork(figures: DayFigures): Lines {
   const { ops, stock, appr, leave } = figures
@@ -98,8 +98,8 @@ export function rankingText(type: Ranking, rows: Ranked[]) {
       ({ k, good, bad }, at) =>
         `  ${MEDALS[at] ?? `${at + 1}.`} ${k}：${fmt(good)} 件${bad ? `（不良 ${bad}）` : ''}`,
     ),
-    second && type === 'worker' && `${first.k} 领先第二 ${exact(first.good - second.good)} 件`,
-    second && type === 'machine' && `${first.k} 占前8总产出 ${percent(first.good, all)}%`,
+    second && type === 'worker' && `　　${first.k} 领先第二 ${exact(first.good - second.good)} 件`,
+    second && type === 'machine' && `　　${first.k} 占前8总产出 ${percent(first.good, all)}%`,
   ])
 }
 
