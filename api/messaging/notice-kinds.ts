@@ -10,6 +10,7 @@ export type NoticeKind =
   | (typeof APPROVAL_KINDS)[number]
   // People and accounts.
   | '外勤'
+  | '补卡'
   | '工资'
   | '账号'
   | '手机号'
