@@ -73,9 +73,10 @@ export function waitingTag(rows: readonly { st: string }[], st = '待审批', wo
   return count ? tag(`${count} ${words}`, 'amber') : nothing
 }
 
-/** "通过" and "驳回" under a request that waits. */
-export function verdictButtons({ st }: { st: Status }, decide: (ok: boolean) => unknown) {
-  if (!stateOf(st).waits || !may('hr.edit')) return undefined
+/** "通过" and "驳回" under a request that waits. Whom the flow asks about their own does it in the approval centre. */
+export function verdictButtons({ st, emp }: { st: Status; emp?: string }, decide: (ok: boolean) => unknown) {
+  const isOwn = emp !== undefined && emp === myRecord().no
+  if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !may({ role: 'admin' }))) return undefined
   return [
     button('通过', () => decide(true), 'small main'),
     button('驳回', () => decide(false), 'small danger'),

@@ -68,7 +68,7 @@ export function vMemberDetail(id: number) {
         phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
       ),
       ifMay(
-        { role: 'manager' },
+        { role: role === 'admin' ? 'admin' : 'manager' },
         button('编辑员工资料', () => show('vMemberEdit', id)),
       ),
     ),
