@@ -40,7 +40,7 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
 
 /** The numbers of the jobs that are finished. */
 export async function finishedJobs(reading: InCompany) {
-  const dispatched = await WORKORDERS.all(reading, { of: '已完工' })
+  const dispatched = (await WORKORDERS.all(reading)).filter(({ st }) => !WORK_ORDER_STATES[st].open)
   const chained = (await chainWork(reading)).filter(({ finished }) => finished)
   return [...dispatched.map(({ no }) => no), ...chained.map(({ wo_no }) => wo_no)]
 }

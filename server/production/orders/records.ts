@@ -1,6 +1,7 @@
 /** The work orders and their picks, as every part of production reads them. */
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
+import { statesWith } from '../../../api/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
@@ -42,8 +43,8 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
 /** The work orders that are not finished, newest first. */
 export async function unfinishedWorkOrders(reading: InCompany) {
   const open = []
-  for (const st of STATES)
-    if (WORK_ORDER_STATES[st].open) open.push(...(await WORKORDERS.all(reading, { of: st })))
+  for (const of of statesWith(WORK_ORDER_STATES, 'open'))
+    open.push(...(await WORKORDERS.all(reading, { of })))
   return open.toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
 }
 

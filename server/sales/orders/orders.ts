@@ -1,10 +1,13 @@
 /** The sales orders as the ERP screens and production have them. Every order of the chain gets a row here. */
 import { DEMO_CUSTOMERS } from '../../../api/demo'
+import { sum } from '../../../api/money'
 import { customerId } from '../../../api/sales/customers/party-rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { orderedAt } from '../../../api/sales/orders/rules'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
+import { statesWith } from '../../../api/states'
 import { dayText } from '../../../api/times'
-import { list } from '../../base/lists'
+import { type InCompany, list } from '../../base/lists'
 
 export const ORDERS = list('orders', {
   key: 'id',
@@ -14,6 +17,12 @@ export const ORDERS = list('orders', {
   at: orderedAt,
   demo: demoOrders,
 })
+
+/** How many orders are in a state that means this. */
+export async function countOrders(reading: InCompany, meaning: 'open' | 'undispatched') {
+  const states = statesWith(ORDER_STATES, meaning)
+  return sum(await Promise.all(states.map((of) => ORDERS.count(reading, of))))
+}
 
 const STEPS = ['接单', '报价', '备料', '排产', '生产', '发货']
 
