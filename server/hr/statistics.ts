@@ -109,13 +109,21 @@ const presence = (name: string, some: Present[]) => ({
 
 const lateAmong = (people: Present[]) => people.filter(({ day }) => isLate(day)).length
 
-/** The month of each employee whose record the caller keeps, also of who has left within it. */
+/** The employees whose records the caller keeps and who worked here in that month, also if they have left since. */
+export async function workedInScope(reading: Acting, month: string) {
+  const scope = await scopeOf(reading)
+  return (await employeesOf(reading.sql, reading.session.company)).filter(
+    (each) => inScope(scope, each) && workedIn(each, month),
+  )
+}
+
 export async function monthOfPeople(reading: Acting, month: string) {
   const tallyOf = await talliesOf(reading, month)
-  const scope = await scopeOf(reading)
-  return (await employeesOf(reading.sql, reading.session.company))
-    .filter((each) => inScope(scope, each) && workedIn(each, month))
-    .map((each) => ({ ...personOf(each), ...tallyOf(each.no), expected: workDaysOf(month, each) }))
+  return (await workedInScope(reading, month)).map((each) => ({
+    ...personOf(each),
+    ...tallyOf(each.no),
+    expected: workDaysOf(month, each),
+  }))
 }
 
 /** Where somebody stands in the shift that runs now. */

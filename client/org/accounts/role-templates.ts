@@ -49,7 +49,14 @@ const POSTS: Template[] = [
     prices: true,
   },
   { n: '会计', note: '记账、报销审核、报表', p: ['fin.edit', 'report.view'], leads: true, prices: true },
-  { n: '出纳', note: '收付款、银行对账', p: ['fin.edit', 'report.view'], leads: true, prices: true },
+  {
+    n: '出纳',
+    note: '收付款、银行对账',
+    p: ['fin.edit', 'report.view'],
+    leads: true,
+    prices: true,
+    except: '发放全公司的工资，还需要「智能人事」的权限和「管理层」的账号',
+  },
   {
     n: '人事专员',
     note: '员工档案、考勤、公告',

@@ -12,7 +12,7 @@ import { MANAGING, PATROL_LOG } from '../../equipment/patrols/records'
 import { allReimbursements, reimbursementCount } from '../../finance/expenses/reimbursements'
 import { FIELD_PUNCHES } from '../../hr/punch-requests'
 import { READ as HR, workingInScope } from '../../hr/staff'
-import { monthOfPeople } from '../../hr/statistics'
+import { monthOfPeople, workedInScope } from '../../hr/statistics'
 import { announcementCount, readFigures } from '../../messaging/announcements/announcements'
 import { employeesOf, scopeOf } from '../../org/employees'
 import { ORDERS } from '../../sales/orders/orders'
@@ -65,7 +65,7 @@ export const REPORTS: Report[] = [
     d: '按人统计出勤/迟到/请假/外勤',
     source: HR,
     headings: ['姓名', '部门', '出勤天数', '迟到', '请假', '外勤', '异常'],
-    count: async (reading) => (await workingInScope(reading)).length,
+    count: async (reading) => (await workedInScope(reading, thisMonth())).length,
     rows: (reading) =>
       reading.session.company === DEMO_COMPANY ? demoAttendance(reading) : attendance(reading),
   },
