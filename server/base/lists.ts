@@ -96,7 +96,7 @@ export interface Source extends Sights<any, any> {
 /** Every list that has been declared, by name. */
 export const sources = new Map<string, Source>()
 
-const heldLists: Pick<List<unknown>, 'all'>[] = []
+const heldLists: ((reading: InCompany) => Promise<unknown>)[] = []
 
 /** Takes the held lists of the companies that were last at work into memory, so that nobody waits for them after a start. */
 export async function readAhead(database: Database) {
@@ -104,7 +104,7 @@ export async function readAhead(database: Database) {
   const last = await sql<{ company: number }>`
     select company from sessions group by company order by max(last_at) desc limit 3`
   // The memory gives up first what it took first.
-  for (const session of last.toReversed()) for (const each of heldLists) await each.all({ sql, session })
+  for (const session of last.toReversed()) for (const read of heldLists) await read({ sql, session })
 }
 
 export function mirrored(name: ListName, source: Source) {
@@ -122,6 +122,9 @@ export async function nextVersion({ sql, session }: InCompany, name: ListName, c
     on conflict (company, list) do update set version = list_versions.version + ${count} returning version`
   return row!.version
 }
+
+/** Numbers the readers that `telling` makes. */
+let tellers = 0
 
 type Key = string | number
 const EVERYTHING = Number.MAX_SAFE_INTEGER
@@ -146,6 +149,14 @@ export interface List<Row> {
   all(reading: InCompany, window?: Window): Promise<(Row & Stamps)[]>
   /** As `all`, but only the rows and fields that the caller may see: for replies. */
   shown(reading: Acting, window?: Window): Promise<(Row & Stamps)[]>
+  /**
+   * Makes a reader of what `tell` answers for each row, oldest first; a row of which it tells nothing is left out. It is
+   * for sums over lists that grow for ever: a GET has the answers in memory, and only changed rows are read again.
+   * Declare it beside the endpoints, not in them.
+   */
+  telling<Told>(
+    tell: (row: Row & Stamps) => Told | undefined,
+  ): (reading: InCompany) => Promise<readonly Told[]>
   /** How many rows there are, or how many belong to `of`. */
   count(reading: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
@@ -187,9 +198,21 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async all(at, window = {}) {
       if (options.held && memoryOf(at.sql) && !window.during && window.newest === undefined)
-        return fromMemory(at, window.of)
+        return fromMemory(at, window.of, (row: Row) =>
+          window.of === undefined || String(options.of?.(row) ?? '') === String(window.of) ? row : undefined,
+        )
       const rows = await pageOf(name, at, window, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
+    },
+
+    telling<Told>(tell: (row: Row) => Told | undefined) {
+      const id = ++tellers
+      async function read(reading: InCompany) {
+        if (memoryOf(reading.sql)) return fromMemory(reading, undefined, tell, id)
+        return (await self.all(reading)).map((row) => tell(row)).filter((told) => told !== undefined)
+      }
+      heldLists.push(read)
+      return read
     },
 
     async shown(at, window) {
@@ -244,20 +267,25 @@ export function list<Name extends ListName, Sight = undefined>(
     select place, version, data from list_rows
     where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`
 
-  async function fromMemory(reading: InCompany, of: Window['of']) {
+  async function fromMemory<Kept>(
+    reading: InCompany,
+    of: Window['of'],
+    kept: (row: Row) => Kept | undefined,
+    teller?: number,
+  ) {
     const { company } = reading.session
     const [now] = await reading.sql<{ version: number }>`
       select version from list_versions where company = ${company} and list = ${name}`
-    return heldRows<Row>(memoryOf(reading.sql)!, {
-      name: JSON.stringify([company, name, of]),
+    return heldRows<Kept>(memoryOf(reading.sql)!, {
+      name: JSON.stringify([company, name, of, teller]),
       version: now?.version ?? 0,
       all: () => pageOf(name, reading, { of }, EVERYTHING),
       changes: (since, most) => changes(reading, since, most),
-      belongs: (row) => of === undefined || String(options.of?.(row) ?? '') === String(of),
+      kept,
     })
   }
 
-  if (options.held) heldLists.push(self)
+  if (options.held) heldLists.push((reading) => self.all(reading))
   mirrored(name, {
     ...(options as Sights<any, any>),
     changes,

@@ -28,11 +28,12 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
   },
 }
 
+const purchaseInvoices = PAYS.telling(({ no: source, sup, invoice: { no, amt, date, img } }): LedgerLine => {
+  return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
+})
+
 async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
-  const payments = reading.session.seesPrices ? (await PAYS.all(reading)).toReversed() : []
-  return payments.map(({ no: source, sup, invoice: { no, amt, date, img } }) => {
-    return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
-  })
+  return reading.session.seesPrices ? (await purchaseInvoices(reading)).toReversed() : []
 }
 
 async function claimLines(

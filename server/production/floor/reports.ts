@@ -35,6 +35,10 @@ export const reportTables = [
 
 export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: number; demo: number }
 
+const reportable = WORKORDERS.telling(({ no, prod, qty, unit, ops, demo }) => {
+  return { no, prod, qty, unit, ops, demo }
+})
+
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
     right: { module: 'mes', edit: true },
@@ -58,9 +62,9 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const me = { id: reading.session.user, name: reading.session.name }
-      const isWanted = ({ ops }: WorkOrder, at: number) =>
+      const isWanted = ({ ops }: Pick<WorkOrder, 'ops'>, at: number) =>
         !reading.query.top || at < TOP_ROWS || ops.some((op) => isOpenFor(op, me))
-      const all = await WORKORDERS.all(reading)
+      const all = await reportable(reading)
       const orders = all
         .toReversed()
         .filter(isWanted)

@@ -12,7 +12,6 @@ const SIGHTS: Sights<WorkOrder> = {
 
 export const WORKORDERS = list('workOrders', {
   key: 'no',
-  held: true,
   ...SIGHTS,
   of: ({ st }) => st,
   at: ({ at }) => at,
@@ -39,12 +38,11 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
   return shownTo(session, SIGHTS, undefined)(workOrder)!
 }
 
+const unfinished = WORKORDERS.telling((order) => (WORK_ORDER_STATES[order.st].open ? order : undefined))
+
 /** The work orders that are not finished, newest first. */
 export async function unfinishedWorkOrders(reading: InCompany) {
-  const open = []
-  for (const st of STATES)
-    if (WORK_ORDER_STATES[st].open) open.push(...(await WORKORDERS.all(reading, { of: st })))
-  return open.toSorted((a, b) => a.at.localeCompare(b.at)).toReversed()
+  return (await unfinished(reading)).toSorted((a, b) => a.at.localeCompare(b.at)).toReversed()
 }
 
 export async function workOrderCounts(reading: InCompany) {

@@ -40,7 +40,6 @@ export const GRNS = list('goodsReceipts', {
 })
 export const INBS = list('inboundNotes', { read: 'prices', key: 'no', of: ({ po }) => po, demo: demoNotes })
 export const PAYS = list('supplierPayments', {
-  held: true,
   read: 'prices',
   key: 'no',
   of: ({ supId }) => supId,

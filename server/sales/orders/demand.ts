@@ -86,6 +86,8 @@ function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): P
   return { unmade: items.map(unmadeOf), atHand }
 }
 
+const unreceived = WORKORDERS.telling((workOrder) => (workOrder.inDone ? undefined : workOrder))
+
 /**
  * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
  * of its materials, also where some of its pieces were spoilt.
@@ -94,7 +96,7 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
   const found = new Map<number, Progress>()
   const dispatched = orders.filter((order) => order.dispatched)
   if (!dispatched.length) return found
-  const running = (await WORKORDERS.all(reading)).filter(({ inDone }) => !inDone)
+  const running = await unreceived(reading)
   const work = groupBy(running, ({ order }) => order)
   const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
   const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))

@@ -2,18 +2,27 @@
 import { DEMO_CUSTOMERS } from '../../../api/demo'
 import { customerId } from '../../../api/sales/customers/party-rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { orderedAt } from '../../../api/sales/orders/rules'
+import { belongsTo, orderedAt } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
-import { list } from '../../base/lists'
+import { type InCompany, list } from '../../base/lists'
 
 export const ORDERS = list('orders', {
   key: 'id',
-  held: true,
   read: { module: 'erp' },
   of: ({ st }) => st,
   at: orderedAt,
   demo: demoOrders,
 })
+
+/** Who ordered, and for how much. */
+export const ordered = ORDERS.telling(({ id, party = '', amount = 0, qty }) => ({ id, party, amount, qty }))
+
+/** A customer's orders, newest first. */
+export async function ordersOf(reading: InCompany, customer: { id: string }) {
+  const own = (await ordered(reading)).filter(belongsTo(customer)).toReversed()
+  const found = await Promise.all(own.map(({ id }) => ORDERS.get(reading, id)))
+  return found.filter((order) => order !== undefined)
+}
 
 const STEPS = ['接单', '报价', '备料', '排产', '生产', '发货']
 
