@@ -32,7 +32,7 @@ interface Origin<Row> {
 }
 
 /** Characters of JSON for all companies together. What was read longest ago goes first. */
-const MOST_TEXT = 48_000_000
+const MOST_TEXT = 80_000_000
 /** A shorter list is read from the database as quickly. */
 const WORTH_HOLDING = 50_000
 /** After more changes than these, the rows are read afresh. */

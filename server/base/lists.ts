@@ -123,9 +123,6 @@ export async function nextVersion({ sql, session }: InCompany, name: ListName, c
   return row!.version
 }
 
-/** Numbers the readers that `telling` makes. */
-let tellers = 0
-
 type Key = string | number
 const EVERYTHING = Number.MAX_SAFE_INTEGER
 
@@ -173,6 +170,11 @@ export function list<Name extends ListName, Sight = undefined>(
   options: Options<Lists[Name], Sight>,
 ): List<Lists[Name]> {
   type Row = Stored<Name>
+  const tellers: ((row: Row) => unknown)[] = []
+  /** All that is told of each row, so that a changed row is read once for all of its readers. */
+  const toldFromMemory = (reading: InCompany) =>
+    fromMemory(reading, 'told', (row) => tellers.map((tell) => tell(row)))
+
   const self: List<Lists[Name]> = {
     key: options.key,
 
@@ -198,21 +200,28 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async all(at, window = {}) {
       if (options.held && memoryOf(at.sql) && !window.during && window.newest === undefined)
-        return fromMemory(at, window.of, (row: Row) =>
-          window.of === undefined || String(options.of?.(row) ?? '') === String(window.of) ? row : undefined,
+        return fromMemory(
+          at,
+          'rows',
+          (row) =>
+            window.of === undefined || String(options.of?.(row) ?? '') === String(window.of)
+              ? row
+              : undefined,
+          window.of,
         )
       const rows = await pageOf(name, at, window, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
     },
 
     telling<Told>(tell: (row: Row) => Told | undefined) {
-      const id = ++tellers
-      async function read(reading: InCompany) {
-        if (memoryOf(reading.sql)) return fromMemory(reading, undefined, tell, id)
-        return (await self.all(reading)).map((row) => tell(row)).filter((told) => told !== undefined)
+      if (!tellers.length) heldLists.push(toldFromMemory)
+      const at = tellers.push(tell) - 1
+      return async (reading: InCompany) => {
+        const told = memoryOf(reading.sql)
+          ? (await toldFromMemory(reading)).map((all) => all[at] as Told | undefined)
+          : (await self.all(reading)).map((row) => tell(row))
+        return told.filter((each) => each !== undefined)
       }
-      heldLists.push(read)
-      return read
     },
 
     async shown(at, window) {
@@ -269,15 +278,15 @@ export function list<Name extends ListName, Sight = undefined>(
 
   async function fromMemory<Kept>(
     reading: InCompany,
-    of: Window['of'],
+    what: 'rows' | 'told',
     kept: (row: Row) => Kept | undefined,
-    teller?: number,
+    of?: Window['of'],
   ) {
     const { company } = reading.session
     const [now] = await reading.sql<{ version: number }>`
       select version from list_versions where company = ${company} and list = ${name}`
     return heldRows<Kept>(memoryOf(reading.sql)!, {
-      name: JSON.stringify([company, name, of, teller]),
+      name: JSON.stringify([company, name, what, of]),
       version: now?.version ?? 0,
       all: () => pageOf(name, reading, { of }, EVERYTHING),
       changes: (since, most) => changes(reading, since, most),

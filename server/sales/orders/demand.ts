@@ -86,7 +86,10 @@ function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): P
   return { unmade: items.map(unmadeOf), atHand }
 }
 
-const unreceived = WORKORDERS.telling((workOrder) => (workOrder.inDone ? undefined : workOrder))
+const unreceived = WORKORDERS.telling((workOrder) => {
+  const { no, order, done, inDone } = workOrder
+  return inDone ? undefined : { no, order, done, spoilt: spoiltOf(workOrder) }
+})
 
 /**
  * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
@@ -107,7 +110,7 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
       add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
     const done = sum(own, (each) => each.done)
     // Spoilt pieces have used up materials too.
-    const worked = filled(order, done + sum(own, spoiltOf))
+    const worked = filled(order, done + sum(own, ({ spoilt }) => spoilt))
     const used: Quantities = new Map()
     for (const [item, { product_code, produced_qty }] of worked.entries())
       addNeeds(used, bills, product_code, produced_qty - order.items[item]!.produced_qty)
