@@ -87,8 +87,8 @@ export interface Source extends Sights<any, any> {
   changes(reading: InCompany, since: number, most: number): Promise<Changed[]>
   /** The rows of a window whose place is below `before`, newest first. */
   page?(reading: InCompany, window: Window, before: number): Promise<Omit<Changed, 'version'>[]>
-  /** How many rows the caller sees. */
-  count?(reading: Acting): Promise<number>
+  /** How many rows the caller sees, or how many of them belong to `of`. */
+  count?(reading: Acting, of?: Window['of']): Promise<number>
   /** Stores the rows with which a company begins. */
   begin?(change: InCompany, owner: Owner): Promise<void>
 }
@@ -299,7 +299,8 @@ export function list<Name extends ListName, Sight = undefined>(
     ...(options as Sights<any, any>),
     changes,
     page: (reading, window, before) => pageOf(name, reading, window, before),
-    count: async (reading) => (options.visible ? (await self.shown(reading)).length : self.count(reading)),
+    count: async (reading, of) =>
+      options.visible ? (await self.shown(reading, { of })).length : self.count(reading, of),
     async begin(change, owner) {
       const demo = change.session.company === DEMO_COMPANY && options.demo?.()
       const rows = demo
@@ -315,12 +316,16 @@ export function list<Name extends ListName, Sight = undefined>(
 function pageOf(
   name: string,
   { sql, session: { company } }: InCompany,
-  { of, during = '', newest = EVERYTHING }: Window,
+  { key, of, during = '', newest = EVERYTHING }: Window,
   before: number,
 ) {
   type Row = { place: number; data: string }
   // Every date and time text that begins with `during` sorts before this one, in any collation.
   const after = `${during}z`
+  if (key !== undefined)
+    return sql<Row>`select place, data from list_rows
+      where company = ${company} and list = ${name} and key = ${String(key)} and place < ${before}
+        and data is not null`
   if (of !== undefined)
     return sql<Row>`select place, data from list_rows
       where company = ${company} and list = ${name} and ref = ${String(of)} and place < ${before} and data is not null

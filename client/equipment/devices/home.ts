@@ -10,6 +10,7 @@ import {
   planStatus,
 } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
+import { sum } from '../../../api/money'
 import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -27,25 +28,18 @@ import { vEquipExportCSV, vEquipPrint } from './exports'
 import { meanUtilisation, powerOf, valueOf, wan } from './figures'
 import { toHome } from './pieces'
 import { devStTag, utilisation } from './tags'
-import {
-  brandAndModel,
-  categories,
-  catName,
-  DEVFIXS,
-  deviceName,
-  DEVICES,
-  MAINT,
-  openRepairs,
-} from './records'
+import { brandAndModel, categories, catName, deviceName, DEVICES, MAINT, countOpenRepairs } from './records'
 
 const ONLY_STOPPED = '*异常'
 /** What the ledger's table shows: a category, the stopped devices, or all of them. */
 let _devCatF = ''
 onReload(() => (_devCatF = ''))
 
+let openRepairs = 0
+
 export async function vEquipHome() {
   state.v = 'equiphome'
-  await ready([DEVICES, DEVFIXS, MAINT])
+  openRepairs = sum(await ready([DEVICES, MAINT], ...countOpenRepairs()))
   drawHome()
 }
 
@@ -57,7 +51,7 @@ function vEquipCat(filter: string) {
 function drawHome() {
   const stopped = DEVICES.filter(isStopped)
   const unchecked = DEVICES.filter((device) => isUnchecked(device)).length
-  const [due, open] = [MAINT.filter(isDue), openRepairs().length]
+  const [due, open] = [MAINT.filter(isDue), openRepairs]
   const alerts = [
     ...stopped.map(({ id, name, st }) =>
       row({ title: `⚠ ${name} · ${st}`, edge: 'red', open: () => show('vEquipDetail', id) }),
@@ -196,8 +190,8 @@ function ledger() {
 }
 
 export async function vEquipBoard() {
-  await ready([DEVICES, DEVFIXS])
-  const [stopped, open] = [DEVICES.filter(isStopped).length, openRepairs().length]
+  const open = sum(await ready([DEVICES], ...countOpenRepairs()))
+  const stopped = DEVICES.filter(isStopped).length
   const counts = DEVICE_STATUSES.map((st) => ({
     st,
     count: DEVICES.filter((device) => device.st === st).length,

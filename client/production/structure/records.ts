@@ -5,7 +5,6 @@ import { mirror } from '../../shell/mirrors'
 export const ROUTINGS = mirror('routings', { copy: 'ly_routings_v2' })
 export const WORKSHOPS = mirror('workshops')
 export const LINES = mirror('lines')
-export const DISPATCHES = mirror('lineDispatches')
 
 export const rtOf = (code: string) => ROUTINGS.by('code').get(code)
 export const wsOf = (id: string) => WORKSHOPS.by('id').get(id)
