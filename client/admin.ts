@@ -6,9 +6,9 @@ import { html, nothing, render } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import type { Company } from '../api/shell/session'
 import { failed } from './kit/page'
-import { apiGet, lyToken, settled } from './shell/rest'
+import { apiGet, sessionToken, settled } from './shell/rest'
 import type { ScreenName } from './shell/routing'
-import { roleOf2 } from './shell/state'
+import { roleOfMember } from './shell/state'
 import { initTheme } from './shell/frame/theme'
 import './kit/look.css'
 import './kit/kit.css'
@@ -44,11 +44,11 @@ initTheme()
 void enter()
 
 async function enter() {
-  if (!lyToken()) return location.replace(APPLICATION)
+  if (!sessionToken()) return location.replace(APPLICATION)
   const reply = await settled(apiGet('/me'))
   if (!reply.ok && reply.offline) return render(failed('网络错误', enter), document.body)
   // Everyone else works in the application, or signs in there.
-  if (!reply.ok || roleOf2(reply.data.user.role) !== 'admin') return location.replace(APPLICATION)
+  if (!reply.ok || roleOfMember(reply.data.user.role) !== 'admin') return location.replace(APPLICATION)
   const draw = () => render(view(reply.data.company), document.body)
   addEventListener('hashchange', draw)
   draw()

@@ -9,7 +9,7 @@ useLocalAccounts(() => import('./org/accounts/offline-accounts'))
 void start({
   subsystems: () => import('./subsystems'),
   waysIn: [
-    ['有邀请码？点此加入', async () => (await import('./org/people/joining')).joinFromSignIn()],
+    ['有邀请码？点此加入', async () => (await import('./org/invitations/joining')).joinFromSignIn()],
     ['没有账号？注册新账号', async () => (await import('./org/accounts/registration')).showRegister()],
   ],
 })

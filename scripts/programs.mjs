@@ -15,10 +15,25 @@ export function needProgram(name, debian = name) {
 export function installPackages(what, packages) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
   console.log(`Installing ${what}…`)
-  const options = {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  aptGet('update')
+  aptGet('install', '--yes', '--no-install-recommends', ...packages)
+}
+
+/** A new machine often updates itself at first: while another program holds apt's lock, this waits for it. */
+function aptGet(...words) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' }
+  const until = Date.now() + 15 * 60_000
+  for (let isWaiting = false; ; isWaiting = true) {
+    const { status, stderr } = spawnSync('apt-get', words, {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      env,
+      encoding: 'utf8',
+    })
+    if (!status) return
+    if (!/could not get lock/i.test(stderr) || Date.now() > until) {
+      throw new Error(`apt-get ${words[0]} failed:\n${stderr}`)
+    }
+    if (!isWaiting) console.log('Another program is installing packages. Waiting for it…')
+    execFileSync('sleep', ['5'])
   }
-  execFileSync('apt-get', ['update'], options)
-  execFileSync('apt-get', ['install', '--yes', '--no-install-recommends', ...packages], options)
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { DAY, instantOf } from '../times'
-import { activityOf, agAddr } from './provider-rules'
+import { activityOf, addressText } from './provider-rules'
 
 test.each([
   ['上海市', '上海市', '浦东', '上海市 浦东'],
@@ -8,7 +8,9 @@ test.each([
   ['', ' 杭州 ', '', '杭州'],
   ['', '', '', '华东'],
 ])('the address of %s, %s, %s', (pool_province, pool_city, pool_district, address) => {
-  expect(agAddr({ pool_province, pool_city, pool_district, pool_street: '', region: ' 华东' })).toBe(address)
+  expect(addressText({ pool_province, pool_city, pool_district, pool_street: '', region: ' 华东' })).toBe(
+    address,
+  )
 })
 
 test.each([

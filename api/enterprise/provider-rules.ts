@@ -36,7 +36,7 @@ export const SCALES = ['1-10人', '10-30人', '30-100人', '100人以上'] as co
 type Address = Record<'pool_province' | 'pool_city' | 'pool_district' | 'pool_street' | 'region', string>
 
 /** A municipality that stands as both province and city is named once. */
-export function agAddr(lead: Address) {
+export function addressText(lead: Address) {
   const bare = (part: string) => part.replace(/[省市]$/, '')
   const parts = [lead.pool_province, lead.pool_city, lead.pool_district, lead.pool_street]
     .map((part) => part.trim())

@@ -1,6 +1,7 @@
-/** How punches are judged: the fence, the shift that a moment belongs to, lateness and leaving early. */
+/** How punches are judged: the fence, the shift that a moment belongs to, lateness, leaving early, and what a month adds up to. */
 import { daysOfMonth, dayText, isWorkDay, timeText } from '../times'
 import type { Hours } from './attendance'
+import type { Tally } from './statistics'
 
 /** The demonstration plant. */
 export const FACTORY_COORD = '120.38264,36.06708'
@@ -57,6 +58,43 @@ export function judgeOut(hours: Hours, at: number) {
   return untilEnd > hours.flex
     ? { st: '早退', lines: [`⚠️ 早退 ${untilEnd} 分钟`] }
     : { st: '正常', lines: [] }
+}
+
+/** One person's shift: its punches, and what a supervisor has passed for it. */
+export interface Day {
+  day: string
+  emp: string
+  /** The time of each punch as HH:MM, and how it was judged. Empty without the punch. */
+  came: string
+  came_st: string
+  went: string
+  went_st: string
+  /** 1 where a passed field punch or fix card stands in for the punch. */
+  vouched_in: number
+  vouched_out: number
+  /** The kind of leave. */
+  on_leave: string
+}
+
+const isVouched = ({ vouched_in, vouched_out }: Day) => Boolean(vouched_in || vouched_out)
+
+export const hasCome = (day?: Day) => Boolean(day && (day.came || isVouched(day)))
+
+export const isLate = (day?: Day) => day?.came_st === '迟到' && !day.vouched_in
+
+/** Counts also who came so late that the day is taken for an absence. */
+export const cameTooLate = (day?: Day) => isLate(day) || (day?.came_st === '旷工' && !day.vouched_in)
+
+/** What somebody's days add up to. */
+export function countDays(days: readonly Day[]): Omit<Tally, 'otH'> {
+  const count = (holds: (day: Day) => boolean) => days.filter(holds).length
+  return {
+    days: count((day) => ['正常', '迟到'].includes(day.came_st) || isVouched(day)),
+    late: count(isLate),
+    early: count((day) => day.went_st === '早退' && !day.vouched_out),
+    absent: count((day) => day.came_st === '旷工' && !isVouched(day)),
+    leave: count((day) => day.on_leave !== ''),
+  }
 }
 
 /** The working days of a month up to today. */

@@ -9,7 +9,7 @@ declare module '../lists' {
 }
 
 const Minutes = (title: string) => Type.Number({ minimum: 0, maximum: 1440, title })
-const Id = Type.Integer({ minimum: 0, title: '考勤组' })
+const GroupId = Type.Integer({ minimum: 0, title: '考勤组' })
 
 export const GroupFields = Type.Object({
   name: Text('考勤组名称', 50),
@@ -35,7 +35,7 @@ export type AttGroup = GroupFields & { id: number; on: boolean }
 /** When and where somebody punches. */
 export type Hours = Omit<AttGroup, 'id' | 'users' | 'on'>
 
-export const GroupSwitch = Type.Object({ id: Id, on: Type.Boolean({ title: '启用' }) })
+export const GroupSwitch = Type.Object({ id: GroupId, on: Type.Boolean({ title: '启用' }) })
 
 export const Punch = Type.Object({
   /** What the device's button said, so that a second tap doesn't clock out. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { instantOf } from '../times'
 import type { Hours } from './attendance'
-import { judgeIn, judgeOut, shiftAt } from './attendance-rules'
+import { countDays, type Day, judgeIn, judgeOut, shiftAt } from './attendance-rules'
 import { parseImport } from './import-rules'
 import { autoPayFor, calcPay, payCalc, taxByCumulative } from './pay-rules'
 
@@ -22,6 +22,19 @@ test.each([
 ])('punch %#', (hours, judge, time, st, day) => {
   const at = instantOf(`2026-03-${time}`)
   expect([judge(hours, at).st, shiftAt(hours, at).day]).toEqual([st, `2026-03-${day}`])
+})
+
+test('a passed field punch or fix card stands for the punch that was late or missing', () => {
+  const none = { day: '', emp: '', came: '', came_st: '', went: '', went_st: '', on_leave: '' }
+  const day = (found: Partial<Day>): Day => ({ ...none, vouched_in: 0, vouched_out: 0, ...found })
+  const days = [
+    day({ came_st: '迟到', went_st: '早退' }),
+    day({ came_st: '迟到', went_st: '早退', vouched_in: 1 }),
+    day({ came_st: '旷工' }),
+    day({ came_st: '旷工', vouched_out: 1 }),
+    day({ on_leave: '年假' }),
+  ]
+  expect(countDays(days)).toEqual({ days: 3, late: 1, early: 2, absent: 1, leave: 1 })
 })
 
 test('first figures and automatic pay', () => {

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Id, Text } from '../schemas'
-import { type Decision, Reminder } from './fields'
+import { type Decision, MinutesBefore } from './fields'
 import type { DeviceCommand, RoomDevice } from './rooms'
 import type { BookingStatus } from './rules'
 
@@ -15,7 +15,7 @@ export const NewBooking = Type.Object({
   dept: Text('部门', 50),
   note: Text('备注', 500),
   /** Minutes before the start; 0 for no reminder. */
-  remind_min: Reminder,
+  remind_min: MinutesBefore,
 })
 export type NewBooking = Static<typeof NewBooking>
 

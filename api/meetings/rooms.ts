@@ -1,7 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Flag, Id, type Saving, Text } from '../schemas'
 import { StoredFile } from '../shell/files'
-import { FileAddress, Ids, Reminder } from './fields'
+import { FileAddress, Ids, MinutesBefore } from './fields'
 import { MOST_PHOTOS, MOST_ROWS } from './rules'
 
 const Place = Type.Integer({ minimum: 1, maximum: MOST_ROWS, title: '座位' })
@@ -20,7 +20,7 @@ export const RoomFields = Type.Object({
   device_ids: { ...Ids, title: '绑定设备' },
   admin_ids: { ...Ids, title: '会议室管理员' },
   need_approve: { ...Flag, title: '预约需要管理员审批' },
-  remind_min: Reminder,
+  remind_min: MinutesBefore,
   seat_layout: Type.Array(Seat, { maxItems: MOST_ROWS ** 2, title: '座位' }),
   photos: Type.Array(Type.Object({ url: FileAddress, name: Text('文件名', 200) }), {
     maxItems: MOST_PHOTOS,

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import {
   agendaTimeline,
   coversHour,
-  meetAgAddMin,
-  meetAgSeatAuto,
-  meetNowStr,
-  meetSeatGen,
-  meetSessState,
+  plusMinutes,
+  seatEverybody,
+  minuteText,
+  gridOfSeats,
+  sessionState,
 } from './rules'
 
 test.each([
@@ -21,16 +21,16 @@ test.each([
 ] as const)(
   'a meeting of status %i from "%s" to "%s" is at %s %s',
   (status, start_at, end_at, now, shown) => {
-    expect(meetSessState({ status, start_at, end_at }, now)).toBe(shown)
+    expect(sessionState({ status, start_at, end_at }, now)).toBe(shown)
   },
 )
 
 test('at 23:30 UTC it is already the next day', () => {
-  expect(meetNowStr(Date.UTC(2026, 11, 31, 23, 30))).toBe('2027-01-01 07:30')
+  expect(minuteText(Date.UTC(2026, 11, 31, 23, 30))).toBe('2027-01-01 07:30')
 })
 
 test('twenty minutes later', () => {
-  expect(['9:40', '23:50', '九点'].map((time) => meetAgAddMin(time, 20))).toEqual(['10:00', '00:10', ''])
+  expect(['9:40', '23:50', '九点'].map((time) => plusMinutes(time, 20))).toEqual(['10:00', '00:10', ''])
 })
 
 test.each([
@@ -65,20 +65,20 @@ test('a layout that is built anew keeps its labels and aisles, within the limits
     { r: 1, c: 2, label: '主席台', off: 1 as const },
     { r: 3, c: 1, label: '后排', off: 0 as const },
   ]
-  expect(meetSeatGen(old, 2, 2).map(({ label, off }) => label + off)).toEqual([
+  expect(gridOfSeats(old, 2, 2).map(({ label, off }) => label + off)).toEqual([
     '1排1号0',
     '主席台1',
     '2排1号0',
     '2排2号0',
   ])
-  expect(meetSeatGen([], 0, 40).at(-1)).toMatchObject({ r: 4, c: 30 })
-  expect(meetSeatGen([], -2).at(-1)).toMatchObject({ r: 1, c: 6 })
+  expect(gridOfSeats([], 0, 40).at(-1)).toMatchObject({ r: 4, c: 30 })
+  expect(gridOfSeats([], -2).at(-1)).toMatchObject({ r: 1, c: 6 })
 })
 
 test('automatic seating fills the free seats from the front, and moves nobody', () => {
-  const layout = meetSeatGen([{ r: 1, c: 2, label: '', off: 1 }], 2, 2).toReversed()
+  const layout = gridOfSeats([{ r: 1, c: 2, label: '', off: 1 }], 2, 2).toReversed()
   const attendees = [9, 5, 7, 3].map((id) => ({ id, name: '' }))
-  expect(meetAgSeatAuto({ attendees, seats: { 7: '2排1号' } }, layout)).toEqual({
+  expect(seatEverybody({ attendees, seats: { 7: '2排1号' } }, layout)).toEqual({
     9: '1排1号',
     5: '2排2号',
     7: '2排1号',

@@ -20,7 +20,7 @@ export const SESSION = { open: 1, ended: 2, cancelled: 3 } as const
 export type SessionStatus = (typeof SESSION)[keyof typeof SESSION]
 
 /** YYYY-MM-DD HH:MM in UTC+8. Such texts sort by time. */
-export const meetNowStr = (at = Date.now()) => timeText(at).slice(0, 16)
+export const minuteText = (at = Date.now()) => timeText(at).slice(0, 16)
 
 export type SessionState = 'cancel' | 'done' | 'live' | 'over' | 'todo'
 const CLOSED = {
@@ -29,9 +29,9 @@ const CLOSED = {
 } satisfies Record<Exclude<SessionStatus, typeof SESSION.open>, SessionState>
 
 /** A meeting without an end is over after the minute of its start. */
-export function meetSessState(
+export function sessionState(
   { status, start_at, end_at }: Pick<Session, 'status' | 'start_at' | 'end_at'>,
-  now = meetNowStr(),
+  now = minuteText(),
 ): SessionState {
   if (status !== SESSION.open) return CLOSED[status]
   const end = end_at || start_at
@@ -50,7 +50,7 @@ const two = (value: number) => String(value).padStart(2, '0')
 export const clockText = (minutes: number) => `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`
 
 /** 23:50 plus 20 minutes is 00:10. A time that can't be read gives an empty text. */
-export function meetAgAddMin(time: string, minutes: number) {
+export function plusMinutes(time: string, minutes: number) {
   const sum = minutesOf(time) + minutes
   return Number.isNaN(sum) ? '' : clockText(sum >= 1440 ? sum - 1440 : sum)
 }
@@ -93,7 +93,7 @@ export function agendaTimeline(items: Pick<AgendaItem, 'start' | 'end'>[], start
 export const seatLabel = ({ r, c }: Pick<Seat, 'r' | 'c'>) => `${r}排${c}号`
 
 /** A full grid of seats, row by row. Places that `old` had keep their label and stay switched off. */
-export function meetSeatGen(old: Seat[], rows?: number, columns?: number): Seat[] {
+export function gridOfSeats(old: Seat[], rows?: number, columns?: number): Seat[] {
   const upTo = (count: number) =>
     Array.from({ length: Math.min(MOST_ROWS, Math.max(1, count)) }, (_, at) => at + 1)
   return upTo(rows || 4).flatMap((r) =>
@@ -109,10 +109,7 @@ export const usableSeats = (layout: Seat[]) =>
   layout.filter(({ off }) => !off).toSorted((a, b) => a.r - b.r || a.c - b.c)
 
 /** Gives each participant without a seat the next free one, while there are any. Seats of one label count as one. */
-export function meetAgSeatAuto(
-  { attendees, seats }: Pick<AgendaItem, 'attendees' | 'seats'>,
-  layout: Seat[],
-) {
+export function seatEverybody({ attendees, seats }: Pick<AgendaItem, 'attendees' | 'seats'>, layout: Seat[]) {
   const labels = new Set(usableSeats(layout).map(({ label }) => label))
   for (const label of Object.values(seats)) labels.delete(label)
   const free = [...labels]

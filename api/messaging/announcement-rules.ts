@@ -1,8 +1,8 @@
 /** Whom an announcement addresses, and how many of them have read it. */
 
-export const ANN_TYPES = ['通知', '公告', '制度', '提醒'] as const
+export const ANNOUNCEMENT_TYPES = ['通知', '公告', '制度', '提醒'] as const
 /** A scope is one of these, or the name of a department. */
-export const ANN_SCOPES = ['全员', '仅部门主管', '仅管理层', '仅本部门'] as const
+export const ANNOUNCEMENT_SCOPES = ['全员', '仅部门主管', '仅管理层', '仅本部门'] as const
 
 export interface Addressee {
   name: string
@@ -19,7 +19,7 @@ export interface Addressee {
 }
 
 /** `deptId` is the department's where `scope` names one. */
-export function annTargets(
+export function addressed(
   { scope, deptId, byId }: { scope: string; deptId?: number; byId: number },
   people: Addressee[],
 ) {

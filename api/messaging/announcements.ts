@@ -1,13 +1,13 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Filled, OneOf, type Saving, Text } from '../schemas'
-import { ANN_TYPES } from './announcement-rules'
+import { ANNOUNCEMENT_TYPES } from './announcement-rules'
 import { type Attached, Attachments, FileAddress, type Switch } from './attachments'
 
-type AnnType = (typeof ANN_TYPES)[number]
+type AnnouncementType = (typeof ANNOUNCEMENT_TYPES)[number]
 
 export const NewAnnouncement = Type.Object({
   title: Text('公告标题', 200),
-  type: OneOf('公告类型', ANN_TYPES),
+  type: OneOf('公告类型', ANNOUNCEMENT_TYPES),
   body: Text('正文内容', 20_000),
   scope: Text('通知范围', 50),
   top: Type.Boolean(),
@@ -24,7 +24,7 @@ export const NewTime = Type.Object({ id: Type.Integer(), when: Text('发布时�
 export interface Announcement {
   id: number
   title: string
-  type: AnnType
+  type: AnnouncementType
   body: string
   scope: string
   /** Of a scope that names a department. */
@@ -55,20 +55,20 @@ export interface ReadFigures extends Announcement {
   unread: { name: string; dept: string }[]
 }
 
-export const AnnTemplateFields = Type.Object({
+export const AnnouncementTemplateFields = Type.Object({
   name: Filled('模板名称', 50),
-  type: OneOf('公告类型', ANN_TYPES),
+  type: OneOf('公告类型', ANNOUNCEMENT_TYPES),
   title: Filled('标题', 200),
   body: Filled('正文', 20_000),
 })
 
-export interface AnnTemplate extends Static<typeof AnnTemplateFields> {
+export interface AnnouncementTemplate extends Static<typeof AnnouncementTemplateFields> {
   id: number
 }
 
 declare module '../lists' {
   interface Lists {
-    annTemplates: AnnTemplate
+    annTemplates: AnnouncementTemplate
   }
 }
 
@@ -89,6 +89,6 @@ export interface AnnouncementsApi {
   'POST /ann/urge': { body: ById; data: string[] }
   /** Publishes what is due, and reminds the caller once a day of what waits for their confirmation. */
   'POST /ann/catchup': { data: null }
-  'POST /ann/tpl/save': { body: Saving<ById, Static<typeof AnnTemplateFields>>; data: ById }
+  'POST /ann/tpl/save': { body: Saving<ById, Static<typeof AnnouncementTemplateFields>>; data: ById }
   'POST /ann/tpl/del': { body: { id: number }; data: null }
 }

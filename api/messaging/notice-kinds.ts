@@ -11,7 +11,7 @@ export const APPROVAL_KINDS = [
 ] as const satisfies NoticeKind[]
 
 /**
- * What a notice is about. `client/messaging/notice-kinds.ts` says for each what it opens, and what key of a record
+ * What a notice is about. `client/messaging/notices/notice-kinds.ts` says for each what it opens, and what key of a record
  * the notice then carries.
  */
 export type NoticeKind =

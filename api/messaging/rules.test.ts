@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { type Addressee, annTargets, readRate } from './announcement-rules'
-import { mentionsOf, rowsOf } from './collaboration-rules'
+import { type Addressee, addressed, readRate } from './announcement-rules'
+import { mentionsOf } from './mentions'
+import { rowsOf } from './work-log-rules'
 
 const DEPTS = ['总经办', '生产部', '生产部一组', '空部门']
 const person = (name: string, dept: string, more: Partial<Addressee> = {}) => ({
@@ -31,7 +32,7 @@ test.each([
   ['空部门', 1, ''],
 ])('the scope "%s" of user %i addresses "%s"', (scope, byId, names) => {
   expect(
-    annTargets({ scope, deptId: DEPTS.indexOf(scope), byId }, PEOPLE)
+    addressed({ scope, deptId: DEPTS.indexOf(scope), byId }, PEOPLE)
       .map(({ name }) => name)
       .join(''),
   ).toBe(names)

@@ -4,7 +4,7 @@ import { round } from '../money'
 const FEN = 0.01
 export const exceeds = (amount: number, other: number) => round(amount - other, 6) > FEN
 
-/** The same for what a database adds up, which doesn't round: this takes up the error of binary fractions. */
+/** The same rule for SQL, which doesn't round: this takes up the error of binary fractions. */
 export const EXCEEDS_BY = FEN + 0.5e-6
 
 /** What is left of a figure, never below 0. */

@@ -1,7 +1,8 @@
 import type { HubApi } from './hub/records'
-import type { OrdersApi } from './legacy/orders'
-import type { QuotationsApi } from './legacy/quotations'
+import type { ArrivalsApi } from './orders/arrivals'
+import type { OrdersApi } from './orders/orders'
+import type { QuotationsApi } from './quotations/quotations'
 import type { MarketApi } from './market/news'
-import type { VendorsApi } from './vendor-forms'
+import type { VendorsApi } from './vendors'
 
-export interface PurchasingApi extends HubApi, MarketApi, OrdersApi, QuotationsApi, VendorsApi {}
+export interface PurchasingApi extends ArrivalsApi, HubApi, MarketApi, OrdersApi, QuotationsApi, VendorsApi {}

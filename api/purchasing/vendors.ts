@@ -1,41 +1,27 @@
-declare module '../lists' {
-  interface Lists {
-    vendors: Vendor
-  }
-}
+import { type Static, Type } from '@sinclair/typebox'
+import { type Editing, Filled, OneOf, Text } from '../schemas'
+import { type Vendor, VENDOR_STATES, type VendorState } from '../warehouse/vendors'
 
-export type VendorState = '合作中' | '暂停' | '已终止'
-export const VENDOR_STATES: Record<VendorState, { active?: true }> = {
-  合作中: { active: true },
-  暂停: {},
-  已终止: {},
-}
+export const NewVendor = Type.Object({
+  name: Text('供应商名称', 60),
+  cat: Text('类别', 20),
+  contact: Text('联系人', 40),
+  phone: Text('联系电话', 30),
+  addr: Text('地址', 200),
+  term: Text('账期', 40),
+  mats: Type.Array(Filled('供应物料'), { maxItems: 500, title: '供应物料' }),
+})
+export type NewVendor = Static<typeof NewVendor>
 
-/** A supplier of the supplier master. Its details are only for who may see prices. */
-export interface Vendor extends Partial<VendorDetails> {
-  id: string
-  /** May name a branch after " · ". */
-  name: string
-  cat: string
-  /** The codes of the materials that it delivers, and the names of those that the stock doesn't know. */
-  mats: string[]
-  /** Further stock codes that an inbound document offers for it. */
-  wsku?: string[]
-}
+/** The fields that an edit may change. A text that is left empty keeps its value. */
+export const VendorFields = Type.Object({
+  ...NewVendor.properties,
+  note: Text('备注', 500),
+  st: OneOf('合作状态', Object.keys(VENDOR_STATES) as VendorState[]),
+})
+export type VendorFields = Static<typeof VendorFields>
 
-export interface VendorDetails {
-  contact: string
-  phone: string
-  addr: string
-  credit: 'A' | 'B' | 'C'
-  term: string
-  st: VendorState
-  /** What was bought and what was paid so far. */
-  amt: number
-  paid: number
-  star: number
-  orders: number
-  note: string
+export interface VendorsApi {
+  'POST /pur/vendor/save': { body: NewVendor; data: Vendor }
+  'POST /pur/vendor/edit': { body: Editing<{ id: string }, VendorFields>; data: Vendor }
 }
-
-export const shortName = (vendor: string) => vendor.split(' · ')[0]!

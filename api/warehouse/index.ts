@@ -3,6 +3,7 @@ import type { CountsApi } from './counts'
 import type { LedgerApi } from './ledger'
 import type { LogisticsApi } from './logistics'
 import type { MaterialsApi } from './materials'
+import type { PriceRightsApi } from './price-rights'
 import type { DocumentsApi, WarehousesApi } from './stock'
 import type { TransfersApi } from './transfers'
 
@@ -14,5 +15,6 @@ export interface WarehouseApi
     LedgerApi,
     LogisticsApi,
     MaterialsApi,
+    PriceRightsApi,
     TransfersApi,
     WarehousesApi {}

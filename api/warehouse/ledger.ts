@@ -1,6 +1,4 @@
-import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../lists'
-import type { ServerRole } from '../shell/session'
 
 export interface LedgerLine extends Pick<Stamps, 'demo'> {
   name: string
@@ -24,25 +22,8 @@ export interface StockSummary {
   lowList: { name: string; qty: number; unit: string }[]
 }
 
-export interface PriceRight {
-  user_id: number
-  name: string
-  dept: string
-  role: ServerRole
-  see_price: number
-}
-
-export const PriceRightEdit = Type.Object({
-  user_id: Type.Integer(),
-  see_price: Type.Union([Type.Literal(0), Type.Literal(1)]),
-})
-export type PriceRightEdit = Static<typeof PriceRightEdit>
-
 export interface LedgerApi {
   'GET /stock/summary': { data: StockSummary }
   /** `?kw=` is looked for in names and codes; `?limit=` is 200 at most. */
   'GET /stock/list': { data: { list: LedgerLine[]; seePrice: boolean } }
-  /** Only administrators get the list. */
-  'GET /stock/perm': { data: { meCanSee: boolean; list: PriceRight[] } }
-  'POST /stock/perm/set': { body: PriceRightEdit; data: null }
 }

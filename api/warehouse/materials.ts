@@ -4,7 +4,6 @@ import { type Editing, Figure, Filled, Text } from '../schemas'
 declare module '../lists' {
   interface Lists {
     materials: Material
-    weights: Weight
   }
 }
 
@@ -38,15 +37,6 @@ export interface Material extends Omit<NewMaterial, 'price'> {
   vendor: string
   /** Only for who may see prices. */
   price?: number
-}
-
-/** What one unit of a material weighs. */
-export interface Weight {
-  /** The material's code, or its name where the stock knows none. */
-  sku: string
-  name: string
-  kg: number
-  desc: string
 }
 
 export interface MaterialsApi {

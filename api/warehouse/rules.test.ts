@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { demoStock, demoWarehouses } from '../../server/warehouse/demo'
-import { matKind, priceTrend, stepEnergy } from './material-rules'
+import { matKind } from './material-kinds'
+import { stepEnergy } from '../production/energy'
+import { priceTrend } from './price-trend'
 import { isLow, isNear, needOf, stacksByLocation, stacksSpread, turnover } from './rules'
 
 const stock = demoStock().map((row) => ({ ...row, upd: '' }))

@@ -1,5 +1,5 @@
 /** What an industry card of the workbench may open: the text that is stored, and its name in the card editor. */
-export const ACT_OPTS = [
+export const OFFERED_ACTIONS = [
   ['vSchedHome()', '生产排程'],
   ['vWorkOrders()', '生产工单'],
   ['vMatHome()', '物料库存'],
@@ -38,10 +38,10 @@ export const TOOL_CARDS = {
   'vWireLen()': '🔌 线束线长',
 }
 
-export type CardAction = (typeof ACT_OPTS)[number][0] | keyof typeof TOOL_CARDS
+export type CardAction = (typeof OFFERED_ACTIONS)[number][0] | keyof typeof TOOL_CARDS
 
 export function isCardAction(act: string): act is CardAction {
-  return ACT_OPTS.some(([text]) => text === act) || Object.hasOwn(TOOL_CARDS, act)
+  return OFFERED_ACTIONS.some(([text]) => text === act) || Object.hasOwn(TOOL_CARDS, act)
 }
 
 /** The key in `nav('att')`, which opens any view by its key. */

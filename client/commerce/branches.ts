@@ -36,11 +36,11 @@ const COLOURS: Record<BranchStatus, Colour> = {
   已取消: '#94a3b8',
 }
 
-let _stTab: (typeof TABS)[number][0] = 'orders'
+let openTab: (typeof TABS)[number][0] = 'orders'
 /** The store whose orders are listed, 0 for all. */
-let _stStore = 0
+let chosenStore = 0
 /** The new order's form while it is open. It keeps what was typed when the user looks at another store or tab. */
-let _stForm: ReturnType<typeof orderForm> | undefined
+let newOrder: ReturnType<typeof orderForm> | undefined
 let stores: Branch[] = []
 const ordersReach = reach()
 
@@ -48,8 +48,8 @@ type Reload = () => unknown
 
 export function vStore() {
   state.v = 'store'
-  if (_stTab === 'stats') return service({ frame, load: () => apiGet('/store/stats'), content: statsTab })
-  if (_stTab === 'stores')
+  if (openTab === 'stats') return service({ frame, load: () => apiGet('/store/stats'), content: statsTab })
+  if (openTab === 'stores')
     return service({
       frame,
       load: () => apiGet('/store/list'),
@@ -60,7 +60,7 @@ export function vStore() {
     load: () =>
       together(
         apiGet('/store/list'),
-        apiGet(`/store/orders?store_id=${_stStore}&limit=${ordersReach.newest}`),
+        apiGet(`/store/orders?store_id=${chosenStore}&limit=${ordersReach.newest}`),
       ),
     content([list, orders], screen) {
       stores = list
@@ -72,7 +72,7 @@ export function vStore() {
 function frame(content: View) {
   return page(
     { back: TO_WORKBENCH, title: '🏬 门店版', sub: '门店接单 · 订单跟踪 · 业绩排行' },
-    tabs(TABS, _stTab, (tab) => ((_stTab = tab), redraw())),
+    tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
     content,
   )
 }
@@ -97,8 +97,8 @@ function orderForm() {
 }
 
 function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; reload: Reload }) {
-  const stToggleForm = () => ((_stForm = _stForm ? undefined : orderForm()), redraw())
-  const entering = _stForm?.view(
+  const toggleForm = () => ((newOrder = newOrder ? undefined : orderForm()), redraw())
+  const entering = newOrder?.view(
     '保存订单',
     async ({ store_id = 0, qty = 0, price = 0, need_date, ...texts }) => {
       const order = { ...texts, store_id, qty, price, need_date: need_date || null }
@@ -107,17 +107,17 @@ function ordersTab(orders: BranchOrder[], { redraw, reload }: { redraw: Reload; 
         await saved(apiPost('/store/orders/save', order), {
           alert: true,
           failed: '保存失败',
-          next: () => (stToggleForm(), reload()),
+          next: () => (toggleForm(), reload()),
         })
       )
-        _stForm = undefined
+        newOrder = undefined
     },
-    { beside: button('取消', stToggleForm) },
+    { beside: button('取消', toggleForm) },
   )
   return [
     entering ? card('新接单', entering) : nothing,
-    ifMay('store.edit', button(_stForm ? '收起表单' : '+ 新接单', stToggleForm, _stForm ? '' : 'main')),
-    chips<number>(storeChoices('全部'), _stStore, (id) => ((_stStore = id), reload())),
+    ifMay('store.edit', button(newOrder ? '收起表单' : '+ 新接单', toggleForm, newOrder ? '' : 'main')),
+    chips<number>(storeChoices('全部'), chosenStore, (id) => ((chosenStore = id), reload())),
     rows(
       orders,
       (order) => orderRow(order, reload),
@@ -161,7 +161,7 @@ function storesTab(list: Branch[], reload: Reload) {
         store.address || '—',
       ],
       buttons: may('store.edit') && [
-        button('编辑', () => stSaveStore(store, reload), 'small'),
+        button('编辑', () => saveStore(store, reload), 'small'),
         button(
           '删除',
           () =>
@@ -177,13 +177,13 @@ function storesTab(list: Branch[], reload: Reload) {
   return [
     ifMay(
       'store.edit',
-      button('+ 新增门店', () => stSaveStore(undefined, reload), 'main'),
+      button('+ 新增门店', () => saveStore(undefined, reload), 'main'),
     ),
     rows(list, storeRow, may('store.edit') ? '还没有门店，点上面新增' : '还没有门店'),
   ]
 }
 
-async function stSaveStore(before: Branch | undefined, next: Reload) {
+async function saveStore(before: Branch | undefined, next: Reload) {
   const { name = '', address = '', manager = '', phone = '' } = before ?? {}
   const opened = { name, address, manager, phone }
   const store = { ...opened }

@@ -32,7 +32,7 @@ export function vPortal() {
     frame: (content) =>
       page(
         { back: TO_WORKBENCH, title: '🌐 客户自助门户', sub: '客户在线询价 · 你这边接单报价' },
-        button('📋 复制客户询价链接', poShare, 'main'),
+        button('📋 复制客户询价链接', sharePage, 'main'),
         content,
       ),
     load: () => together(apiGet(`/portal/orders?limit=${shown.newest}`), apiGet('/portal/stats')),
@@ -52,7 +52,7 @@ export function vPortal() {
   })
 }
 
-function poShare() {
+function sharePage() {
   const address = backendAddress(`/factory/portal.html?cid=${myCompany().id ?? ''}`)
   return handOut(
     address,

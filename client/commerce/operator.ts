@@ -19,7 +19,7 @@ const TABS = [
   ['orders', '流水'],
   ['cfg', '设置'],
 ] as const
-let ISV_TAB: (typeof TABS)[number][0] = 'merch'
+let openTab: (typeof TABS)[number][0] = 'merch'
 
 const isvMoney = (yuan = 0) => `¥${round(yuan).toFixed(2)}`
 
@@ -47,8 +47,8 @@ export function vISV() {
       return [
         figures(overview),
         callout('本系统不经手在线付款，客户到店付或货到付款，所以交易额与分润为 0', 'amber'),
-        tabs(TABS, ISV_TAB, (tab) => ((ISV_TAB = tab), redraw())),
-        contents[ISV_TAB],
+        tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
+        contents[openTab],
       ]
     },
   })

@@ -12,7 +12,7 @@ import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
 import { toast } from '../kit/toast'
-import { _indT } from '../shell/industry-words'
+import { worded } from '../shell/industry-words'
 import { ifMay, may } from '../shell/may'
 import { reach } from '../shell/reach'
 import { apiGet, apiPost } from '../shell/rest'
@@ -44,7 +44,7 @@ export function vOEM() {
       actions(
         ifMay(
           'oem.edit',
-          button('+ 新来料登记', () => oemNew(reload), 'main'),
+          button('+ 新来料登记', () => addOrder(reload), 'main'),
         ),
         button('刷新', reload),
       ),
@@ -109,7 +109,7 @@ function orderRow(order: TollOrder, reload: () => unknown) {
       dotted(`加工费 ¥${fee}`, due_date && `交期 ${due_date}`),
     ],
     buttons: may('oem.edit') && [
-      button('登记加工', () => oemProcess(order, reload), 'small main'),
+      button('登记加工', () => noteProgress(order, reload), 'small main'),
       button(
         '删除',
         () => deleteAfter('删除该加工单？', () => apiPost('/oem/orders/del', { id }), reload),
@@ -119,7 +119,7 @@ function orderRow(order: TollOrder, reload: () => unknown) {
   })
 }
 
-async function oemNew(next: () => unknown) {
+async function addOrder(next: () => unknown) {
   const customer = (await askText('客户名称'))?.trim()
   if (!customer) return
   const { data = [] } = await here(apiGet('/archive/directory?kind=customer'))
@@ -132,7 +132,7 @@ async function oemNew(next: () => unknown) {
 }
 
 async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: () => unknown) {
-  const material = await askText(_indT('来料名称（如 铜版纸250g）'))
+  const material = await askText(worded('来料名称（如 铜版纸250g）'))
   if (material === null) return
   const in_qty = await askNumber('来料数量')
   if (in_qty === null) return
@@ -152,7 +152,7 @@ async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: ()
 }
 
 /** The answers replace the order's totals, so they are asked beside those that stand there now. */
-async function oemProcess({ id }: TollOrder, next: () => unknown) {
+async function noteProgress({ id }: TollOrder, next: () => unknown) {
   const reply = await here(tollOrders())
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const order = reply.data.find((each) => each.id === id)

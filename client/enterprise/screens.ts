@@ -2,18 +2,18 @@ import type { Hooks } from '../shell/hooks'
 import { state } from '../shell/state'
 
 export const screens = {
-  vInstall: () => import('./install-guide'),
-  vMine: () => import('./mine'),
-  vMyDevices: () => import('./my-devices'),
-  vEditProfile: () => import('./profile'),
-  vAbout: () => import('./about'),
-  vRealname: () => import('./real-name'),
-  vFace: () => import('./face-capture'),
-  vCompanySet: () => import('./company-settings'),
-  vCompanyVerify: () => import('./company-verification'),
-  vEnterpriseSet: () => import('./company-details'),
-  vPlatReview: () => import('./page-viewer'),
-  vDecisions: () => import('./decisions'),
+  vInstall: () => import('./mine/install-guide'),
+  vMine: () => import('./mine/mine'),
+  vMyDevices: () => import('./mine/my-devices'),
+  vEditProfile: () => import('./mine/profile'),
+  vAbout: () => import('./mine/about'),
+  vRealname: () => import('./mine/real-name'),
+  vFace: () => import('./mine/face-capture'),
+  vCompanySet: () => import('./company/settings'),
+  vCompanyVerify: () => import('./company/verification'),
+  vEnterpriseSet: () => import('./company/details'),
+  vPlatReview: () => import('./operator/page-viewer'),
+  vDecisions: () => import('./operator/decisions'),
   vDingApproval: () => import('./dingtalk/approvals'),
   vApprDetail: () => import('./dingtalk/approvals'),
   vDingAttendance: () => import('./dingtalk/attendance'),
@@ -32,5 +32,5 @@ export const screens = {
 
 export const hooks: Hooks = {
   // Only administrators have a tile and a row that depend on the answer.
-  bars: [async () => state.role === 'admin' && (await import('./providers/session')).agentCheck()],
+  bars: [async () => state.role === 'admin' && (await import('./providers/session')).checkProvider()],
 }

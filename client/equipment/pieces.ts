@@ -5,10 +5,9 @@ import type { Reply } from '../../api/contract'
 import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
 import { namesOfEmployees } from '../org/people/choices'
-import { activeEmps } from '../org/people/employees'
+import { workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/company'
-import { may } from '../shell/may'
-import { backTo, doNav, here, redrawInPlace } from '../shell/routing'
+import { here, redrawInPlace } from '../shell/routing'
 import { saved } from '../shell/saving'
 
 /** Sends an action and tells how it went. The screen is read anew after a refusal too, since it may have been stale. */
@@ -20,10 +19,6 @@ export async function act<Data>(request: Promise<Reply<Data>>, done?: string | (
 /** Whoever enters readings and downtimes on the boards. */
 export const RECORDING = { module: ['device', 'mes'], edit: true } as const
 
-/** The park's home leads here, but not everybody who works with devices and patrols may open it. */
-export const toPark = () =>
-  may('park.view') ? backTo('返回园区', 'vPark') : (['返回工作台', () => doNav('wk')] as const)
-
 export const small = (text: View) => html`<small class="dev-small">${text}</small>`
 
 /** `wide` leaves room for two figures behind each bar. */
@@ -32,7 +27,7 @@ export const bars = (list: View[], wide = false) =>
 
 /** One of the company's people, the user at first. It answers the employee's number, as not everybody has an account. */
 export function personField(label: string, chosen = myUser().id) {
-  const people = activeEmps()
+  const people = workingEmployees()
   const nameOf = namesOfEmployees(people)
   const first = people.find(({ userId }) => userId === chosen) ?? people[0]
   return field.select(
@@ -44,6 +39,6 @@ export function personField(label: string, chosen = myUser().id) {
 
 /** The chosen person as actions take them: the user id is 0 without an account. */
 export function personChosen(no: string) {
-  const { name, userId = 0 } = activeEmps().find((employee) => employee.no === no)!
+  const { name, userId = 0 } = workingEmployees().find((employee) => employee.no === no)!
   return { name, userId }
 }

@@ -7,9 +7,9 @@ import { say, sheet } from '../kit/dialogs'
 import { field } from '../kit/form'
 import { note, stack } from '../kit/page'
 import { row, rows } from '../kit/rows'
-import { activeEmps, type Employee, EMPLOYEES } from '../org/people/employees'
+import { workingEmployees, type Employee, EMPLOYEES } from '../org/people/employees'
 import { buttons } from './pieces'
-import { placeOf, shownName } from '../org/people/departments'
+import { placeOf, shownName } from '../org/departments/departments'
 
 /** So many of the chosen are named in a form; the rest are counted. */
 const NAMED = 40
@@ -57,7 +57,7 @@ function vPickEmp(before: string[], isMany: boolean, take: (chosen: string[]) =>
   let query = ''
   sheet('选择员工', (box) => {
     const lower = query.toLowerCase()
-    const found = activeEmps().filter(
+    const found = workingEmployees().filter(
       ({ name, no, dept }) =>
         `${name}\n${no}`.toLowerCase().includes(lower) || shownName(dept).includes(query),
     )

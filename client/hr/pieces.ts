@@ -10,8 +10,14 @@ import { tag } from '../kit/figures'
 import { saveCsv } from '../kit/files'
 import { field } from '../kit/form'
 import { callout, type View } from '../kit/page'
-import { activeEmps, type Employee, EMPLOYEES, empsReload, syncEmployees } from '../org/people/employees'
-import { myEmp } from '../org/people/myself'
+import {
+  workingEmployees,
+  type Employee,
+  EMPLOYEES,
+  reloadEmployees,
+  syncEmployees,
+} from '../org/people/employees'
+import { myRecord } from '../org/people/myself'
 import { may } from '../shell/may'
 import { backTo } from '../shell/routing'
 import { state } from '../shell/state'
@@ -21,25 +27,25 @@ export const backToHr = () => backTo('返回智能人事', 'vHr')
 
 /** As the back end reckons it. Here it only decides what is drawn. */
 export function myScope(): Scope {
-  const { no = '', deptId = 0 } = myEmp()
+  const { no = '', deptId = 0 } = myRecord()
   const keepsRecords = may('hr.view')
   return { no, all: keepsRecords && state.role === 'admin', dept: keepsRecords ? deptId : undefined }
 }
 
-export function hrEmps() {
+export function employeesInSight() {
   const scope = myScope()
   return EMPLOYEES.filter((employee) => inScope(scope, employee))
 }
 
 /** For `ready`: the records as they stand now, with every member among them. */
 export async function freshEmployees(): Promise<Reply<null>> {
-  await empsReload()
+  await reloadEmployees()
   await syncEmployees()
   return { ok: true, data: null }
 }
 
 export function employeeField(text: (employee: Employee) => string, first?: string) {
-  const people = activeEmps().map((employee) => [employee.no, text(employee)] as const)
+  const people = workingEmployees().map((employee) => [employee.no, text(employee)] as const)
   return field.select('选择员工', people, { value: first ?? people[0]?.[0], required: true })
 }
 
@@ -85,4 +91,4 @@ export const saveTable = (name: string, lines: Cell[][]) =>
   saveCsv(name, lines, { quotes: 'needed', lineEnd: '\n' })
 
 export const scopeNotice = (text: (dept: string) => string) =>
-  myScope().all ? nothing : callout(`🔒 数据权限：${text(myEmp().dept ?? '')}`, 'amber')
+  myScope().all ? nothing : callout(`🔒 数据权限：${text(myRecord().dept ?? '')}`, 'amber')

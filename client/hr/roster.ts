@@ -11,9 +11,9 @@ import { field, form } from '../kit/form'
 import { card, empty, note, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../org/people/choices'
-import { activeEmps } from '../org/people/employees'
-import { myEmp } from '../org/people/myself'
-import { _LY_IND } from '../shell/industry-words'
+import { workingEmployees } from '../org/people/employees'
+import { myRecord } from '../org/people/myself'
+import { INDUSTRY } from '../shell/industry-words'
 import { may } from '../shell/may'
 import { inIndustryWords, mirror } from '../shell/mirrors'
 import { ready } from '../shell/ready'
@@ -23,15 +23,14 @@ import { saved } from '../shell/saving'
 import { state } from '../shell/state'
 import { onReload } from '../shell/storage/lists'
 import { distinct, figure } from './pieces'
-import { rosterCol } from './todays-shift'
+import { shiftColour } from './todays-shift'
 
-const ROSTER_BZ = () =>
-  _LY_IND === 'print' ? ['印刷组', '装订组', '包装组'] : ['一车间', '二车间', '三车间']
+const TEAMS = () => (INDUSTRY === 'print' ? ['印刷组', '装订组', '包装组'] : ['一车间', '二车间', '三车间'])
 
 let filter: { date?: string; bz?: string } = {}
 onReload(() => (filter = {}))
 
-const ATTGROUPS = mirror('attGroups')
+const ATTENDANCE_GROUPS = mirror('attGroups')
 
 async function loadRoster(): Promise<Shift[]> {
   const [shifts] = await ready([], apiGet('/hr/shifts'), loadEmployees())
@@ -43,8 +42,8 @@ export async function vRosterHome() {
   const shifts = await loadRoster()
   const [keepsRecords, plans] = [may('hr.view'), may('hr.edit')]
   const dates = distinct(shifts.map(({ date }) => date)).map((date) => [date, dayName(date)] as const)
-  const crews = distinct([...(keepsRecords ? ROSTER_BZ() : []), ...shifts.map(({ bz }) => bz)])
-  const usual = CREW_OF_DEPT.get(myEmp().dept ?? '')
+  const crews = distinct([...(keepsRecords ? TEAMS() : []), ...shifts.map(({ bz }) => bz)])
+  const usual = CREW_OF_DEPT.get(myRecord().dept ?? '')
   const choice = form(
     {
       date: field.select('日期', dates, { value: filter.date, none: '全部日期' }),
@@ -61,7 +60,8 @@ export async function vRosterHome() {
       mark: classTag(shift),
       text: dayName(shift.date),
       end:
-        plans && html`<button class="icon" aria-label="删除排班" @click=${() => rosterDel(shift)}>✕</button>`,
+        plans &&
+        html`<button class="icon" aria-label="删除排班" @click=${() => deleteShift(shift)}>✕</button>`,
     })
 
   function draw() {
@@ -86,29 +86,29 @@ export async function vRosterHome() {
 }
 
 async function vRosterNew() {
-  await ready([ATTGROUPS])
+  await ready([ATTENDANCE_GROUPS])
   const nameOf = namesOfEmployees()
   const entry = form({
     date: field.date('日期', { value: dayText(), required: '请填日期' }),
-    bz: field.select('班组', ROSTER_BZ(), { value: ROSTER_BZ()[0], required: true }),
+    bz: field.select('班组', TEAMS(), { value: TEAMS()[0], required: true }),
     cls: field.select('班次', ROSTER_CLASS, { value: '早班', required: true }),
     group: field.select(
       '上下班时间',
-      ATTGROUPS.map((group) => [group.id, `${group.name} ${group.in}-${group.out}`] as const),
+      ATTENDANCE_GROUPS.map((group) => [group.id, `${group.name} ${group.in}-${group.out}`] as const),
       { none: '按本人考勤组' },
     ),
     who: field.text('人员姓名', {
       hint: '如 王建国',
       required: '请填人员',
       max: 50,
-      suggest: activeEmps().map(nameOf),
+      suggest: workingEmployees().map(nameOf),
     }),
   })
   sheet(
     '＋ 新增排班',
     (box) =>
       entry.view('保存排班', ({ who, ...shift }) => {
-        const chosen = activeEmps().find((each) => nameOf(each) === who)
+        const chosen = workingEmployees().find((each) => nameOf(each) === who)
         const person = chosen ? { who: chosen.name, emp: chosen.no } : { who }
         return saved(apiPost('/hr/shift/save', { ...shift, ...person }), {
           done: '已排班',
@@ -119,14 +119,14 @@ async function vRosterNew() {
   )
 }
 
-async function rosterDel({ id }: Shift) {
+async function deleteShift({ id }: Shift) {
   if (await ask('删除该排班？')) await saved(apiPost('/hr/shift/del', { id }), { next: redraw })
 }
 
 export async function vMyRoster() {
   state.v = 'myroster'
   const mine = (await loadRoster())
-    .filter(({ emp }) => emp === myEmp().no)
+    .filter(({ emp }) => emp === myRecord().no)
     .sort((a, b) => a.date.localeCompare(b.date))
   const now = mine.find(({ date }) => date === dayText())
   c(
@@ -136,13 +136,13 @@ export async function vMyRoster() {
         '',
         figure(
           `今日排班 · ${today()}`,
-          toned(now?.cls ?? (isWorkDay(dayText()) ? '正常班' : '今日无排班'), rosterCol(now?.cls)),
+          toned(now?.cls ?? (isWorkDay(dayText()) ? '正常班' : '今日无排班'), shiftColour(now?.cls)),
           now ? note(`班组：${now.bz}`) : nothing,
         ),
       ),
       kpis(
         ...ROSTER_CLASS.map((cls) =>
-          kpi(cls, toned(mine.filter((shift) => shift.cls === cls).length, rosterCol(cls))),
+          kpi(cls, toned(mine.filter((shift) => shift.cls === cls).length, shiftColour(cls))),
         ),
       ),
       card(
@@ -158,4 +158,4 @@ export async function vMyRoster() {
 }
 
 const dayName = (date: string) => today(new Date(`${date}T12:00`))
-const classTag = ({ cls }: Shift) => tag(cls, rosterCol(cls))
+const classTag = ({ cls }: Shift) => tag(cls, shiftColour(cls))

@@ -19,7 +19,7 @@ export async function loadTodaysShift() {
 }
 
 const COLOURS: Record<string, Colour> = { 早班: 'blue', 中班: 'amber', 晚班: 'pur' }
-export const rosterCol = (cls = '') => COLOURS[cls] ?? 'gray'
+export const shiftColour = (cls = '') => COLOURS[cls] ?? 'gray'
 
 export const myRosterToday = () => (shift ? `今日 ${shift.cls}` : '')
 
@@ -31,7 +31,7 @@ export function shiftCard() {
         ? ['正常班', '未排班，按考勤组上班']
         : ['无排班', '今天休息']
       : ['—', '\u00a0']
-  return html`<button class="shift ${rosterCol(cls)}" @click=${() => show('vMyRoster')}>
+  return html`<button class="shift ${shiftColour(cls)}" @click=${() => show('vMyRoster')}>
     <span><small>📅 今日排班 · ${today()}</small><b>${cls}</b><small>${crew}</small></span>
     <small>查看我的排班 ›</small>
   </button>`

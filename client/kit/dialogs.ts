@@ -180,10 +180,15 @@ export function askWhich<Key>(
 
 /**
  * A question about something that can't be taken back; `then` runs after the user confirms. Without them, the text only
- * informs and waits to be read.
+ * informs and waits to be read. Where `then` only leads on to what comes next, it is 'onward', and there is nothing to
+ * cancel.
  */
-export function myConfirm(title: View, msg: View, ...action: [] | [yes: string, then: () => unknown]) {
-  const [yes, then] = action
+export function myConfirm(
+  title: View,
+  msg: View,
+  ...action: [] | [yes: string, then: () => unknown, kind?: 'onward']
+) {
+  const [yes, then, kind] = action
   const confirm = (box: Layer) => {
     box.close()
     then?.()
@@ -196,8 +201,12 @@ export function myConfirm(title: View, msg: View, ...action: [] | [yes: string, 
         <div class="actions">
           ${
             yes
-              ? html`<button type="button" class="btn" @click=${box.close}>取消</button>
-                  <button class="btn danger" @click=${() => confirm(box)}>${yes}</button>`
+              ? html`<button type="button" class="btn" @click=${box.close}>
+                    ${kind ? '知道了' : '取消'}
+                  </button>
+                  <button class="btn ${kind ? 'main' : 'danger'}" @click=${() => confirm(box)}>
+                    ${yes}
+                  </button>`
               : html`<button class="btn main" autofocus @click=${box.close}>知道了</button>`
           }
         </div>

@@ -14,7 +14,7 @@ export function fmt(value: number | string): string {
 }
 
 /** A count as a small mark has room for it. */
-export function most99(count: number) {
+export function upTo99(count: number) {
   return count > 99 ? '99+' : String(count)
 }
 

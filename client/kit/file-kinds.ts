@@ -41,7 +41,7 @@ export function fileKind(name: string): FileKind {
 }
 
 /** Whether a browser can show it as a picture. */
-export function isImgName(name: string) {
+export function isPictureName(name: string) {
   return /^(jpe?g|png|gif|webp|bmp)$/.test(endingOf(name))
 }
 
@@ -61,7 +61,7 @@ export interface Content {
   blob?: Blob
 }
 
-export function dlFile({ name = 'file', objUrl, dataUrl, blob }: Content) {
+export function downloadContent({ name = 'file', objUrl, dataUrl, blob }: Content) {
   const address = objUrl || dataUrl || ''
   if (/^(blob|data|https?):/.test(address)) saveLink(name, address)
   else if (blob) saveFile(name, blob)

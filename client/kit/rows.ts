@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { busy } from './buttons'
 import { type Colour, hue, hueStyle } from './colours'
-import { most99 } from './figures'
+import { upTo99 } from './figures'
 import { isLong, ROWS, stretches } from './long-list'
 import { card, empty, note, type View } from './page'
 import './styles/timeline.css'
@@ -102,7 +102,7 @@ export function tiles(list: readonly Tile[]): TemplateResult {
     ${list.map(
       ({ icon, label, open, module = '', key, count }) =>
         html`<button class="tile" data-key=${key ?? nothing} data-perm=${module} @click=${tapped(open)}>
-          <span>${icon}${count ? html`<i class="count">${most99(count)}</i>` : nothing}</span>${label}
+          <span>${icon}${count ? html`<i class="count">${upTo99(count)}</i>` : nothing}</span>${label}
         </button>`,
     )}
   </div>`

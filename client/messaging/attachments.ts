@@ -4,7 +4,7 @@ import type { Reply } from '../../api/contract'
 import type { Attached } from '../../api/messaging/attachments'
 import { backendAddress } from '../kit/backend'
 import { link } from '../kit/buttons'
-import { dlFile } from '../kit/file-kinds'
+import { downloadContent } from '../kit/file-kinds'
 import { apiPost, settled } from '../shell/rest'
 import { leaving } from '../shell/routing'
 import { isTooLarge, uploadData } from './uploads'
@@ -49,7 +49,7 @@ export function attachedFiles(files: readonly Attached[]) {
     ({ name, url, size }) =>
       html`<p class="attached">
         <span>📎 ${name} <small>${size}</small></span>
-        ${link('下载', () => dlFile({ name, objUrl: backendAddress(url) }))}
+        ${link('下载', () => downloadContent({ name, objUrl: backendAddress(url) }))}
       </p>`,
   )
 }

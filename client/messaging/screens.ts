@@ -2,14 +2,14 @@ import type { Hooks } from '../shell/hooks'
 import { state } from '../shell/state'
 
 export const screens = {
-  renderChat: () => import('./chats/chat-window'),
-  vChatList: () => import('./chats/chat-list'),
+  renderChat: () => import('./chats/window/chat-window'),
+  vChatList: () => import('./chats/list/chat-list'),
   vNoticeAll: () => import('./notices/notice-lists'),
   vSysNotices: () => import('./notices/notice-lists'),
-  vReleases: () => import('./chats/releases'),
-  vCorpChats: () => import('./chats/colleagues'),
-  vCorpChat: () => import('./chats/chat-window'),
-  vMembers: () => import('./chats/members'),
+  vReleases: () => import('./chats/screening/releases'),
+  vCorpChats: () => import('./chats/list/colleagues'),
+  vCorpChat: () => import('./chats/window/chat-window'),
+  vMembers: () => import('./chats/window/members'),
   vAnnList: () => import('./announcements/list'),
   vAnnDetail: () => import('./announcements/list'),
   vAnnEdit: () => import('./announcements/publishing'),
@@ -34,14 +34,14 @@ const badges = () => import('./notices/badges')
 
 export const hooks: Hooks = {
   bars: [
-    async () => (await badges()).noticeBadgeSync(),
-    async () => (await badges()).announcementBadgeSync(),
-    async () => (await badges()).todoBadgeSync(),
+    async () => (await badges()).countNotices(),
+    async () => (await badges()).countAnnouncements(),
+    async () => (await badges()).countTodos(),
     async () => (await import('./chats/exchange')).followMessages(),
-    async () => (await import('./chats/demo-traffic')).startSim(),
+    async () => (await import('./chats/demo-traffic')).startDemoTraffic(),
   ],
   unfinished: [async () => (await import('./chats/delivery')).unsentText()],
   afterDraw: [async () => (await badges()).updateBadge()],
   // The to-do tab counts what it loads.
-  afterBars: [async () => state.tab !== 'todo' && (await badges()).todoBadgeSync()],
+  afterBars: [async () => state.tab !== 'todo' && (await badges()).countTodos()],
 }

@@ -1,5 +1,5 @@
 import type { Hooks } from '../shell/hooks'
-import { LY_CLOUD } from '../shell/session'
+import { SESSION } from '../shell/session'
 
 export const screens = {
   vBackup: () => import('./protection/data-export'),
@@ -11,13 +11,13 @@ export const screens = {
   vMemberDetail: () => import('./people/members'),
   vMemberEdit: () => import('./people/members'),
   vEmpTags: () => import('./people/employee-tags'),
-  vInvitePage: () => import('./people/invitations'),
-  vPendingPage: () => import('./people/invitations'),
-  vJoinInvite: () => import('./people/joining'),
-  vOrg: () => import('./people/org-chart'),
-  vDeptContacts: () => import('./people/org-chart'),
-  vOrgMgr: () => import('./people/org-editor'),
-  vDeptHeadSet: () => import('./people/department-heads'),
+  vInvitePage: () => import('./invitations/invitations'),
+  vPendingPage: () => import('./invitations/invitations'),
+  vJoinInvite: () => import('./invitations/joining'),
+  vOrg: () => import('./departments/org-chart'),
+  vDeptContacts: () => import('./departments/org-chart'),
+  vOrgMgr: () => import('./departments/org-editor'),
+  vDeptHeadSet: () => import('./departments/department-heads'),
   vAccount: () => import('./accounts/accounts'),
   vAcctNew: () => import('./accounts/account-form'),
   vAccAdd: () => import('./accounts/account-form'),
@@ -31,7 +31,7 @@ export const screens = {
 export const hooks: Hooks = {
   early: [async () => (await import('./people/employees')).syncEmployees()],
   late: [
-    async () => (await import('./people/departments')).loadDepts(),
-    async () => LY_CLOUD?.user.mustChange && (await import('./accounts/passwords')).replaceInitialPwd(),
+    async () => (await import('./departments/departments')).loadDepts(),
+    async () => SESSION?.user.mustChange && (await import('./accounts/passwords')).replaceInitialPassword(),
   ],
 }

@@ -1,7 +1,7 @@
 /** Goods by the names that they have today. A record keeps the name of its day, and a routing that of its last edit. */
 import { type NamedGoods, servingRow } from '../../api/production/floor/needs'
 import type { RoutingStep } from '../../api/production/structure/routings'
-import { matSpec } from '../../api/warehouse/material-rules'
+import { weightFor } from '../../api/warehouse/weights'
 import { inUnit } from '../../api/warehouse/units'
 import { askWhich } from '../kit/dialogs'
 import { mirror } from '../shell/mirrors'
@@ -30,7 +30,7 @@ type Need = NamedGoods & { qty: number; unit: string }
  */
 export function heldFor(need: Need, wh: string): { qty: number; unit: string; covers?: boolean } {
   const row = servingRow(WSTOCK, need, wh)
-  const qty = row ? inUnit(row.qty, row.unit, need.unit, matSpec(WEIGHTS, row.sku).kg) : 0
+  const qty = row ? inUnit(row.qty, row.unit, need.unit, weightFor(WEIGHTS, row.sku).kg) : 0
   return qty === undefined ? row! : { qty, unit: need.unit, covers: qty >= need.qty }
 }
 

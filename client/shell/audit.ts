@@ -4,7 +4,7 @@
  */
 import type { AuditEntry } from '../../api/org/audit-log'
 import { todayHM, ymd, ymdHM } from '../kit/dates'
-import { meName, myUser } from './company'
+import { myName, myUser } from './company'
 import { firstRows, onReload, refill } from './storage/lists'
 import { outbox } from './storage/outbox'
 import { postWithKey } from './rest'
@@ -21,7 +21,7 @@ const unsent = outbox<AuditEntry>((entries, key) => postWithKey(key, '/audit/add
 export function logAudit(action: string, detail: string) {
   const entry = {
     at: todayHM(),
-    by: meName(),
+    by: myName(),
     action: action.slice(0, 100),
     detail: detail.slice(0, 2000),
   }

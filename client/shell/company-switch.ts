@@ -25,7 +25,7 @@ export async function vSwitchCompany() {
             return html`<button
               class="row ${isCurrent ? 'on' : ''}"
               ?disabled=${isCurrent}
-              @click=${() => oneAtATime(() => doSwitchCompany(company.id, sheet))}
+              @click=${() => oneAtATime(() => switchCompany(company.id, sheet))}
             >
               <span class="lead">${[...company.name][0] ?? '企'}</span>
               <span class="main">
@@ -45,7 +45,7 @@ export async function vSwitchCompany() {
   )
 }
 
-export async function doSwitchCompany(companyId: number, sheet?: Layer) {
+export async function switchCompany(companyId: number, sheet?: Layer) {
   if (unsaved.size && !(await ask(`${UNSAVED}\n仍要切换企业吗？`))) return
   await allSent()
   const reply = await settled(apiPost('/auth/switch', { companyId }))

@@ -14,7 +14,7 @@ export function myIndustry() {
 }
 
 /** Whether the user administers the company that operates the platform. */
-export function isIsvOwner() {
+export function runsPlatform() {
   if (state.role !== 'admin') return false
   const { isPlatform, id } = myCompany()
   return state.isPlatform ?? isPlatform ?? Number(id) === 1
@@ -35,6 +35,6 @@ export function companyName() {
 }
 
 /** The user's display name without the title that may follow it in brackets. */
-export function meName() {
+export function myName() {
   return state.user.split('（')[0] || BRAND
 }

@@ -8,7 +8,7 @@ import { callout, card, empty, facts, fold, notes, page } from '../kit/page'
 import { drawing, render } from '../kit/render'
 import { tiles } from '../kit/rows'
 import { table } from '../kit/table'
-import { _indT, _indWalk, industryCopies, speakIndustry } from './industry-words'
+import { worded, reword, industryCopies, speakIndustry } from './industry-words'
 
 afterEach(() => speakIndustry('print'))
 
@@ -29,13 +29,13 @@ test('longer words go before the words they contain', () => {
     ['印刷包装行业的印刷机', '印刷包装行业的加工中心', '印刷包装行业的贴片机'],
   ]
   for (const [printing, general, electronics] of cases) {
-    expect([_indT(printing, 'metal'), _indT(printing, 'electron'), _indT(printing, 'print')]).toEqual([
+    expect([worded(printing, 'metal'), worded(printing, 'electron'), worded(printing, 'print')]).toEqual([
       general,
       electronics,
       printing,
     ])
   }
-  expect(_indWalk({ team: '印刷组', of: [{ n: 3, dept: '装订组' }] }, 'general')).toEqual({
+  expect(reword({ team: '印刷组', of: [{ n: 3, dept: '装订组' }] }, 'general')).toEqual({
     team: '生产组',
     of: [{ n: 3, dept: '装配组' }],
   })

@@ -2,13 +2,13 @@
  * The system speaks the words of a printing plant; on a device of another industry, its templates are put into that
  * industry's words. This happens once for each template, when it is first copied into the page, so drawing again costs
  * nothing. What a template or the kit shows as a value stays as it is, since a user may have typed it. A label of the
- * system's own that is such a value says so itself: `_indT('机台')`.
+ * system's own that is such a value says so itself: `worded('机台')`.
  */
 import { drawing } from '../kit/render'
 import { device } from './storage/device'
 
 /** The device's industry. A choice reloads the page. */
-export const _LY_IND = device.get('ly_industry') ?? 'general'
+export const INDUSTRY = device.get('ly_industry') ?? 'general'
 
 /**
  * Printing, any other industry, electronics. The order counts: longer words stand before those they contain. A word
@@ -80,6 +80,7 @@ LB-740 LX-630 LH-8
 FY-660 FX-510 FT-30
 RM-520 RQ-400 RX-12
 四色胶印 三轴加工 多轴贴片
+折页 折弯 折弯
 胶印 加工 贴片
 万印 万件 万件
 印刷 加工 贴片`
@@ -87,35 +88,38 @@ RM-520 RQ-400 RX-12
   .split('\n')
   .map((row) => row.split(' ') as [printing: string, general?: string, electronics?: string])
 const PRINTING_WORD = new RegExp(ROWS.map(([printing]) => printing).join('|'), 'g')
-const _GN_R = new Map(ROWS.map(([printing, general]) => [printing, general]))
-const _EL_R = new Map(ROWS.map(([printing, , electronics]) => [printing, electronics]))
+const GENERAL = new Map(ROWS.map(([printing, general]) => [printing, general]))
+const ELECTRONICS = new Map(ROWS.map(([printing, , electronics]) => [printing, electronics]))
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
   /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|套印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机/
 
 /** The text in the industry's words: for a word of the system's own that reaches the page as a value. */
-export function _indT<T>(text: T, industry = _LY_IND): T | string {
+export function worded<T>(text: T, industry = INDUSTRY): T | string {
   if (typeof text !== 'string' || industry === 'print') return text
-  const words = industry === 'electron' ? _EL_R : _GN_R
+  const words = industry === 'electron' ? ELECTRONICS : GENERAL
   return text.replace(PRINTING_WORD, (word) => words.get(word) ?? word)
 }
 
+/** A text or figure for printing plants, and the one for everybody else: an example of what to enter, or a label. */
+export const inTrade = <T>(printing: T, otherwise: T): T => (INDUSTRY === 'print' ? printing : otherwise)
+
 /** Puts every text of a record or a list into the industry's words, in place: for demonstration rows. */
-export function _indWalk<T>(value: T, industry = _LY_IND): T {
-  if (typeof value !== 'object' || value === null) return _indT(value, industry) as T
+export function reword<T>(value: T, industry = INDUSTRY): T {
+  if (typeof value !== 'object' || value === null) return worded(value, industry) as T
   const fields = value as Record<string, unknown>
-  for (const key of Object.keys(fields)) fields[key] = _indWalk(fields[key], industry)
+  for (const key of Object.keys(fields)) fields[key] = reword(fields[key], industry)
   return value
 }
 
 /** From now on, templates are drawn in the industry's words. */
-export function speakIndustry(industry = _LY_IND) {
+export function speakIndustry(industry = INDUSTRY) {
   drawing.creationScope = industry === 'print' ? undefined : industryCopies(industry)
 }
 
 /** Copies templates into the page, each in the industry's words. */
-export function industryCopies(industry = _LY_IND) {
+export function industryCopies(industry = INDUSTRY) {
   const done = new WeakSet<Node>()
   return {
     importNode(template: Node, deep?: boolean) {
@@ -136,7 +140,7 @@ function relabel(template: Node, industry: string) {
     const holder = text.parentElement
     if (holder instanceof HTMLTextAreaElement) continue
     if (holder instanceof HTMLOptionElement && !keepValue(holder)) continue
-    text.data = _indT(text.data, industry)
+    text.data = worded(text.data, industry)
   }
 }
 

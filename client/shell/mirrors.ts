@@ -4,7 +4,7 @@
  */
 import type { Reply } from '../../api/contract'
 import type { ListChanges, ListName, Stamps, Stored, Window } from '../../api/lists'
-import { _indWalk } from './industry-words'
+import { reword } from './industry-words'
 import { apiGet, settled } from './rest'
 import { device, personalKey } from './storage/device'
 import { isDemoCo, onReload } from './storage/lists'
@@ -118,7 +118,7 @@ export function countOf(list: ListName, of?: string) {
 }
 
 /** What the back end sums up of the demonstration's records, in the words of the device's industry. */
-export const toldInIndustryWords = <Told>(told: Told) => (isDemoCo() ? _indWalk(told) : told)
+export const toldInIndustryWords = <Told>(told: Told) => (isDemoCo() ? reword(told) : told)
 
 /** As `toldInIndustryWords`, for a reply. */
 export async function inDeviceWords<Data>(request: Promise<Reply<Data>>) {
@@ -129,9 +129,9 @@ export async function inDeviceWords<Data>(request: Promise<Reply<Data>>) {
 
 /** Puts a demonstration row into the words of the device's industry. Any other row stays as it is. */
 export function inIndustryWords<Row extends Pick<Stamps, 'demo'>>(row: Row): Row {
-  if (row.demo === true) return _indWalk(row)
+  if (row.demo === true) return reword(row)
   const fields = row as Record<string, unknown>
-  for (const field of row.demo ?? []) fields[field] = _indWalk(fields[field])
+  for (const field of row.demo ?? []) fields[field] = reword(fields[field])
   return row
 }
 

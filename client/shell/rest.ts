@@ -43,7 +43,7 @@ export function apiPut<const Path extends string>(
   return request('PUT', path, body) as Answer<'PUT', Path>
 }
 
-export function lyToken() {
+export function sessionToken() {
   return device.get('ly_token') ?? ''
 }
 
@@ -108,7 +108,7 @@ async function transmit(
   // The page is about to reload, and its data still belongs to the previous session.
   if (stopped) return new Promise(() => {})
   const headers: Record<string, string> = {}
-  const token = auth === true ? lyToken() : auth
+  const token = auth === true ? sessionToken() : auth
   if (token) headers.Authorization = `Bearer ${token}`
   if (body !== undefined) headers['Content-Type'] = 'application/json'
   const json = JSON.stringify(body)
@@ -123,7 +123,7 @@ async function transmit(
   })
   if (stopped) return new Promise(() => {})
   // A late answer to a session that the page has left says nothing about the present one.
-  if (token && token === lyToken()) {
+  if (token && token === sessionToken()) {
     if (response.status === 401) {
       ended = token
       refused(method)
@@ -148,7 +148,7 @@ let ended = ''
 
 /** Whether the back end has ended the session. A request refused for that reason can be sent after the next sign-in. */
 export function hasEnded() {
-  return ended !== '' && ended === lyToken()
+  return ended !== '' && ended === sessionToken()
 }
 
 let stopped = false

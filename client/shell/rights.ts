@@ -5,12 +5,12 @@
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 import { buildNav } from './frame/frame'
-import { permLoadMine } from './frame/permissions'
+import { loadPermissions } from './frame/permissions'
 import { rightsNow } from './may'
 import { apiGet, onRightsChanged, settled } from './rest'
 import { doNav, render } from './routing'
 import { takeProfile } from './session'
-import { ROLES, roleOf2, state } from './state'
+import { ROLES, roleOfMember, state } from './state'
 import { VIEWS } from './views'
 
 export function followRights() {
@@ -28,17 +28,17 @@ function refreshRights() {
 async function askForRights() {
   if (!state.auth?.cloud) return
   const before = rightsNow()
-  const [reply] = await Promise.all([settled(apiGet('/me')), permLoadMine()])
+  const [reply] = await Promise.all([settled(apiGet('/me')), loadPermissions()])
   if (!reply.ok) return
   takeProfile(reply.data)
   const { role } = reply.data.user
-  if (roleOf2(role) !== state.role) changeRole(role)
+  if (roleOfMember(role) !== state.role) changeRole(role)
   else if (rightsNow() !== before) drawAgain()
 }
 
 function changeRole(serverRole: string) {
   const wasAtStart = state.v === ROLES[state.role].views[0]
-  state.role = roleOf2(serverRole)
+  state.role = roleOfMember(serverRole)
   if (state.auth) state.auth.r = serverRole
   $('#roleB')!.textContent = ROLES[state.role].short
   buildNav()

@@ -126,6 +126,14 @@ test('what a screen left running stops when it is left, and not when it draws ag
 })
 
 describe('going back', () => {
+  test('nobody is led back to a module that they may not see', () => {
+    Object.assign(state, { role: 'staff', perms: ['device.view'] })
+    expect(backTo('返回产线', 'vLines')[0]).toBe('返回工作台')
+    state.perms = ['device.view', 'mes.view']
+    expect(backTo('返回产线', 'vLines')[0]).toBe('返回产线')
+    state.perms = undefined
+  })
+
   test('a page’s way back opens its screen under that screen’s key', async () => {
     const [text, back] = backTo('返回仓储', 'vWms')
     await back()

@@ -1,9 +1,11 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
+import type { Module } from '../../api/modules'
 import { $ } from '../kit/dom'
 import { failed, loading } from '../kit/page'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { beginOpening, endOpening, givesWay, stay } from './giving-way'
+import { may } from './may'
 import { settled } from './rest'
 import { state, type Tab } from './state'
 import { addStep, type Step, trail } from './trail'
@@ -50,8 +52,21 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
 
 const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
 
-/** The way back that a page names at its head. */
+/** Screens lead back to these homes of modules, and are also open to people who may not see the module. */
+const MODULE_HOMES: Partial<Record<ScreenName, Module>> = {
+  vBoard: 'mes',
+  vErp: 'erp',
+  vHr: 'hr',
+  vLines: 'mes',
+  vMes: 'mes',
+  vPark: 'park',
+  vWms: 'wms',
+}
+
+/** The way back that a page names at its head. Who would only be refused there gets back to the workbench. */
 export function backTo(text: string, name: ScreenName): [text: string, open: () => Promise<void>] {
+  const module = MODULE_HOMES[name]
+  if (module && !may(`${module}.view`)) return ['返回工作台', () => doNav('wk')]
   const key = keyOf(name)
   return [text, () => (key ? nav(key) : open({ name, values: [] }))]
 }

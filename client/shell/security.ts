@@ -1,6 +1,6 @@
 /** The device's security settings. They hold for everyone who uses the device. */
 
-export const SEC = {
+export const SECURITY = {
   loginMax: 5,
   lockMin: 10,
   sessMin: 30,
@@ -16,7 +16,7 @@ export const SEC = {
 // Read without the device store: that store needs to know whether the vault is on.
 function load() {
   try {
-    Object.assign(SEC, JSON.parse(localStorage.getItem('ly_sec_v1') ?? '{}'))
+    Object.assign(SECURITY, JSON.parse(localStorage.getItem('ly_sec_v1') ?? '{}'))
   } catch {
     // The defaults serve.
   }
@@ -26,15 +26,15 @@ load()
 addEventListener('storage', ({ key }) => key === 'ly_sec_v1' && load())
 
 /** False when the device has no room: the settings then hold until the page is left. */
-export function secSave() {
+export function saveSecurity() {
   try {
-    localStorage.setItem('ly_sec_v1', JSON.stringify(SEC))
+    localStorage.setItem('ly_sec_v1', JSON.stringify(SECURITY))
     return true
   } catch {
     return false
   }
 }
 
-export function secCryptoOK() {
+export function canEncrypt() {
   return typeof crypto?.subtle?.deriveBits === 'function'
 }

@@ -11,31 +11,31 @@ import { buildNav } from './frame/frame'
 import { saveLastLogin } from './platform/identity'
 import { reloadLists, unsaved } from './storage/lists'
 import { localAccounts } from './ways-in/local-accounts'
-import { secOnLoginOK, secStartSessWatch } from './ways-in/lockout'
+import { forgetFailures, watchForIdleness } from './ways-in/lockout'
 import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
 import { isEmbedded } from './pages'
-import { permLoadMine } from './frame/permissions'
-import { allSent, apiGet, apiPost, lyToken, onRefused, send, settled, stopSending } from './rest'
+import { loadPermissions } from './frame/permissions'
+import { allSent, apiGet, apiPost, sessionToken, onRefused, send, settled, stopSending } from './rest'
 import { here, loadTabs, render } from './routing'
-import { SEC } from './security'
-import { type Account, type Role, ROLES, roleOf2, state } from './state'
-import { wmRender, wmStart } from './frame/watermark'
+import { SECURITY } from './security'
+import { type Account, type Role, ROLES, roleOfMember, state } from './state'
+import { drawWatermark, startWatermark } from './frame/watermark'
 
-export let LY_CLOUD: Session | undefined
+export let SESSION: Session | undefined
 
 export function storeSession(session: Session) {
   device.set('ly_token', session.token)
   device.write('ly_company', session.company ?? {})
   device.write('ly_user', session.user ?? {})
-  LY_CLOUD = session
+  SESSION = session
 }
 
 /** Stores a session and starts to work in it. Every way of signing in ends here. */
 export function cloudEnter(session: Session) {
   storeSession(session)
   const { user, company } = session
-  doLoginAs(user.name || '用户', roleOf2(user.role), {
+  enterAs(user.name || '用户', roleOfMember(user.role), {
     u: user.account || user.phone,
     n: user.name,
     r: user.role,
@@ -50,7 +50,7 @@ export function openAfterSignIn(open: () => Promise<void>) {
   linked = open
 }
 
-export function doLoginAs(name: string, role: Role, account?: Account) {
+export function enterAs(name: string, role: Role, account?: Account) {
   reloadLists()
   $('#login')!.hidden = true
   $('#app')!.hidden = false
@@ -64,16 +64,16 @@ export function doLoginAs(name: string, role: Role, account?: Account) {
     account.last = `${today()} ${nowHM()}`
     logAudit('登录', `账号 ${account.u}（${account.n}）`)
   }
-  secOnLoginOK()
-  secStartSessWatch(endIdleSession)
+  forgetFailures()
+  watchForIdleness(endIdleSession)
   saveLastLogin(name, role, account)
-  guarded(wmStart)
+  guarded(startWatermark)
   void runHooks('early')
   buildNav()
   void afterFirstView(render())
   if (linked) guarded(linked)
   linked = undefined
-  guarded(wmRender)
+  guarded(drawWatermark)
   // Who comes back with a stored session has just been asked for.
   if (!state.me) guarded(refreshCompany)
 }
@@ -83,14 +83,14 @@ async function afterFirstView(drawn: Promise<void>) {
   await Promise.race([guarded(() => drawn), new Promise((go) => setTimeout(go, 3000))])
   void runHooks('late')
   if (!isEmbedded()) void runHooks('bars')
-  void guarded(async () => (await import('./platform/home-icon')).initPWA())
+  void guarded(async () => (await import('./platform/home-icon')).addHomeIcon())
   setTimeout(loadTabs, 500)
 }
 
 /** Loads the user's profile and rights and the company's record as they now stand. */
 async function refreshCompany() {
   const before = rightsNow()
-  const asked = Promise.all([loadProfile(), lyToken() && permLoadMine()])
+  const asked = Promise.all([loadProfile(), sessionToken() && loadPermissions()])
   const stillShown = here(asked)
   const [isNew] = await asked
   if (!isNew && rightsNow() === before) return
@@ -101,7 +101,7 @@ async function refreshCompany() {
 
 /** Asks the back end who the user is by now; true when the company's record changed. */
 export async function loadProfile() {
-  if (!lyToken()) return false
+  if (!sessionToken()) return false
   const reply = await settled(apiGet('/me'))
   return reply.ok && takeProfile(reply.data)
 }
@@ -128,7 +128,7 @@ export async function oneAtATime(enter: () => Promise<unknown>) {
 
 export const UNSAVED = '⚠ 有内容还没有保存（设备存储已满，或数据保险箱未解锁），离开后会丢失。'
 
-export async function doLogout() {
+export async function signOut() {
   const unfinished = [...(await runHooks('unfinished')), unsaved.size && UNSAVED]
   if (await ask(['确认退出登录？', ...unfinished].filter(Boolean).join('\n'))) await endSession()
 }
@@ -141,8 +141,8 @@ async function endIdleSession() {
   if (!state.user) return
   // Signing out takes a moment, in which nobody may go on working.
   $('#app')!.inert = true
-  logAudit('会话超时', `超过 ${SEC.sessMin} 分钟无操作，自动退出`)
-  await endSession(`已超过 ${SEC.sessMin} 分钟无操作，为保障安全已自动退出登录`)
+  logAudit('会话超时', `超过 ${SECURITY.sessMin} 分钟无操作，自动退出`)
+  await endSession(`已超过 ${SECURITY.sessMin} 分钟无操作，为保障安全已自动退出登录`)
 }
 
 /** `why` is told once the session has ended: nobody who finds the device alone goes on in it. */
@@ -197,14 +197,14 @@ addEventListener('storage', ({ key, newValue }) => {
 
 /** Restores the stored session; true when one was started. */
 export async function tryAutoLogin(): Promise<boolean> {
-  const token = lyToken()
+  const token = sessionToken()
   if (!token || state.auth) return false
   try {
     const signal = AbortSignal.timeout(8000)
     // The first screen already draws by the user's rights.
-    const [response] = await Promise.all([send('GET', '/me', undefined, { signal }), permLoadMine(signal)])
+    const [response] = await Promise.all([send('GET', '/me', undefined, { signal }), loadPermissions(signal)])
     // Somebody has signed in by hand meanwhile.
-    if (lyToken() !== token) return false
+    if (sessionToken() !== token) return false
     if (!response.ok) {
       // Only a token that the back end refuses is dropped: a back end in trouble may know it again.
       if (response.status < 500) {

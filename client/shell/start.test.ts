@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { companyName } from './company'
 import { parseQuery } from './page-address'
 import { avatarLetter } from './frame/frame'
-import { lyDevName, lyDevType } from './platform/identity'
-import { roleOf2 } from './state'
+import { deviceName, deviceType } from './platform/identity'
+import { roleOfMember } from './state'
 import { LINKED_SCREENS } from './views'
 
 test.each([
@@ -33,7 +33,7 @@ test.each([
   ['finance', 'staff'],
   ['', 'staff'],
   [undefined, 'staff'],
-])('the server role %s works as %s', (server, role) => expect(roleOf2(server)).toBe(role))
+])('the server role %s works as %s', (server, role) => expect(roleOfMember(server)).toBe(role))
 
 const WINDOWS = 'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko)'
 test.each([
@@ -46,7 +46,9 @@ test.each([
   ['Mozilla/5.0 (Linux; Android 13; SM-S9180) Chrome/120.0 Mobile', 'phone', 'SM-S9180 · Android · Chrome'],
   ['Mozilla/5.0 (iPad; CPU OS 17_0 like Mac OS X) Version/17.0 Mobile Safari', 'tablet', 'iOS · Safari'],
   ['something else', 'pc', '未知系统 · 浏览器'],
-])('the device %s', (agent, type, name) => expect([lyDevType(agent), lyDevName(agent)]).toEqual([type, name]))
+])('the device %s', (agent, type, name) =>
+  expect([deviceType(agent), deviceName(agent)]).toEqual([type, name]),
+)
 
 test.each([
   ['陈国梁', '国'],

@@ -3,14 +3,14 @@ import { $ } from '../kit/dom'
 import { device } from './storage/device'
 import { readDeepLink } from './page-address'
 import { buildNav, followTab, setClock } from './frame/frame'
-import { bioOn } from './platform/identity'
+import { hasBiometrics } from './platform/identity'
 import { keepInstallOffer } from './platform/install-offer'
 import { speakIndustry } from './industry-words'
 import { isHarmony, setAppBadge, takesUpdates } from './platform/native-app'
 import { type Hooks, runHooks, useHooks } from './hooks'
 import { isEmbedded } from './pages'
-import { permFilterMenus } from './frame/permissions'
-import { lyToken } from './rest'
+import { filterMenus } from './frame/permissions'
+import { sessionToken } from './rest'
 import { watchForNewBuild } from './platform/new-build'
 import { followRights } from './rights'
 import { type ScreenTable, show, useScreens } from './routing'
@@ -40,7 +40,7 @@ export async function start({ subsystems, waysIn }: Parts) {
     afterDraw() {
       keepHistory()
       followTab()
-      permFilterMenus()
+      filterMenus()
       setClock()
       if (!isEmbedded()) void runHooks('afterDraw')
     },
@@ -60,7 +60,7 @@ export async function start({ subsystems, waysIn }: Parts) {
 
   const link = readDeepLink(location.search)
   // Who has a session waits for it, instead of seeing the sign-in card for a moment.
-  const entering = lyToken() !== ''
+  const entering = sessionToken() !== ''
   document.documentElement.classList.toggle('entering', entering)
   // The card needs no subsystem, so they load while the user types. A failure is met when a screen is opened.
   const loadAhead = () => void subsystems().catch(() => {})
@@ -80,7 +80,7 @@ async function loadExtras() {
   const answered = ['ly_welcome_ok', 'ly_privacy_ok', 'ly_industry'].every((key) => device.get(key) !== null)
   try {
     if (!answered) (await import('./platform/first-launch')).firstLaunch()
-    if (bioOn()) (await import('./ways-in/biometrics')).bioBtnInit()
+    if (hasBiometrics()) (await import('./ways-in/biometrics')).showBiometricsButton()
     if (takesUpdates()) (await import('./platform/updates')).watchForUpdates()
   } catch (error) {
     console.warn(error)

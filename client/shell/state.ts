@@ -59,12 +59,12 @@ export function roleName(role = ''): string {
   return ROLE_NAMES[role as Role] ?? role
 }
 
-export function roleOf(text: string): Role {
+export function roleNamed(text: string): Role {
   return text === ROLE_NAMES.admin ? 'admin' : text === ROLE_NAMES.manager ? 'manager' : 'staff'
 }
 
 /** The client's role for what the back end calls the member. */
-export function roleOf2(serverRole: ServerRole | (string & {}) | undefined): Role {
+export function roleOfMember(serverRole: ServerRole | (string & {}) | undefined): Role {
   const role = (serverRole ?? '').toLowerCase()
   if (['admin', 'ceo', 'owner', 'boss', 'super', 'superadmin'].includes(role)) return 'admin'
   return role === 'manager' || role === 'leader' ? 'manager' : 'staff'

@@ -34,8 +34,8 @@ export function vInvBatch() {
       ifMay(
         'mes.edit',
         actions(
-          button('+ 入库', () => ibInOpen(reload), 'main'),
-          button('出库', () => ibOutOpen(list, reload)),
+          button('+ 入库', () => receiveForm(reload), 'main'),
+          button('出库', () => issueForm(list, reload)),
         ),
       ),
       shortages(alerts),
@@ -90,7 +90,7 @@ function materialRow(batches: Batch[]) {
 const priced = ({ qty, price }: { qty: number; price?: number }) =>
   price === undefined ? `${qty}` : `${qty} × ¥${price}`
 
-function ibInOpen(reload: () => unknown) {
+function receiveForm(reload: () => unknown) {
   const required = '物料和数量必填'
   const receipt = form({
     sku: field.text('物料 SKU', {
@@ -120,7 +120,7 @@ function ibInOpen(reload: () => unknown) {
   )
 }
 
-function ibOutOpen(list: Batch[], reload: () => unknown) {
+function issueForm(list: Batch[], reload: () => unknown) {
   const required = '请填完整'
   const suggest = [...new Map(list.map((batch) => [batch.sku, inIndustryWords({ ...batch }).mat_name]))]
   const issue = form({
@@ -130,11 +130,11 @@ function ibOutOpen(list: Batch[], reload: () => unknown) {
   let result: View = nothing
   const box = sheet(
     '出库（先进先出）',
-    () => [issue.view('确认出库', ibDoOut), html`<div role="status">${result}</div>`],
+    () => [issue.view('确认出库', issueBatches), html`<div role="status">${result}</div>`],
     { id: 'batch' },
   )
 
-  async function ibDoOut(values: { sku: string; qty: number }) {
+  async function issueBatches(values: { sku: string; qty: number }) {
     const reply = await here(apiPost('/inv/batch/out', values))
     result = reply.ok ? issued(reply.data) : callout(reply.msg || '出库失败', 'red')
     box.redraw()

@@ -12,31 +12,31 @@ type Dashboard = Omit<Told, 'industry'> & Partial<Told>
 const EMPTY: Dashboard = { layout: null, banners: [], reminders: [], figures: [] }
 
 /** As the back end last told it, so that the workbench stands at once and nothing moves under a finger but what is new. */
-export let DASH: Dashboard = EMPTY
+export let DASHBOARD: Dashboard = EMPTY
 
 function recall() {
-  DASH = { ...EMPTY, ...device.read<Partial<Dashboard>>(personalKey('ly_dashboard'), {}) }
+  DASHBOARD = { ...EMPTY, ...device.read<Partial<Dashboard>>(personalKey('ly_dashboard'), {}) }
 }
 recall()
 onReload(recall)
 
 /** Asks again. Without an answer, what was known stays. */
-export async function dashLoadCfg() {
+export async function loadDashboard() {
   const reply = await settled(apiGet('/dashboard/cfg'))
   if (!reply.ok) return
-  DASH = { ...reply.data, reminders: toldInIndustryWords(reply.data.reminders) }
-  device.write(personalKey('ly_dashboard'), DASH)
+  DASHBOARD = { ...reply.data, reminders: toldInIndustryWords(reply.data.reminders) }
+  device.write(personalKey('ly_dashboard'), DASHBOARD)
   // The back end answers this with the day's reminder of unconfirmed announcements.
   if (waitingAnnouncements()) void settled(apiPost('/ann/catchup'))
 }
 
-export const waitingAnnouncements = () => DASH.reminders.find(({ view }) => view === 'ann')?.count
+export const waitingAnnouncements = () => DASHBOARD.reminders.find(({ view }) => view === 'ann')?.count
 
 /** Draws a workbench as last known, then as it now is; again when its user comes back to a page left open overnight. */
 export function drawUpToDate(draw: () => void, loadMore?: () => Promise<void>) {
   const look = async () => {
     draw()
-    await here(Promise.all([dashLoadCfg(), loadMore?.()]))
+    await here(Promise.all([loadDashboard(), loadMore?.()]))
     draw()
   }
   const comeBack = () => void (document.hidden || look())

@@ -1,10 +1,10 @@
 /** The ways into the system's modules. */
 import { MODULES, type Module } from '../../api/modules'
-import { isIsvOwner } from '../shell/company'
+import { runsPlatform } from '../shell/company'
 import { may } from '../shell/may'
 import type { PlainScreen } from '../shell/routing'
 import { state } from '../shell/state'
-import type { Tile } from './layout'
+import type { Tile } from './layout/layout'
 
 export const tile = (
   key: string,
@@ -63,7 +63,7 @@ export const functions = () => [
   ...FUNCTIONS,
   ...(may('park.view') ? [] : OUTSIDE_PARK),
   ...(state.role === 'admin' && state.isAgent ? [PARTNER] : []),
-  ...(isIsvOwner() ? OPERATOR : []),
+  ...(runsPlatform() ? OPERATOR : []),
 ]
 
 /** What a worker is there for, where its usual way leads through screens or tiles that only others have. */

@@ -3,7 +3,7 @@ import type { Hooks } from '../shell/hooks'
 export const screens = {
   vDashboard: () => import('./workbench'),
   vMytask: () => import('./staff-workbench'),
-  vTodo: () => import('./to-dos'),
+  vTodo: () => import('./todos/todos'),
   vAiLearn: () => import('./assistant/learning-centre'),
   vExecDash: () => import('./cockpit/cockpit'),
   vReports: () => import('./reports/centre'),
@@ -12,5 +12,5 @@ export const screens = {
 }
 
 export const hooks: Hooks = {
-  bars: [async () => (await import('./assistant/ball')).aiFabInit()],
+  bars: [async () => (await import('./assistant/ball')).showBall()],
 }

@@ -11,7 +11,7 @@ import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
 import { ownFunctions } from './functions'
-import { DASH, drawUpToDate, waitingAnnouncements } from './dashboard'
+import { DASHBOARD, drawUpToDate, waitingAnnouncements } from './dashboard'
 import { demoTasks, demoToDos } from './demo'
 import { loadTasks, taskList, toReport } from './tasks'
 import './workbench.css'
@@ -62,7 +62,7 @@ function draw(counts: Counts) {
   c(
     page(
       { title: '工作台', sub: `${today()} · ${state.user}` },
-      reminders(DASH.reminders),
+      reminders(DASHBOARD.reminders),
       shiftCard(),
       card('常用自助', grid(SELF_SERVICE)),
       card('功能中心', grid([...functions(), ...further()], { ...counts, vAnnList: waitingAnnouncements() })),

@@ -7,7 +7,8 @@ import { today } from '../kit/dates'
 import { tag } from '../kit/figures'
 import { card, empty, page } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { meName } from '../shell/company'
+import { myName } from '../shell/company'
+import { ifMay } from '../shell/may'
 import { apiGet } from '../shell/rest'
 import { doNav, type PlainScreen, show } from '../shell/routing'
 import { service, together } from '../shell/service'
@@ -31,7 +32,7 @@ const FUNCTIONS = [
   { icon: '👥', label: '通讯录', open: () => doNav('addr') },
   tile('🕐', '考勤', 'vAtt'),
   tile('💡', '店面设备', 'vStoreDev'),
-  tile('📹', '监控', 'vStoreCam'),
+  tile('📹', '监控', 'vStoreCam', 'park'),
   tile('💰', '成本', 'vStoreCost', 'store'),
   tile('🛒', '采购', 'vStoreCost', 'store'),
   tile('📦', '库存', 'vStoreStock', 'store'),
@@ -43,7 +44,7 @@ export function vStoreDash(): Promise<void> {
   return service({
     frame: (shop) =>
       page(
-        { title: '🏪 门店工作台', sub: `${today()} · ${meName()}` },
+        { title: '🏪 门店工作台', sub: `${today()} · ${myName()}` },
         html`<div data-perm="shop">${shop}</div>`,
         card('常用功能', tiles(FUNCTIONS)),
         card(
@@ -52,7 +53,10 @@ export function vStoreDash(): Promise<void> {
             ${actions(
               button('🕐 考勤打卡', () => show('vAtt')),
               button('📝 请假', () => show('vLeave')),
-              button('👤 人员档案', () => show('vHr')),
+              ifMay(
+                'hr.view',
+                button('👤 人员档案', () => show('vHr')),
+              ),
             )}
           </div>`,
         ),

@@ -5,7 +5,7 @@ import { button } from '../kit/buttons'
 import { fmt, tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
-import { _indT } from '../shell/industry-words'
+import { worded } from '../shell/industry-words'
 import { inIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
 import { nav, show } from '../shell/routing'
@@ -48,7 +48,7 @@ function taskRow({ no, prod, step, machine, qty, done, unit, code, isStarted }: 
     mark: isStarted ? tag('进行中', 'green') : tag('待开工', 'amber'),
     text: [
       `${prod} · ${step}`,
-      `${_indT('机台')}：${machine || '—'} ｜ 计划 ${fmt(qty)} ${unit} ｜ 已完成 ${fmt(done)} ${unit}`,
+      `${worded('机台')}：${machine || '—'} ｜ 计划 ${fmt(qty)} ${unit} ｜ 已完成 ${fmt(done)} ${unit}`,
     ],
     buttons: button('去报工', () => (code ? show('vStepScan', code) : nav('report')), 'small'),
   })

@@ -6,18 +6,18 @@ import { today } from '../kit/dates'
 import { fmt, kpi, kpis } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
-import { companyName, meName, myIndustry } from '../shell/company'
+import { companyName, myName, myIndustry } from '../shell/company'
 import { isDemoCo } from '../shell/storage/lists'
 import { may } from '../shell/may'
 import { c, show } from '../shell/routing'
 import { state } from '../shell/state'
-import { fcApplyOrder, fcInitDrag, inOwnOrder } from './tile-order'
-import { dashBanner, dashBnStart } from './banners'
+import { applyOwnOrder, letTilesMove, inOwnOrder } from './layout/tile-order'
+import { bannersView, startBanners } from './layout/banners'
 import { reminders } from './briefing'
-import { DASH, drawUpToDate } from './dashboard'
+import { DASHBOARD, drawUpToDate } from './dashboard'
 import { demoCharts, demoFigures } from './demo'
-import { indCardsHTML } from './industry-cards'
-import { placed, type Tile } from './layout'
+import { industryCards } from './layout/industry-cards'
+import { placed, type Tile } from './layout/layout'
 import { shortcuts } from './shortcuts'
 import { functions, tile } from './functions'
 import './workbench.css'
@@ -29,23 +29,24 @@ const SELF_SERVICE = [
 ]
 
 export function vDashboard(): Promise<void> {
+  if (state.role === 'staff') return show('vMytask')
   if (myIndustry() === 'shop') return show('vStoreDash')
   state.v = 'dashboard'
   return drawUpToDate(draw)
 }
 
 function draw() {
-  const { layout, banners, figures } = DASH
+  const { layout, banners, figures } = DASHBOARD
   c(
     page(
       {
-        title: `${greeting()}，${meName()}`,
+        title: `${greeting()}，${myName()}`,
         sub: `${today()} · ${companyName()}`,
         tools: may({ role: 'admin' }) ? button('编辑工作台', edit, 'small') : nothing,
       },
-      dashBanner(banners),
+      bannersView(banners),
       may({ role: 'admin' }) ? cockpit() : nothing,
-      reminders(DASH.reminders),
+      reminders(DASHBOARD.reminders),
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
       isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
@@ -59,20 +60,20 @@ function draw() {
       ]),
     ),
   )
-  fcApplyOrder()
-  fcInitDrag()
-  dashBnStart(banners.length)
+  applyOwnOrder()
+  letTilesMove()
+  startBanners(banners.length)
 }
 
 function sections() {
   return html`<div class="sections">
-    ${indCardsHTML(DASH.industry)} ${card('功能中心', grid(functions(), true))}
+    ${industryCards(DASHBOARD.industry)} ${card('功能中心', grid(functions(), true))}
     ${card('常用自助', grid(SELF_SERVICE))}
   </div>`
 }
 
 function companyGrid() {
-  return card('', grid(placed(allTiles(), DASH.layout).filter(({ shown }) => shown)))
+  return card('', grid(placed(allTiles(), DASHBOARD.layout).filter(({ shown }) => shown)))
 }
 
 /** In the order in which the sections show them. */
@@ -91,7 +92,7 @@ function grid(list: readonly Tile[], isMovable = false) {
 }
 
 async function edit() {
-  const { dashEdit } = await import('./layout-editor')
+  const { editLayout: dashEdit } = await import('./layout/layout-editor')
   dashEdit(allTiles(), () => state.v === 'dashboard' && draw())
 }
 
@@ -102,7 +103,7 @@ function cockpit() {
   </button>`
 }
 
-function figure({ label, value, unit, note, warns }: (typeof DASH.figures)[number]): View {
+function figure({ label, value, unit, note, warns }: (typeof DASHBOARD.figures)[number]): View {
   return kpi(label, fmt(value), unit, note, warns ? 'wn' : '')
 }
 

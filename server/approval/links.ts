@@ -12,14 +12,14 @@ import { onDepartmentsJoined } from '../org/departments'
 import { onlyOneNamed } from '../org/people'
 import { colleagues } from '../org/typed-names'
 import { conditionsMeant } from './forms/flows'
-import { FLOWS, FTEMPLATES } from './forms/lists'
+import { FLOWS, TEMPLATES } from './forms/lists'
 import { withDepartments } from './forms/publishing'
 
 export const linkFlows: Upgrade = async (change) => {
   const people = await colleagues(change)
   const linked = (all: Who[]) =>
     all.map((who) => (who.id || who.emp ? who : (onlyOneNamed(people, who.name) ?? who)))
-  const templates = await FTEMPLATES.all(change)
+  const templates = await TEMPLATES.all(change)
   const meant = await conditionsMeant(change, onlyOneNamed)
   await renewRows(change, FLOWS, (flow) => {
     const fields = templateOf(templates, flow.type)?.fields
@@ -40,7 +40,7 @@ export const linkFlows: Upgrade = async (change) => {
 
 export const linkTemplates: Upgrade = async (change) => {
   const { sql, session } = change
-  for (const template of await FTEMPLATES.all(change)) {
+  for (const template of await TEMPLATES.all(change)) {
     const { filers, settings } = template
     if (!filers && !settings) continue
     const depts: number[] = []
@@ -48,7 +48,7 @@ export const linkTemplates: Upgrade = async (change) => {
       depts.push(typeof dept === 'string' ? await departmentId(sql, session.company, dept) : dept)
     const renewed: Template = { ...template, filers: filers && { ...filers, depts } }
     if (settings) renewed.settings = { ...settings, perm: await withDepartments(change, settings.perm) }
-    await FTEMPLATES.put(change, renewed)
+    await TEMPLATES.put(change, renewed)
   }
 }
 
@@ -66,7 +66,7 @@ export const linkDocuments: Upgrade = async ({ sql, session: { company } }) => {
 
 /** The documents that are still to be decided or filed again learn what their forms asked for. */
 export const keepForms: Upgrade = async (change) => {
-  const forms = new Map((await FTEMPLATES.all(change)).map(({ id, fields }) => [id, formOf(fields)]))
+  const forms = new Map((await TEMPLATES.all(change)).map(({ id, fields }) => [id, formOf(fields)]))
   await renewOpen(change, ({ template = '' }) => ({ form: forms.get(template) }))
 }
 
@@ -97,7 +97,7 @@ onDepartmentsJoined(async (change, gone, into) => {
       bconds: conditions(node.bconds),
     })),
   }))
-  await renewRows(change, FTEMPLATES, ({ filers, settings, ...template }) => ({
+  await renewRows(change, TEMPLATES, ({ filers, settings, ...template }) => ({
     ...template,
     filers: filers && { ...filers, depts: filers.depts.map(present) },
     settings: settings && {

@@ -57,6 +57,8 @@ interface Options<Row, Sight> extends Sights<Row, Sight> {
   key: keyof Row
   /** The record or person that a row belongs to, for `{ of }`. */
   of?(row: Row): string | number
+  /** The rows are lines, and users count what they belong to. */
+  lines?: true
   /** A row's date or time text, for `{ during }`. */
   at?(row: Row): string
   /** For a long list that many requests read whole, or by `of`: a GET gets its rows frozen from memory. */
@@ -299,8 +301,15 @@ export function list<Name extends ListName, Sight = undefined>(
     ...(options as Sights<any, any>),
     changes,
     page: (reading, window, before) => pageOf(name, reading, window, before),
-    count: async (reading, of) =>
-      options.visible ? (await self.shown(reading, { of })).length : self.count(reading, of),
+    async count(reading, of) {
+      if (options.visible) return (await self.shown(reading, { of })).length
+      if (!options.lines || of !== undefined) return self.count(reading, of)
+      const [records] = await reading.sql<{
+        count: number
+      }>`select count(distinct ref) as count from list_rows
+         where company = ${reading.session.company} and list = ${name} and data is not null`
+      return records!.count
+    },
     async begin(change, owner) {
       const demo = change.session.company === DEMO_COMPANY && options.demo?.()
       const rows = demo

@@ -144,11 +144,11 @@ export const branches: Endpoints<BranchesApi> = {
 
   'GET /store/stats': {
     right: view,
-    async run(at) {
+    async run(reading) {
       const {
         sql,
         session: { company },
-      } = at
+      } = reading
       const taken = await sql<{ day: string; store_id: number; amt: number; n: number }>`
         select day, store_id, sum(amount) as amt, count(*) as n from branch_orders
         where company = ${company} and day >= ${dayText(-31)} and status <> '已取消' group by day, store_id`
@@ -168,7 +168,7 @@ export const branches: Endpoints<BranchesApi> = {
           d: each.slice(8),
           amt: totals(taken.filter(({ day }) => day === each)).amt,
         })),
-        stores: (await branchesOf(at))
+        stores: (await branchesOf(reading))
           .map(({ id, name }) => ({ name, ...totals(month.filter(({ store_id }) => store_id === id)) }))
           .sort((a, b) => b.amt - a.amt),
         byStatus: Object.fromEntries(statuses.map(({ status, n }) => [status, n])),

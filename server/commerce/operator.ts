@@ -23,10 +23,10 @@ const right = { role: 'admin' } as const
 export const operator: Endpoints<OperatorApi> = {
   'GET /isv/overview': {
     right,
-    async run(at) {
-      await onlyOperator(at)
-      const [all] = await at.sql<{ shops: number; rate: number | null }>`
-        select count(*) as shops, (select rate from commissions where company = ${at.session.company}) as rate from shops where company <> ${DEMO_COMPANY}`
+    async run(reading) {
+      await onlyOperator(reading)
+      const [all] = await reading.sql<{ shops: number; rate: number | null }>`
+        select count(*) as shops, (select rate from commissions where company = ${reading.session.company}) as rate from shops where company <> ${DEMO_COMPANY}`
       return {
         shops: all!.shops,
         rate: all!.rate ?? 0.1,
@@ -40,9 +40,9 @@ export const operator: Endpoints<OperatorApi> = {
 
   'GET /isv/merchants': {
     right,
-    async run(at) {
-      await onlyOperator(at)
-      const shops = await at.sql<Merchant>`select name, slug, coalesce(domain, '') as domain,
+    async run(reading) {
+      await onlyOperator(reading)
+      const shops = await reading.sql<Merchant>`select name, slug, coalesce(domain, '') as domain,
           (select count(*) from shop_orders o where o.company = s.company and o.shop = s.id) as all_orders
         from shops s where company <> ${DEMO_COMPANY} order by id desc`
       const unpaid = { pay_enabled: false, auth_app_id: '', auth_at: '', paid_orders: 0, paid_amount: 0 }
@@ -52,8 +52,8 @@ export const operator: Endpoints<OperatorApi> = {
 
   'GET /isv/orders': {
     right,
-    async run(at) {
-      await onlyOperator(at)
+    async run(reading) {
+      await onlyOperator(reading)
       return { list: [] }
     },
   },

@@ -43,12 +43,12 @@ const lossRateOf = (lost: number, used: number) => (used ? round((lost / used) *
 export const tollWork: Endpoints<TollWorkApi> = {
   'GET /oem/stats': {
     right: view,
-    async run(at) {
-      const sums = await at.sql<Sums>`
+    async run(reading) {
+      const sums = await reading.sql<Sums>`
         select customer, party, material, unit, count(*) as n, sum(in_qty) as inq, sum(used_qty) as used,
           sum(loss_qty) as lost, sum(fee) as fee
-        from toll_orders where company = ${at.session.company} group by customer, party, material, unit order by min(id)`
-      const nameOf = await presentNames(at)
+        from toll_orders where company = ${reading.session.company} group by customer, party, material, unit order by min(id)`
+      const nameOf = await presentNames(reading)
       return {
         total: {
           n: sum(sums, ({ n }) => n),
@@ -81,15 +81,15 @@ export const tollWork: Endpoints<TollWorkApi> = {
   // The newest, and all older ones that are still worked on.
   'GET /oem/orders': {
     right: view,
-    async run(at) {
-      const { company } = at.session
-      const orders = await at.sql<TollOrder>`
+    async run(reading) {
+      const { company } = reading.session
+      const orders = await reading.sql<TollOrder>`
         select id, order_no, customer, party, material, in_qty, unit, price, in_date, due_date, used_qty, out_qty, loss_qty, fee, status
         from toll_orders where company = ${company} and (status not in ('已完成', '已结算') or id >= (select min(id) from (
           select id from toll_orders where company = ${company} order by id desc
-          limit ${limitOf(at.query.limit, MOST_LISTED)}) newest))
+          limit ${limitOf(reading.query.limit, MOST_LISTED)}) newest))
         order by id desc`
-      const nameOf = await presentNames(at)
+      const nameOf = await presentNames(reading)
       return orders.map((order) => ({
         ...order,
         customer: nameOf(order),

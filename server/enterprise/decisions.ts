@@ -24,9 +24,9 @@ const STALE = '该申请已被处理或已更新，请刷新后再试'
 export const decisions: Endpoints<DecisionsApi> = {
   'GET /operator/cases': {
     right,
-    async run(at) {
-      await onlyOperator(at)
-      const { sql } = at
+    async run(reading) {
+      await onlyOperator(reading)
+      const { sql } = reading
       const providers = await sql<{ id: number; name: string; phone: string; code: string }>`
         select p.id, p.name, p.phone, a.code from providers p
         join provider_accounts a on a.provider = p.id and a.boss = 1 order by p.id`
@@ -36,14 +36,16 @@ export const decisions: Endpoints<DecisionsApi> = {
 
   'GET /operator/papers': {
     right,
-    async run(at) {
-      await onlyOperator(at)
-      const id = Number(at.query.id)
-      if (at.query.kind === 'company') {
-        const { license, letter } = await papersOf(at.sql, id)
+    async run(reading) {
+      await onlyOperator(reading)
+      const id = Number(reading.query.id)
+      if (reading.query.kind === 'company') {
+        const { license, letter } = await papersOf(reading.sql, id)
         return [license, letter].filter(Boolean)
       }
-      const rows = await at.sql<{ license_img: string }>`select license_img from providers where id = ${id}`
+      const rows = await reading.sql<{
+        license_img: string
+      }>`select license_img from providers where id = ${id}`
       return rows.map((row) => row.license_img).filter(Boolean)
     },
   },

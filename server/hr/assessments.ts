@@ -30,7 +30,7 @@ import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
 import { keepPictures } from '../shell/files'
 import { EDIT, personOf, READ } from './staff'
 
-export const ASSESS = list('assess', {
+export const ASSESSMENTS = list('assess', {
   key: 'id',
   read: 'member',
   sight: assessedInSight,
@@ -39,7 +39,7 @@ export const ASSESS = list('assess', {
   at: ({ date }) => date,
 })
 
-const KRULES = list('assessTypes', {
+const TEMPLATES = list('assessTypes', {
   key: 'id',
   read: READ,
   initial: firstTypes,
@@ -56,7 +56,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
       const people = []
       for (const no of new Set(body.emps)) people.push((await employeeByNo(change, no)) ?? [])
       if (!people.flat().length) refuse('请从通讯录选择被考核员工')
-      const { name: type } = (await KRULES.get(change, body.type)) ?? refuse('请选择考核类型')
+      const { name: type } = (await TEMPLATES.get(change, body.type)) ?? refuse('请选择考核类型')
       const { loc, result } = body
       const shared = {
         type,
@@ -72,14 +72,14 @@ export const assessments: Endpoints<AssessmentsApi> = {
       }
       const records: Assessment[] = []
       for (const employee of people.flat()) {
-        const id = await ASSESS.newKey(change, monthly('K'))
+        const id = await ASSESSMENTS.newKey(change, monthly('K'))
         records.push({ id, ...personOf(employee), ...shared })
         const title = `【考核】${employee.name} · ${type}：${shared.item}`
         const text = `${shared.score > 0 ? '+' : ''}${shared.score} 分（${result}，考核人 ${session.name}）`
         await notify(change, employee.userId ?? [], title, text, 'assess', id)
       }
       // Screens show the newest row first, and the first person chosen is to stand on top.
-      for (const record of records.toReversed()) await ASSESS.put(change, record)
+      for (const record of records.toReversed()) await ASSESSMENTS.put(change, record)
       return records
     },
   },
@@ -88,8 +88,8 @@ export const assessments: Endpoints<AssessmentsApi> = {
     right: EDIT,
     body: ByNumber,
     async run(change) {
-      const record = (await ASSESS.seen(change, change.body.no)) ?? refuse('考核单不存在')
-      await ASSESS.put(change, { ...record, st: '已作废' })
+      const record = (await ASSESSMENTS.seen(change, change.body.no)) ?? refuse('考核单不存在')
+      await ASSESSMENTS.put(change, { ...record, st: '已作废' })
       return null
     },
   },
@@ -99,7 +99,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
     body: TypeSaving,
     async run(change) {
       const { body } = change
-      const all = await KRULES.all(change)
+      const all = await TEMPLATES.all(change)
       const old = isEdit(body)
         ? (all.find(({ id }) => id === body.id) ?? refuse('该考核类型已被删除'))
         : undefined
@@ -112,8 +112,8 @@ export const assessments: Endpoints<AssessmentsApi> = {
       if (all.some((type) => type.name === name && type !== old))
         refuse(old ? '该类型名称已存在' : '该类型已存在')
       const last = Math.max(0, ...all.map(({ order }) => order)) + 1
-      await KRULES.put(change, {
-        id: old?.id ?? (await KRULES.newKey(change, Number)),
+      await TEMPLATES.put(change, {
+        id: old?.id ?? (await TEMPLATES.newKey(change, Number)),
         name,
         meta: { dept, deptId: await departmentNamed(change, dept), cycle, base: base || 100, note },
         order: name === old?.name ? old.order : last,
@@ -128,7 +128,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
     right: EDIT,
     body: TypeGone,
     async run(change) {
-      await KRULES.remove(change, change.body.id)
+      await TEMPLATES.remove(change, change.body.id)
       return null
     },
   },
@@ -139,12 +139,12 @@ export const assessments: Endpoints<AssessmentsApi> = {
     async run(change) {
       const { old } = change.body
       const rule = checkedRule(change.body)
-      const type = (await KRULES.get(change, change.body.type)) ?? refuse('该考核类型已被删除')
+      const type = (await TEMPLATES.get(change, change.body.type)) ?? refuse('该考核类型已被删除')
       if (!old && type.rules.some(({ name }) => name === rule.name)) refuse('该类型下已存在同名规则')
       const replaced = old && (await findRule(change, old))
       const stays = old?.type === type.id
-      if (replaced && !stays) await KRULES.put(change, replaced.without)
-      await KRULES.put(change, {
+      if (replaced && !stays) await TEMPLATES.put(change, replaced.without)
+      await TEMPLATES.put(change, {
         ...type,
         rules: stays ? type.rules.with(replaced!.at, rule) : [...type.rules, rule],
       })
@@ -156,7 +156,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
     right: EDIT,
     body: RuleOf,
     async run(change) {
-      await KRULES.put(change, (await findRule(change, change.body)).without)
+      await TEMPLATES.put(change, (await findRule(change, change.body)).without)
       return null
     },
   },
@@ -167,14 +167,14 @@ const FIRST_META: NonNullable<AssessType['meta']> = { dept: '全部', cycle: '�
 /** Types once named their department. */
 export const linkTypes: Upgrade = async (change) => {
   const ids = new Map([...(await departmentNames(change))].map(([id, name]) => [name, id]))
-  await renewRows(change, KRULES, (type) => {
+  await renewRows(change, TEMPLATES, (type) => {
     const deptId = ids.get(type.meta?.dept ?? '')
     return deptId && type.meta ? { ...type, meta: { ...type.meta, deptId } } : undefined
   })
 }
 
 onDepartmentsJoined((change, gone, into) =>
-  renewRows(change, KRULES, (type) =>
+  renewRows(change, TEMPLATES, (type) =>
     type.meta?.deptId === gone ? { ...type, meta: { ...type.meta, deptId: into } } : undefined,
   ),
 )
@@ -184,7 +184,7 @@ onDepartmentsJoined((change, gone, into) =>
  * have shown a demonstration rule in other words, so that one is known by its place alone.
  */
 async function findRule(change: InCompany, { type: id, at: place, rule }: Static<typeof RuleOf>) {
-  const type = (await KRULES.get(change, id)) ?? refuse('该考核类型已被删除')
+  const type = (await TEMPLATES.get(change, id)) ?? refuse('该考核类型已被删除')
   const isDemo = type.demo === true || type.demo?.includes('rules')
   const at = isDemo ? place : type.rules.findIndex((each) => isSame(each, rule))
   if (!type.rules[at]) refuse('该规则刚被其他人修改或删除，请重新打开后再操作')

@@ -9,15 +9,15 @@ import {
   Punch,
   type PunchLine,
 } from '../../api/hr/attendance'
-import { distM, isCoord, judgeIn, judgeOut, workDaysOf } from '../../api/hr/attendance-rules'
+import { type Day, distM, isCoord, judgeIn, judgeOut, workDaysOf } from '../../api/hr/attendance-rules'
 import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
 import { declared, edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { employeesOf, ownRecord } from '../org/employees'
-import { clockIn, clockOut, type Day, daysOf } from './days'
-import { ATTGROUPS } from './groups'
+import { clockIn, clockOut, daysOf } from './days'
+import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt } from './hours'
 import { FIELD_PUNCHES } from './punch-requests'
 import { EDIT, myself } from './staff'
@@ -96,7 +96,11 @@ export const attendance: Endpoints<AttendanceApi> = {
       const stillHere = (users: string[]) => [...new Set(users)].filter((no) => working.has(no))
       const body = isEdit(change.body)
         ? await editedGroup(change, change.body, stillHere)
-        : { id: await ATTGROUPS.newKey(change, Number), on: true, ...declared(GroupFields, change.body) }
+        : {
+            id: await ATTENDANCE_GROUPS.newKey(change, Number),
+            on: true,
+            ...declared(GroupFields, change.body),
+          }
       const { rest, flex, place, latePen, absentPen } = body
       const name = body.name.trim() || refuse('请填写考勤组名称')
       const users = stillHere(body.users)
@@ -107,7 +111,7 @@ export const attendance: Endpoints<AttendanceApi> = {
       if (coord && !isCoord(coord)) refuse('格式应为「经度,纬度」')
       const limits = { range: body.range || 100, late: body.late || 5, absent: body.absent || 60 }
       const hours = { in: body.in, out: body.out, rest, flex, place, coord, latePen, absentPen, ...limits }
-      return ATTGROUPS.put(change, { ...body, name, ...hours, users })
+      return ATTENDANCE_GROUPS.put(change, { ...body, name, ...hours, users })
     },
   },
 
@@ -115,8 +119,8 @@ export const attendance: Endpoints<AttendanceApi> = {
     right: EDIT,
     body: GroupSwitch,
     async run(change) {
-      const group = (await ATTGROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
-      await ATTGROUPS.put(change, { ...group, on: change.body.on })
+      const group = (await ATTENDANCE_GROUPS.get(change, change.body.id)) ?? refuse('考勤组不存在')
+      await ATTENDANCE_GROUPS.put(change, { ...group, on: change.body.on })
       return null
     },
   },
@@ -128,7 +132,7 @@ async function editedGroup(
   edit: Editing<{ id: number }, GroupFields>,
   stillHere: (users: string[]) => string[],
 ) {
-  const group = (await ATTGROUPS.get(change, edit.id)) ?? refuse('考勤组不存在')
+  const group = (await ATTENDANCE_GROUPS.get(change, edit.id)) ?? refuse('考勤组不存在')
   return edited(GroupFields, { ...group, users: stillHere(group.users) }, edit)
 }
 

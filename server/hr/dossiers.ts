@@ -12,8 +12,8 @@ import { employeeByNo, addEmployee, employeesOf, keepEmployee, scopeOf } from '.
 import { logOrg } from '../org/log'
 import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
-import { ASSESS } from './assessments'
-import { ATTGROUPS } from './groups'
+import { ASSESSMENTS } from './assessments'
+import { ATTENDANCE_GROUPS } from './groups'
 import { ARCHIVES, LEAVES, OVERTIME, quotaOf, TRANSFERS } from './request-records'
 import { myself, READ } from './staff'
 import { tallyOf } from './tallies'
@@ -95,8 +95,8 @@ export const dossiers: Endpoints<DossiersApi> = {
         transfers: (await waitingTransfers(reading)).length,
         overtime: (await waitingOvertime(reading)).length,
         archives: (await ARCHIVES.all(reading)).filter(({ st }) => st === '调出中').length,
-        groups: await ATTGROUPS.count(reading),
-        assess: (await ASSESS.shown(reading, { during: thisMonth() })).length,
+        groups: await ATTENDANCE_GROUPS.count(reading),
+        assess: (await ASSESSMENTS.shown(reading, { during: thisMonth() })).length,
       }
     },
   },

@@ -5,7 +5,7 @@ import { demoGroups } from './demo'
 import { OFFICE_HOURS } from './office-hours'
 import { READ } from './staff'
 
-export const ATTGROUPS = list('attGroups', {
+export const ATTENDANCE_GROUPS = list('attGroups', {
   key: 'id',
   read: READ,
   initial: () => [OFFICE_HOURS],
@@ -14,7 +14,7 @@ export const ATTGROUPS = list('attGroups', {
 
 /** Answers a function that tells an employee's group: the first enabled one that lists them, else the very first. */
 export async function groupsOf(reading: InCompany) {
-  const all: AttGroup[] = await ATTGROUPS.all(reading)
+  const all: AttGroup[] = await ATTENDANCE_GROUPS.all(reading)
   const listed = new Map(
     all
       .filter(({ on }) => on)

@@ -5,7 +5,7 @@ import type { Shift } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
 import { whoLeftOn } from './days'
-import { ATTGROUPS, groupsOf } from './groups'
+import { ATTENDANCE_GROUPS, groupsOf } from './groups'
 import { ROSTER } from './roster'
 
 export interface Duty {
@@ -18,7 +18,7 @@ export interface Duty {
 /** Answers a function that tells where an employee stands in their shift at this moment. */
 export async function dutiesAt(reading: InCompany, now = Date.now()) {
   const groupOf = await groupsOf(reading)
-  const groups = new Map((await ATTGROUPS.all(reading)).map((group) => [group.id, group]))
+  const groups = new Map((await ATTENDANCE_GROUPS.all(reading)).map((group) => [group.id, group]))
   const [yesterday, today] = [dayText(-1, now), dayText(0, now)]
   const planned = new Map<string, Shift>()
   for (const day of [yesterday, today])

@@ -5,8 +5,8 @@ import { payCalc } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, instantOf, thisMonth } from '../../api/times'
-import { FLOWS, FTEMPLATES } from '../approval/forms/lists'
-import { PROC_LOGS } from '../production/structure/process-logs'
+import { FLOWS, TEMPLATES } from '../approval/forms/lists'
+import { PROCESS_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { saveEmployee } from '../testing/employees'
 import { person } from '../testing/people'
@@ -241,7 +241,7 @@ test('requests are filed under their template’s labels, and count as an approv
   }
   for (const [id, { no }] of Object.entries(filed)) {
     const template = await app.database.change(({ sql }) =>
-      FTEMPLATES.get({ sql, session: { company: OTHER_COMPANY } }, id),
+      TEMPLATES.get({ sql, session: { company: OTHER_COMPANY } }, id),
     )
     expect(Object.keys((await boss.must(`GET /approval/doc?no=${no}`)).vals)).toEqual(
       template!.fields.map(({ l }) => l),
@@ -284,7 +284,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
           bad_qty, remark, wd, hm, status, demo)
         values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
     for (const date of [dayText(), dayText(-40)])
-      await PROC_LOGS.put({ sql, session: { company: OTHER_COMPANY } }, {
+      await PROCESS_LOGS.put({ sql, session: { company: OTHER_COMPANY } }, {
         no: date,
         by: '她以前的名字',
         worker: 'u3',

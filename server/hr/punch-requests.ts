@@ -33,7 +33,7 @@ export const FIELD_PUNCHES = list('fieldPunches', {
   at: ({ st, date }) => (st === '待确认' ? `waiting ${date}` : date),
   demo: demoFieldPunches,
 })
-const FIXCARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
+const FIX_CARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
 
 export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/submit': {
@@ -146,8 +146,8 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const date = checkedDay(change.body.date, '补卡日期')
       if (date > dayText()) refuse('补卡日期不能晚于今天')
       const person = personOf(await myself(change))
-      const id = await FIXCARDS.newKey(change, monthly('BK'))
-      return FIXCARDS.put(change, { id, ...person, date, period: change.body.period, reason, st: '待审批' })
+      const id = await FIX_CARDS.newKey(change, monthly('BK'))
+      return FIX_CARDS.put(change, { id, ...person, date, period: change.body.period, reason, st: '待审批' })
     },
   },
 
@@ -156,11 +156,11 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     body: Verdict,
     async run(change) {
       const { no, ok } = change.body
-      const card = (await FIXCARDS.get(change, no)) ?? refuse('补卡申请不存在')
+      const card = (await FIX_CARDS.get(change, no)) ?? refuse('补卡申请不存在')
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
       if (change.session.role !== 'admin' && card.emp === (await ownRecord(change))?.no)
         refuse('不能审批自己的申请')
-      await FIXCARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
+      await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date)
         await vouch(change, card.emp, card.date, card.period !== '下班卡', card.period !== '上班卡')
       return null

@@ -20,7 +20,7 @@ export const OVERTIME = list('overtime', {
 })
 export const TRANSFERS = list('transfers', { key: 'no', ...PERSONAL, demo: demoTransfers })
 export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })
-export const LEAVEQUOTA = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
+export const LEAVE_QUOTAS = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
 export const EXCHANGES = list('otExchanges', { key: 'id', read: { role: 'admin' }, of: ({ emp }) => emp })
 
 /** Refuses a second request for the same day. */
@@ -54,7 +54,7 @@ async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
 
 /** A leave counts against the year in which it begins. Days exchanged for overtime never lapse. */
 export async function quotaOf(reading: InCompany, emp: string, year = dayText().slice(0, 4)) {
-  const totals = (await LEAVEQUOTA.get(reading, 'quota')) ?? FIRST_TOTALS
+  const totals = (await LEAVE_QUOTAS.get(reading, 'quota')) ?? FIRST_TOTALS
   const taken = (await LEAVES.all(reading, { of: emp })).filter(({ st }) => stateOf(st).takes)
   const usedIn = (key: QuotaKey, year: string) =>
     sum(taken, ({ type, from, days }) => (type === QUOTAS[key] && from.startsWith(year) ? days : 0))

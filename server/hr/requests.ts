@@ -35,7 +35,7 @@ import {
   checkLeave,
   checkOvertime,
   EXCHANGES,
-  LEAVEQUOTA,
+  LEAVE_QUOTAS,
   LEAVES,
   OVERTIME,
   TRANSFERS,
@@ -75,7 +75,7 @@ export const requests: Endpoints<RequestsApi> = {
     right: EDIT,
     body: Editing({}, Totals),
     async run(change) {
-      await LEAVEQUOTA.put(change, await LEAVEQUOTA.edited(change, 'quota', Totals, change.body))
+      await LEAVE_QUOTAS.put(change, await LEAVE_QUOTAS.edited(change, 'quota', Totals, change.body))
       return null
     },
   },

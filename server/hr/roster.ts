@@ -15,7 +15,7 @@ import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { checkedName } from '../org/people'
 import { theOneCalled } from '../org/typed-names'
 import { demoShifts } from './demo'
-import { ATTGROUPS } from './groups'
+import { ATTENDANCE_GROUPS } from './groups'
 import { EDIT, READ } from './staff'
 
 export const ROSTER = list('shifts', {
@@ -66,7 +66,7 @@ export const roster: Endpoints<RosterApi> = {
         chosen ??
         (isTyped ? theOneCalled(working, who) : undefined) ??
         refuse(`没有叫「${who}」的在职员工，请从列表中选择`)
-      if (shift.group && !(await ATTGROUPS.get(change, shift.group))) refuse('考勤组不存在')
+      if (shift.group && !(await ATTENDANCE_GROUPS.get(change, shift.group))) refuse('考勤组不存在')
       // Nobody works two shifts on one day, so the newer one takes the place of the older.
       for (const { id } of await ROSTER.all(change, { of: emp, during: shift.date }))
         if (id !== shift.id) await ROSTER.remove(change, id)

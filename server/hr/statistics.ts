@@ -1,13 +1,13 @@
 /** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
-import { workDaysOf } from '../../api/hr/attendance-rules'
+import { cameTooLate, type Day, hasCome, isLate, workDaysOf } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
 import { contractOf, contractState } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { daysBetween, daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
-import { type Day, everybodysDays, hasCome } from './days'
-import { ATTGROUPS } from './groups'
+import { everybodysDays } from './days'
+import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
 import { checkedMonth, personOf, READ, workingInScope } from './staff'
 import { talliesOf } from './tallies'
@@ -21,7 +21,7 @@ export const statistics: Endpoints<StatisticsApi> = {
     async run(reading) {
       const week = daysFrom(dayText(-6), 7)
       const { people, days } = await presenceOf(reading, week[0]!)
-      const groups = (await ATTGROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
+      const groups = (await ATTENDANCE_GROUPS.all(reading)).map(({ id, name, in: start, out, on }) => {
         return {
           ...presence(
             name,
@@ -106,7 +106,6 @@ const presence = (name: string, some: Present[]) => ({
   came: some.filter(({ day }) => hasCome(day)).length,
 })
 
-const isLate = (day?: Day) => day?.came_st === '迟到' && !day.vouched_in
 const lateAmong = (people: Present[]) => people.filter(({ day }) => isLate(day)).length
 
 /** The month of each working employee whose record the caller keeps. */
@@ -177,8 +176,7 @@ function risksOf(present: Present): Risk[] {
   if (isMissing(present)) add('mid', '应到未到')
   if (onTrial && daysBetween(join, dayText()) >= PROBATION_DAYS) add('mid', `试用超期（${join} 入职）`)
   if (!cno) add('low', '合同未登记')
-  if ((day?.came_st === '迟到' || day?.came_st === '旷工') && !day.vouched_in)
-    add('low', `迟到（${day.came} 打卡）`)
+  if (cameTooLate(day)) add('low', `迟到（${day!.came} 打卡）`)
   if (forgotToLeave(present)) add('low', '未打下班卡')
   return found
 }

@@ -1,4 +1,4 @@
-import { ANN_SCOPES } from '../../api/messaging/announcement-rules'
+import { ANNOUNCEMENT_SCOPES } from '../../api/messaging/announcement-rules'
 import type { Announcement } from '../../api/messaging/announcements'
 import type { InCompany } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
@@ -14,7 +14,7 @@ export const linkDepartments: Upgrade = async ({ sql, session: { company } }) =>
       where company = ${company} and dept = ${dept} and dept_id = 0`
   await renewAnnouncements({ sql, session: { company } }, async (announcement) => {
     const { scope, deptId } = announcement
-    if (!scope || deptId || ANN_SCOPES.some((each) => each === scope)) return undefined
+    if (!scope || deptId || ANNOUNCEMENT_SCOPES.some((each) => each === scope)) return undefined
     return { ...announcement, deptId: await departmentId(sql, company, scope) }
   })
 }

@@ -3,11 +3,15 @@ import { type NoticesApi, NewNotice, NoticeRead, type ServerNotice } from '../..
 import { APPROVAL_KINDS, type NoticeKind } from '../../api/messaging/notice-kinds'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { timeText } from '../../api/times'
+import { DAY, timeText } from '../../api/times'
+import { pruning } from '../base/jobs'
 import type { InCompany } from '../base/lists'
+import type { Teller } from '../base/subsystem'
 import type { Right } from '../../api/rights'
+import type { Reminder } from '../../api/workbench/workbench'
 import { activeMembers, memberByName, membersByRole, membersWho } from '../org/people'
 
+/** The first steps also make the table of `base/audit.ts`, since a step that has run never changes. */
 export const noticesTables = [
   `create table notices (
     company bigint not null, user_id bigint not null, id bigint not null, kind text not null, title text not null,
@@ -156,3 +160,29 @@ async function receivers(change: InCompany, to: NewNotice['to']) {
 }
 
 const idsOf = (people: { id: number }[]) => people.map(({ id }) => id)
+
+/** What the workbench tells of them. */
+export const unreadNotices: Teller<Reminder> = {
+  right: 'member',
+  async tell(sql, { company, user }) {
+    const [count] = await sql<{ unread: number }>`
+    select count(*) as unread from notices where company = ${company} and user_id = ${user} and is_read = 0`
+    if (!count?.unread) return undefined
+    const newest = await sql<{ title: string }>`
+    select title from notices where company = ${company} and user_id = ${user} and is_read = 0
+    order by id desc limit 2`
+    return {
+      icon: '🔔',
+      title: `${count.unread} 条未读通知`,
+      lines: newest.map(({ title }) => title),
+      view: 'msg',
+    }
+  },
+}
+
+const KEPT = 90 * DAY
+
+/** Deletes read notices that are older than ninety days. Unread ones stay. */
+export const oldNotices = pruning(
+  (sql, now) => sql`delete from notices where is_read = 1 and created_at < ${now - KEPT}`,
+)

@@ -8,7 +8,7 @@ import type { Sql } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { InCompany } from '../base/lists'
-import { countSpace } from '../shell/files'
+import { countSpace } from '../base/space'
 
 const pack = promisify(gzip)
 const unpack = promisify(gunzip)

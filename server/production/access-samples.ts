@@ -1,7 +1,7 @@
 import type { AccessSamples } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
-import { demoAssemblyRoutings } from './materials/demo-assembly'
-import { ASM_ROUTINGS } from './materials/records'
+import { demoAssemblyRoutings } from './materials/assembly/demo'
+import { ASSEMBLY_ROUTINGS } from './materials/records'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
@@ -33,7 +33,7 @@ export const samples: AccessSamples = {
       const bill = { id: 1, ...good, sku: 'P-1', mat_name: '料', qty: 1, loss_pct: 0 }
       await database.change(async ({ sql }) => {
         await PRODUCT_BILLS.put({ sql, session }, bill)
-        await ASM_ROUTINGS.put({ sql, session }, routing)
+        await ASSEMBLY_ROUTINGS.put({ sql, session }, routing)
       })
       return { code: routing.code, fields: ['speed', 'base'] }
     },

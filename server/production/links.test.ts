@@ -5,8 +5,8 @@ import { demoDispatches, demoLines } from './structure/demo-lines'
 import { demoRoutings } from './structure/demo-routings'
 import { linkFinished, linkProduction, priceShifts } from './links'
 import { countOutput, finishedToday } from './output'
-import { PROC_LOGS } from './structure/process-logs'
-import { DISPATCHES, LINES, ROUTINGS } from './structure/records'
+import { PROCESS_LOGS } from './structure/process-logs'
+import { LINE_DISPATCHES, LINES, ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
 const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
@@ -39,10 +39,10 @@ test('rows from before steps, people and goods had ids are linked where their na
       ['PR-1', 1, '印刷', '李小满'],
       ['PR-2', 3, '包装', '外人'],
     ] as const)
-      await PROC_LOGS.put(within, { ...log, no, seq, step, by, qty: 10, wage: 10 } as never)
+      await PROCESS_LOGS.put(within, { ...log, no, seq, step, by, qty: 10, wage: 10 } as never)
     const dispatched = [{ seq: 1, name: '印刷', plan: 9, done: 0 }]
     const dispatch = { ...demoDispatches()[0]!, rt: 'RT', steps: dispatched, members: ['李小满'] }
-    await DISPATCHES.put(within, dispatch as never)
+    await LINE_DISPATCHES.put(within, dispatch as never)
     await linkProduction(within)
     for (const op of ['裁切', '印刷']) await countOutput(within, { op, good: 5 })
     for (const upgrade of [linkFinished, priceShifts]) await upgrade(within)
@@ -62,9 +62,9 @@ test('rows from before steps, people and goods had ids are linked where their na
     steps: [{ id: 1, does: ['RTS-RT-2'] }],
   })
   expect(await finishedToday(reading)).toBe(5)
-  const logs = await PROC_LOGS.all(reading)
+  const logs = await PROCESS_LOGS.all(reading)
   expect(logs.map(({ stepId, worker = '' }) => `${stepId} ${worker}`)).toEqual(['2 u3', '3 '])
-  expect((await DISPATCHES.all(reading))[0]).toMatchObject({ steps: [{ id: 2 }], members: [worker] })
+  expect((await LINE_DISPATCHES.all(reading))[0]).toMatchObject({ steps: [{ id: 2 }], members: [worker] })
   expect(await get('/proc/summary')).toMatchObject({ all: { reports: 2, wage: 20 } })
   expect(await get('/mat/line-wages?line=L-01')).toEqual({ reports: 1, wage: 10 })
 })

@@ -6,7 +6,7 @@ import { stepsNamed } from '../../api/production/floor/step-codes'
 import { userOf } from '../../api/production/floor/crews'
 import type { StepDispatch } from '../../api/production/floor/step-dispatches'
 import type { Worker } from '../../api/production/floor/steps'
-import { stepKey } from '../../api/production/materials/line-rules'
+import { stepKey } from '../../api/production/materials/running/rules'
 import type { Line } from '../../api/production/structure/lines'
 import { stepMeant } from '../../api/production/structure/routing-rules'
 import type { Routing } from '../../api/production/structure/routings'
@@ -17,18 +17,18 @@ import { departmentNamed } from '../org/department-ids'
 import { onDepartmentsJoined } from '../org/departments'
 import { employeesOf, enrolMembers } from '../org/employees'
 import { countAsked } from './floor/picks'
-import { DISPATCH } from './floor/records'
+import { STEP_DISPATCHES } from './floor/records'
 import { keepShift } from './floor/shifts'
 import { workerId } from './floor/steps'
-import { MATPICKS } from './materials/consumables'
+import { CONSUMABLE_PICKS } from './materials/usage/consumables'
 import { codesByName, withCodes } from './materials/goods'
-import { ASM_ROUTINGS } from './materials/records'
-import { DOWNTIME, STEP_RUN_STATE } from './materials/running'
-import { MAT_AUDIT } from './materials/usage'
+import { ASSEMBLY_ROUTINGS } from './materials/records'
+import { DOWNTIME, STEP_RUN_STATE } from './materials/running/running'
+import { USAGE_AUDITS } from './materials/usage/usage'
 import { PICKS, WORKORDERS } from './orders/records'
 import { WHOLE_ORDER } from './output'
-import { addToTotals, PROC_LOGS } from './structure/process-logs'
-import { DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './structure/records'
+import { addToTotals, PROCESS_LOGS } from './structure/process-logs'
+import { LINE_DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './structure/records'
 
 type Change = Parameters<Upgrade>[0]
 
@@ -137,26 +137,26 @@ async function linkLines(change: Change, workerNamed: WorkerNamed) {
 }
 
 async function linkDispatches(change: Change, workerNamed: WorkerNamed, stepIdOf: StepIdOf) {
-  for (const order of await DISPATCHES.all(change)) {
+  for (const order of await LINE_DISPATCHES.all(change)) {
     const members = order.members as unknown as string[]
     const steps = []
     for (const step of order.steps) steps.push({ ...step, id: await stepIdOf(order.rt, step.seq, step.name) })
-    await DISPATCHES.put(change, { ...order, steps, members: members.map((name) => workerNamed(name)) })
+    await LINE_DISPATCHES.put(change, { ...order, steps, members: members.map((name) => workerNamed(name)) })
   }
   type Old = Omit<StepDispatch, 'stepId' | 'seq'> & { step: number }
-  for (const { step, ...order } of (await DISPATCH.all(change)) as unknown as Old[]) {
+  for (const { step, ...order } of (await STEP_DISPATCHES.all(change)) as unknown as Old[]) {
     const stepId = await stepIdOf(order.rt, step + 1, order.stepName)
-    await DISPATCH.put(change, { ...order, stepId, seq: step + 1 })
+    await STEP_DISPATCHES.put(change, { ...order, stepId, seq: step + 1 })
   }
 }
 
 async function linkReports(change: Change, workerNamed: WorkerNamed, stepIdOf: StepIdOf) {
   const logs = []
-  for (const log of await PROC_LOGS.all(change)) {
+  for (const log of await PROCESS_LOGS.all(change)) {
     const worker = log.worker ?? (workerNamed(log.by, log.filedBy).id || undefined)
     logs.push({ ...log, stepId: await stepIdOf(log.rt, log.seq, log.step), worker })
   }
-  for (const log of await PROC_LOGS.putAll(change, logs)) await addToTotals(change, log)
+  for (const log of await PROCESS_LOGS.putAll(change, logs)) await addToTotals(change, log)
   await renewRows(change, WORKORDERS, (order) => {
     const ops = order.ops.map((op) => ({ ...op, ownerId: op.ownerId ?? userOf(workerNamed(op.owner)) }))
     return ops.some(({ ownerId }, at) => ownerId !== order.ops[at]!.ownerId) ? { ...order, ops } : undefined
@@ -190,13 +190,13 @@ async function linkGoods(change: Change, skuOf: SkuOf) {
     const [first, ...others] = coded(pick.items)
     return { ...pick, items: first ? [{ ...first, sku: booked.get(pick.no) ?? first.sku }, ...others] : [] }
   })
-  await renewRows(change, MATPICKS, (pick) => ({ ...pick, items: coded(pick.items) }))
-  await renewRows(change, MAT_AUDIT, (check) => ({
+  await renewRows(change, CONSUMABLE_PICKS, (pick) => ({ ...pick, items: coded(pick.items) }))
+  await renewRows(change, USAGE_AUDITS, (check) => ({
     ...check,
     name: check.mat,
     mat: skuOf(check.mat) || check.mat,
   }))
-  await renewRows(change, ASM_ROUTINGS, (routing) => {
+  await renewRows(change, ASSEMBLY_ROUTINGS, (routing) => {
     return { ...routing, steps: routing.steps.map((step) => ({ ...step, mats: coded(step.mats) })) }
   })
 

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
-import { MATERIAL } from '../testing/materials'
+import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, stockAt } from '../warehouse/stock'
-import { ONDUTY } from './floor/records'
+import { ON_DUTY } from './floor/records'
 import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
@@ -15,7 +15,7 @@ async function openPlant(company: number) {
   const plant = await openCompany(app, company)
   const { inside, post } = plant
   await inside(async (change) => {
-    await MATERIALS.put(change, { ...MATERIAL, sku: 'M-1', name: '胶', unit: 'kg', price: 8 })
+    await MATERIALS.put(change, material({ sku: 'M-1', name: '胶', unit: 'kg', price: 8 }))
     await bookStock(change, [{ sku: 'M-1', wh: 'WH-01', qty: 500, fresh: { name: '胶', unit: 'kg' } }])
   })
   const work = {
@@ -113,7 +113,7 @@ test('what the store has issued to a worker is taken from the stock once', async
   await post('/floor/check-in', { ...station, mode: '专职', env: Array(5).fill(true), dev: 'D' }, 'staff')
   const { no } = await post('/floor/pick/request', { ...station, inputs: taking(30) }, 'staff')
   await post('/floor/pick/issue', { no })
-  const issued = async () => Object.values((await inside((change) => ONDUTY.all(change)))[0]!.issued!)
+  const issued = async () => Object.values((await inside((change) => ON_DUTY.all(change)))[0]!.issued!)
   expect(await issued()).toEqual([30])
   // 20 need 20 kg, and then 15 need 15, of which 10 were issued.
   await post('/floor/quick-report', { ...station, qty: 20, hours: 0, inputs: taking(0) }, 'staff')

@@ -13,6 +13,7 @@ import { dayText } from '../../api/times'
 import { piecesIn } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import type { InCompany } from '../base/lists'
+import { shiftsWithOutput } from './floor/shifts'
 import { workerId } from './floor/steps'
 import { WORKORDERS } from './orders/records'
 import { ROUTINGS } from './structure/records'
@@ -82,13 +83,6 @@ export function countedHours({ sql, session }: InCompany, from: string) {
   return sql<{ day: string; op: string; demo: number; hours: number; kwh: number }>`
     select day, op, max(demo) as demo, sum(hours) as hours, sum(kwh) as kwh from daily_output
     where company = ${session.company} and day >= ${from} group by day, op having sum(hours) > 0 order by day, op`
-}
-
-/** The shifts since that day that are over and made something. */
-export async function shiftsWithOutput({ sql, session }: InCompany, from: string) {
-  const rows = await sql<{ data: string }>`
-    select data from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
-  return rows.map(({ data }): Shift => JSON.parse(data))
 }
 
 /** What every operation has made since that day. A worker's report on a work order counts once it is confirmed. */

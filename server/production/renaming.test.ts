@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
 import { PHONES, shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
+import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, followMaster, stockRows } from '../warehouse/stock'
 import { LINES, ROUTINGS } from './structure/records'
@@ -13,12 +14,11 @@ const WORKER = { id: 'u3', name: '李小满' }
 async function openPlant(company: number) {
   const { inside, post, get } = await openCompany(app, company)
   await inside(async (change) => {
-    const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
     for (const [sku, name, unit, price, atLine] of [
       ['M-1', '钢板', '张', 50, 1000],
       ['M-2', '螺丝', '个', 2, 20],
     ] as const) {
-      await MATERIALS.put(change, { ...material, sku, name, unit, price })
+      await MATERIALS.put(change, material({ sku, name, unit, price }))
       await bookStock(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit } }])
       await bookStock(change, [{ sku, wh: 'WH-05', qty: atLine }])
     }

@@ -1,11 +1,11 @@
 /** What both books of purchase orders will still bring. */
 import { round } from '../../api/money'
-import { stillToCome } from '../../api/purchasing/legacy/states'
+import { stillToCome } from '../../api/purchasing/orders/states'
 import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
 import { stockRows, toldInStock } from '../warehouse/stock'
 import { awaitedLines } from './hub/records'
-import { purchased } from './legacy/orders'
+import { purchased } from './orders/orders'
 
 interface Coming {
   /** In the unit of the stock. */

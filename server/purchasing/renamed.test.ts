@@ -3,8 +3,9 @@ import { beforeAll, expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import type { ListChanges } from '../../api/lists'
 import { findCaller } from '../base/caller'
-import { SUPPLIERS } from '../sales/customers/parties'
+import { SUPPLIERS } from './suppliers'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { material } from '../testing/materials'
 import { goodsToCome } from './coming'
 
 const app = await shareTestApp()
@@ -26,8 +27,7 @@ async function rowsOf(list: string) {
 
 /** A material, a supplier of each list, and both books' orders between them. */
 async function trade(name: string, price: number) {
-  const texts = { cat: '纸张', unit: '张', spec: '', std: '', use: '', loc: '' }
-  const { sku } = await post('/mat/save', { ...texts, name, price, min: 1, shelf: 0 })
+  const { sku } = await post('/mat/save', material({ name, unit: '张', price, min: 1 }))
   const about = { cat: '纸张', contact: '', phone: '', addr: '', term: '' }
   const { id: vid } = await post('/pur/vendor/save', { ...about, name: `${name}厂`, mats: [sku] })
   const head = { contact: '', tel: '', addr: '', tag: '' }

@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest'
 import type { ListName } from '../../api/lists'
 import { nextVersion } from '../base/lists'
-import { SUPPLIERS } from '../sales/customers/parties'
+import { SUPPLIERS } from './suppliers'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { demoMaterials } from '../warehouse/demo'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock } from '../warehouse/stock'
-import { MAT_SPEC, weightOf } from '../warehouse/weights'
+import { WEIGHTS, weightOf } from '../warehouse/weights'
 import { demoFiles, demoPayments, demoPrepayments } from './hub/demo'
-import { PAYS, poById, PREPAYS, saveOrder } from './hub/records'
+import { SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder } from './hub/records'
 import { linkHub, linkPurchases } from './upgrades'
-import { VENDORS } from './vendors'
+import { VENDORS } from '../warehouse/vendors'
 
 const app = await shareTestApp()
 const session = { company: OTHER_COMPANY, user: 1, name: '岚峪' }
@@ -63,12 +63,12 @@ test('records that named their materials and suppliers are linked, unless two ha
     expect(await VENDORS.get(change, 'S-001')).toMatchObject({ mats: ['W', 'G2', '红卡'], wsku: [] })
     expect(await MATERIALS.get(change, 'W')).toMatchObject({ vid: 'S-001' })
     expect([await weightOf(change, 'G1'), await weightOf(change, 'G2')]).toEqual([2, 2])
-    expect(await MAT_SPEC.count(change)).toBe(2)
-    const codes = async (no: string) => (await poById(change, no))!.items.map(({ sku }) => sku)
+    expect(await WEIGHTS.count(change)).toBe(2)
+    const codes = async (no: string) => (await orderByNumber(change, no))!.items.map(({ sku }) => sku)
     expect([await codes('PO-1'), await codes('PO-2')]).toEqual([['W', ''], ['']])
-    expect(await PAYS.all(change, { of: 'S001' })).toMatchObject([{ no: 'PAY-1' }])
-    expect(await PREPAYS.all(change, { of: 'S001' })).toMatchObject([{ no: 'PRE-1' }])
-    expect(await PREPAYS.all(change, { of: '青山' })).toMatchObject([{ no: 'PRE-2' }])
+    expect(await SUPPLIER_PAYMENTS.all(change, { of: 'S001' })).toMatchObject([{ no: 'PAY-1' }])
+    expect(await PREPAYMENTS.all(change, { of: 'S001' })).toMatchObject([{ no: 'PRE-1' }])
+    expect(await PREPAYMENTS.all(change, { of: '青山' })).toMatchObject([{ no: 'PRE-2' }])
   })
   const token = await app.signIn('admin', OTHER_COMPANY)
   expect((await app.call('GET /wms/docs?vid=S-001', { token })).data!.list).toMatchObject([{ no: 'W-1' }])

@@ -4,19 +4,19 @@
  */
 import { groupBy } from '../../api/groups'
 import type { Order } from '../../api/purchasing/hub/records'
-import type { Vendor } from '../../api/purchasing/vendors'
+import type { Vendor } from '../../api/warehouse/vendors'
 import type { StockRow } from '../../api/warehouse/stock'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
-import { SUPPLIERS } from '../sales/customers/parties'
+import { SUPPLIERS } from './suppliers'
 import { MATERIALS } from '../warehouse/materials'
 import { stockRows, toldInStock } from '../warehouse/stock'
-import { MAT_SPEC } from '../warehouse/weights'
-import { INBS, PAYS, PREPAYS } from './hub/records'
-import { QCLOG, RETURNS } from './legacy/arrivals'
-import { PURCHASES } from './legacy/orders'
-import { PRICE_BOOK, QNOTES } from './legacy/quotations'
-import { VENDORS } from './vendors'
+import { WEIGHTS } from '../warehouse/weights'
+import { INBOUND_NOTES, SUPPLIER_PAYMENTS, PREPAYMENTS } from './hub/records'
+import { ARRIVAL_INSPECTIONS, RETURNS } from './orders/arrivals'
+import { PURCHASES } from './orders/orders'
+import { PRICE_BOOK, SUPPLIER_QUOTATIONS } from './quotations'
+import { VENDORS } from '../warehouse/vendors'
 
 /** The oldest stock row of each code. */
 const firstRows = (stock: readonly StockRow[]) =>
@@ -30,26 +30,26 @@ export const linkPurchases: Upgrade = async (change) => {
   const goodsNamed = byOwnName(goods)
   const codesOf = groupBy(goods, ({ name }) => name)
 
-  for (const weight of await MAT_SPEC.all(change)) {
+  for (const weight of await WEIGHTS.all(change)) {
     if (weight.sku) continue
-    await MAT_SPEC.remove(change, weight.name)
+    await WEIGHTS.remove(change, weight.name)
     // A weight held for whatever had the name.
     const codes = codesOf.get(weight.name)?.map(({ sku }) => sku) ?? [weight.name]
-    for (const sku of codes) await MAT_SPEC.put(change, { ...weight, sku })
+    for (const sku of codes) await WEIGHTS.put(change, { ...weight, sku })
   }
 
-  const supplierOf = ({ vendor }: { vendor: string }) => vendorNamed.get(vendor)?.id
-  await renewRows(change, MATERIALS, (row) => ({ ...row, vid: row.vid ?? supplierOf(row) }))
+  const vendorIdOf = ({ vendor }: { vendor: string }) => vendorNamed.get(vendor)?.id
+  await renewRows(change, MATERIALS, (row) => ({ ...row, vid: row.vid ?? vendorIdOf(row) }))
   await renewRows(change, VENDORS, (vendor) => withCodes(vendor, codesOf))
-  await renewRows(change, QNOTES, (row) => ({ ...row, vid: row.vid ?? supplierOf(row) ?? '' }))
+  await renewRows(change, SUPPLIER_QUOTATIONS, (row) => ({ ...row, vid: row.vid ?? vendorIdOf(row) ?? '' }))
 
   const ordered = groupBy(await PURCHASES.all(change), ({ no }) => no)
   const orderOf = ({ po, mat }: { po: string; mat: string }) =>
     ordered.get(po)?.find((line) => line.mat === mat)
   await renewRows(change, RETURNS, (row) => ({ ...row, vid: row.vid ?? orderOf(row)?.vid ?? '' }))
-  await renewRows(change, QCLOG, (row) => ({
+  await renewRows(change, ARRIVAL_INSPECTIONS, (row) => ({
     ...row,
-    vid: row.vid ?? orderOf(row)?.vid ?? supplierOf(row) ?? '',
+    vid: row.vid ?? orderOf(row)?.vid ?? vendorIdOf(row) ?? '',
     sku: row.sku ?? orderOf(row)?.sku ?? goodsNamed.get(row.mat)?.sku ?? '',
   }))
 
@@ -57,7 +57,7 @@ export const linkPurchases: Upgrade = async (change) => {
     if (entry.sku) continue
     await PRICE_BOOK.remove(change, entry.mat)
     const quotes = (entry.quotes as unknown as { v: string; p: number }[]).map(({ v: vendor, ...quote }) => {
-      return { ...quote, vendor, vid: supplierOf({ vendor }) ?? '' }
+      return { ...quote, vendor, vid: vendorIdOf({ vendor }) ?? '' }
     })
     await PRICE_BOOK.put(change, { ...entry, sku: goodsNamed.get(entry.mat)?.sku ?? entry.mat, quotes })
   }
@@ -72,10 +72,10 @@ export const linkPurchases: Upgrade = async (change) => {
 
 /** A supplier's materials by their codes. Where several have the name, those that were offered for it are meant. */
 function withCodes(vendor: Vendor, codesOf: ReadonlyMap<string, StockRow[]>): Vendor {
-  const mats = vendor.mats.flatMap((mat) => {
-    const codes = codesOf.get(mat)?.map(({ sku }) => sku) ?? []
+  const mats = vendor.mats.flatMap((material) => {
+    const codes = codesOf.get(material)?.map(({ sku }) => sku) ?? []
     const offered = codes.filter((sku) => vendor.wsku?.includes(sku))
-    return offered.length ? offered : codes.length === 1 ? codes : [mat]
+    return offered.length ? offered : codes.length === 1 ? codes : [material]
   })
   return { ...vendor, mats: [...new Set(mats)], wsku: vendor.wsku?.filter((sku) => !mats.includes(sku)) }
 }
@@ -103,15 +103,18 @@ export const linkHub: Upgrade = async (change) => {
 
   const codeOf = (po: string, name: string) =>
     orders.get(po)?.items.find((line) => line.name === name)?.sku ?? ''
-  await renewRows(change, INBS, (note) => ({
+  await renewRows(change, INBOUND_NOTES, (note) => ({
     ...note,
     lines: note.lines.map((line) => ({ ...line, sku: line.sku ?? codeOf(note.po, line.name) })),
   }))
-  await renewRows(change, PAYS, (row) => ({ ...row, supId: row.supId ?? orders.get(row.po)?.supId ?? '' }))
+  await renewRows(change, SUPPLIER_PAYMENTS, (row) => ({
+    ...row,
+    supId: row.supId ?? orders.get(row.po)?.supId ?? '',
+  }))
 
   // A prepayment was made to whom the orders of that time call by its name. Where several fit, it stays under the name.
   const bySupplier = groupBy([...orders.values()], ({ sup }) => sup)
-  await renewRows(change, PREPAYS, (row) => {
+  await renewRows(change, PREPAYMENTS, (row) => {
     const related = orders.get(row.po)
     const called = new Set(bySupplier.get(row.sup)?.map(({ supId }) => supId))
     const supId = related?.sup === row.sup ? related.supId : called.size === 1 ? [...called][0] : undefined

@@ -7,6 +7,7 @@ import { dayText, thisMonth } from '../../api/times'
 import { PHONES, shareTestApp } from '../testing/app'
 import { FAN } from '../testing/devices'
 import { openCompany } from '../testing/company'
+import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { bookStock, followMaster, stockRows } from '../warehouse/stock'
 
@@ -18,12 +19,11 @@ const UNTYPED = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
 async function openBusiness(company: number) {
   const { inside, post, get } = await openCompany(app, company)
   await inside(async (change) => {
-    const material = { cat: '其他', spec: '', vendor: '', min: 0, shelf: 0, std: '', use: '', loc: '' }
     for (const [sku, name, price] of [
       ['M-1', '钢板', 10],
       ['M-2', '螺丝', 3],
     ] as const) {
-      await MATERIALS.put(change, { ...material, sku, name, unit: '张', price })
+      await MATERIALS.put(change, material({ sku, name, unit: '张', price }))
       await bookStock(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit: '张' } }])
     }
   })

@@ -5,8 +5,8 @@ import { DAY, timeText } from '../../api/times'
 import type { Database } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { pruning } from '../base/jobs'
-import { endTickets, signOut } from './session'
-import { forgetDevices } from './ways-in/guesses'
+import { endTickets, signOut } from '../base/sign-outs'
+import { forgetDevices } from '../base/guesses'
 
 const HALF_A_YEAR = 183 * DAY
 

@@ -1,12 +1,10 @@
-/** Pictures, attachments and recordings, and the quota that bounds what a company stores. */
+/** Pictures, attachments and recordings. They count against the quota of their company. */
 import { type FilesApi, StoredFile } from '../../api/shell/files'
 import { type Caller, newToken } from '../base/caller'
 import type { Sql } from '../base/database'
 import { type Endpoints, File, refuse } from '../base/endpoints'
 import type { Acting } from '../base/lists'
-import { readSettings } from '../base/settings'
-
-const MB = 1_048_576
+import { countSpace } from '../base/space'
 
 /** The table of files was first made together with two others, which nothing uses any more. */
 export const firstTables = [
@@ -91,20 +89,6 @@ export async function dropChatFile(
   const [own] = await sql`select id from files
     where id = ${address.replace('/api/files/', '')} and user_id = ${user} and of_chat = 1`
   if (own) await dropFile(sql, company, address)
-}
-
-/**
- * Adds to the bytes that a company has stored, or frees them if negative, and refuses growth beyond the quota. Call it
- * for blobs in a table of your own; `keepFile` and `dropFile` do it themselves.
- */
-export async function countSpace(sql: Sql, company: number, bytes: number) {
-  const [used] = await sql<{ bytes: number }>`
-    insert into used_space (company, bytes) values (${company}, ${bytes})
-    on conflict (company) do update set bytes = used_space.bytes + excluded.bytes returning bytes`
-  const { fileQuotaMb } = readSettings(process.env)
-  if (bytes > 0 && used!.bytes > fileQuotaMb * MB) {
-    refuse(`企业存储空间已满（上限 ${fileQuotaMb} MB），请删除不用的文件或云备份，或联系管理员扩容`)
-  }
 }
 
 function decode(data: string): RawFile {

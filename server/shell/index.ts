@@ -11,9 +11,9 @@ import { lists } from './lists'
 import { session } from './session'
 import { sessionTables } from './session-tables'
 import { phoneProofs } from './ways-in/accounts'
-import { codeTables, expiredCodes } from './ways-in/codes'
+import { codeTables, expiredCodes } from '../base/sms-codes'
 import { companyRegistration } from './ways-in/company-registration'
-import { knownDevicesTables, unusedDevices } from './ways-in/guesses'
+import { knownDevicesTables, unusedDevices } from '../base/guesses'
 import { desktop, desktopTables, expiredDesktopTickets } from './ways-in/desktop'
 
 export const shell: Subsystem<ShellApi> = {

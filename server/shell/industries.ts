@@ -3,6 +3,7 @@ import type { IndustriesApi, Industry } from '../../api/shell/industries'
 import type { Sql } from '../base/database'
 import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
+import type { InCompany } from '../base/lists'
 
 export const industryTables = [
   // The company's own library: its first rows come from its industry, wages are set by the company.
@@ -70,6 +71,14 @@ export const INDUSTRIES: Industry[] = [
     fields: '含量,密度,危险类别,保质期,生产批号',
   },
 ]
+
+/** What the company counts its products in, where nobody has said so. */
+export async function usualUnit({ sql, session }: InCompany) {
+  const [own] = await sql<{ industry: string }>`select industry from companies where id = ${session.company}`
+  if (own?.industry === 'print') return '本'
+  const { units } = INDUSTRIES.find(({ code }) => code === own?.industry) ?? INDUSTRIES[0]!
+  return units.split(',')[0]!
+}
 
 export const industries: Endpoints<IndustriesApi> = {
   'GET /ind/list': { right: 'everyone', run: async () => ({ list: INDUSTRIES }) },

@@ -13,7 +13,7 @@ const MOST_TEXT = 4_000_000
 const FIRST_STEP = 100
 
 /** What may still be read for a reply. */
-interface Room {
+interface Allowance {
   rows: number
   text: number
 }
@@ -80,7 +80,7 @@ function sourceOf(name: string) {
 }
 
 /** The JSON text of a list's `ListChanges`, or nothing when the device is up to date. It takes from `room`. */
-async function changesOf(source: Source, reading: Acting, cursor: string, version: number, room: Room) {
+async function changesOf(source: Source, reading: Acting, cursor: string, version: number, room: Allowance) {
   const { session } = reading
   const sight = await source.sight?.(reading)
   // A cursor holds the version that the device has, and a mark of everything that decided what it was shown.
@@ -119,10 +119,10 @@ async function changesOf(source: Source, reading: Acting, cursor: string, versio
   return `${JSON.stringify(head).slice(0, -1)},"rows":[${rows.join()}]}`
 }
 
-const hasRoom = ({ rows, text }: Room) => rows > 0 && text > 0
+const hasRoom = ({ rows, text }: Allowance) => rows > 0 && text > 0
 
 /** Takes the rows that were read from the room, and answers how many more of their size fit in. */
-function nextStep(read: readonly { data: string | null }[], room: Room) {
+function nextStep(read: readonly { data: string | null }[], room: Allowance) {
   const text = read.reduce((length, { data }) => length + (data?.length ?? 0), 0)
   room.rows -= read.length
   room.text -= text

@@ -20,14 +20,9 @@ import { hashPassword } from '../base/passwords'
 import { issueTicket, redeemTicket } from '../base/tickets'
 import { takePhone } from '../org/phones'
 import { linkRecords } from '../org/record-links'
-import { proveCode, spendCode } from './ways-in/codes'
-import {
-  checkPassword,
-  forgetDevices,
-  forgetGuesses,
-  rememberDevice,
-  TOO_MANY_GUESSES,
-} from './ways-in/guesses'
+import { signOut } from '../base/sign-outs'
+import { proveCode, spendCode } from '../base/sms-codes'
+import { checkPassword, rememberDevice, TOO_MANY_GUESSES } from '../base/guesses'
 
 interface Account {
   id: number
@@ -244,27 +239,6 @@ export async function claimPhone(sql: Sql, phone: string, password: string | und
   if (!user) return addUser(sql, phone, password)
   await signOut(sql, user.id)
   return user.id
-}
-
-/** Ends the account's sessions, except one, and the tickets that could still open a new one. */
-export async function signOut(sql: Sql, user: number, except = '') {
-  await endTickets(sql, user)
-  const ended = await sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
-  await forgetDevices(sql, user)
-  // A new password begins without the guesses at the old one.
-  await forgetGuesses(sql, user)
-  return ended
-}
-
-export async function endTickets(sql: Sql, user: number) {
-  await sql`delete from tickets where user_id = ${user}`
-  await sql`delete from desktop_tickets where user_id = ${user}`
-}
-
-/** Ends a former member's sessions at the company, and withdraws the invitations that they sent. */
-export async function endMembership(sql: Sql, company: number, user: number) {
-  await sql`delete from sessions where company = ${company} and user_id = ${user}`
-  await sql`delete from invites where company = ${company} and inviter = ${user}`
 }
 
 function deviceOf({ device_type, device_id, device_name }: Device): Device {

@@ -1,5 +1,6 @@
-/** A material's master data, of which a test names only what matters to it. */
-export const MATERIAL = {
+import type { Material } from '../../api/warehouse/materials'
+
+const PLAIN = {
   cat: '其他',
   unit: '个',
   spec: '',
@@ -10,4 +11,10 @@ export const MATERIAL = {
   std: '',
   use: '',
   loc: '',
-}
+} satisfies Omit<Material, 'sku' | 'name'>
+
+/** A whole material, of which a test names only what matters to it. */
+export const material = <Named extends Partial<Material> & { name: string }>(named: Named) => ({
+  ...PLAIN,
+  ...named,
+})

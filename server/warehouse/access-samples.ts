@@ -1,10 +1,10 @@
 import type { AccessSamples } from '../testing/access'
+import { material } from '../testing/materials'
 
 export const samples: AccessSamples = {
   edits: {
     async 'POST /mat/edit'(call) {
-      const texts = { name: '牛皮纸', cat: '纸张', unit: '卷', spec: '', std: '', use: '', loc: '' }
-      return { sku: (await call('POST /mat/save', { ...texts, price: 5, min: 1, shelf: 1 })).data.sku }
+      return { sku: (await call('POST /mat/save', material({ name: '牛皮纸', min: 1, shelf: 1 }))).data.sku }
     },
   },
 }

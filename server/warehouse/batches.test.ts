@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { material } from '../testing/materials'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -10,19 +11,7 @@ const held = async (sku: string) =>
   (await app.call('GET /inv/batch', { token })).data!.list.filter((each) => each.sku === sku)
 
 async function newMaterial(name: string, min = 0) {
-  const body = {
-    name,
-    min,
-    price: 7,
-    cat: '耗材',
-    unit: '桶',
-    spec: '',
-    vendor: '',
-    shelf: 0,
-    use: '',
-    loc: '',
-    std: '',
-  }
+  const body = material({ name, min, price: 7, unit: '桶' })
   return (await app.call('POST /mat/save', { token, body })).data!.sku
 }
 

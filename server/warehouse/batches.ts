@@ -4,7 +4,7 @@
  */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
 import { round, sum } from '../../api/money'
-import type { Disposal } from '../../api/production/materials/lots'
+import type { Disposal } from '../../api/production/materials/usage/lots'
 import { DAY, dayText, instantOf, timeText } from '../../api/times'
 import {
   type Batch,
@@ -23,7 +23,7 @@ import { audit } from '../base/audit'
 import { declared } from '../base/edits'
 import { demoMaterials } from './demo'
 import { MATERIALS } from './materials'
-import { wStockOf } from './stock'
+import { stockRowOf } from './stock'
 
 export const batchTables = [
   `create table batches (
@@ -59,7 +59,7 @@ export async function receiveBatch(change: Booker, receipt: Receipt) {
   if ([prod_date, exp_date].some((day) => day && Number.isNaN(instantOf(day)))) refuse('日期不正确')
   if (exp_date && exp_date < prod_date) refuse('有效期不能早于生产日期')
   const material = await MATERIALS.get(change, sku)
-  const known = material ?? (await wStockOf(change, sku))
+  const known = material ?? (await stockRowOf(change, sku))
   const name = receipt.name ?? known?.name ?? refuse(`没有这种物料：${sku}`)
   const price = receipt.price ?? material?.price ?? 0
   const batch_no = receipt.batch_no?.trim() || (await batchNumber(change))

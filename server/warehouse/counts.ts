@@ -17,7 +17,7 @@ import { keeperOf, warehouseOf } from './warehouses'
 /** Only a supervisor of the warehouse decides what its stock is. */
 const decide = { role: 'manager', module: 'wms', edit: true } as const
 
-const WHCHECKS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
+const STOCK_COUNTS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
 
 export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/submit': {
@@ -34,8 +34,8 @@ export const counts: Endpoints<CountsApi> = {
       await refuseStale(change, diffs)
       await refuseTwice(change, diffs)
 
-      const count = await WHCHECKS.put(change, {
-        no: await WHCHECKS.newKey(change, (count) => `PD-${1099 + count}`),
+      const count = await STOCK_COUNTS.put(change, {
+        no: await STOCK_COUNTS.newKey(change, (count) => `PD-${1099 + count}`),
         wh,
         by: by || change.session.name,
         byId: (await memberByName(change, by))?.id ?? change.session.user,
@@ -57,7 +57,7 @@ export const counts: Endpoints<CountsApi> = {
     right: decide,
     body: ByNumber,
     async run(change) {
-      const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+      const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」，不可审批`)
       if (!count.diffs.length) refuse('该盘点单无差异明细')
       // The difference is booked, not the counted figure: goods may have moved since the count.
@@ -70,7 +70,7 @@ export const counts: Endpoints<CountsApi> = {
       const booked = await bookStock(change, corrections)
       const { name } = await warehouseOf(change, count.wh)
       await bookStock(change, [], countDocument(count, name, booked))
-      await WHCHECKS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
+      await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
       await audit(change, '审批盘点单', count.no)
       await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点')
       return null
@@ -81,10 +81,10 @@ export const counts: Endpoints<CountsApi> = {
     right: decide,
     body: Rejection,
     async run(change) {
-      const count = (await WHCHECKS.get(change, change.body.no)) ?? refuse('盘点单不存在')
+      const count = (await STOCK_COUNTS.get(change, change.body.no)) ?? refuse('盘点单不存在')
       if (!COUNT_STATES[count.st].undecided) refuse(`该盘点单状态为「${count.st}」`)
       const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
-      await WHCHECKS.put(change, { ...count, st: '已驳回' })
+      await STOCK_COUNTS.put(change, { ...count, st: '已驳回' })
       await audit(change, '驳回盘点单', `${count.no} ${reason}`)
       await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点')
       return null
@@ -104,7 +104,7 @@ async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
 }
 
 async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
-  const waiting = (await WHCHECKS.all(change)).filter(({ st }) => COUNT_STATES[st].undecided)
+  const waiting = (await STOCK_COUNTS.all(change)).filter(({ st }) => COUNT_STATES[st].undecided)
   for (const { sku, wh } of diffs) {
     const other = waiting.find((count) => count.diffs.some((each) => each.sku === sku && each.wh === wh))
     const row = other && (await stockAt(change, sku, wh))

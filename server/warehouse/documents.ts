@@ -16,8 +16,8 @@ import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
-import { VENDORS } from '../purchasing/vendors'
-import { bookStock, documentNumber, stockAt, wStockOf } from './stock'
+import { VENDORS } from './vendors'
+import { bookStock, documentNumber, stockAt, stockRowOf } from './stock'
 import { WAREHOUSES } from './warehouses'
 
 const read = { module: 'wms' } as const
@@ -112,7 +112,7 @@ export const documents: Endpoints<DocumentsApi> = {
 
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by }: Booking) {
   const held = await stockAt(change, sku, wh)
-  const { name, unit } = held ?? (await wStockOf(change, sku)) ?? refuse('请选择物料')
+  const { name, unit } = held ?? (await stockRowOf(change, sku)) ?? refuse('请选择物料')
   if (vid && !(await VENDORS.get(change, vid))) refuse('供应商不存在')
   const typed = loc.trim()
   if (kind === '调拨') {

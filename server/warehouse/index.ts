@@ -6,10 +6,12 @@ import { batches, batchTables, demoBatches } from './batches'
 import { counts } from './counts'
 import { stockTheDemo } from './demo-rows'
 import { documents } from './documents'
-import { ledger, lowStock, stockWarnings } from './ledger'
+import { ledger } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
+import { lowStock, stockWarnings } from './low-stock'
 import { forgetMadeUpLines, materials, storeOneWording } from './materials'
+import { priceRights } from './price-rights'
 import { stockTables } from './stock'
 import { transfers } from './transfers'
 import { forgetInventedCapacity, warehouses } from './warehouses'
@@ -21,6 +23,7 @@ export const warehouse: Subsystem<WarehouseApi> = {
     transfers,
     counts,
     ledger,
+    priceRights,
     materials,
     batches,
     carriers,

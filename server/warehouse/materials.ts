@@ -1,14 +1,17 @@
 /** The material master. */
 import { DEMO_COMPANY } from '../../api/demo'
+import { round } from '../../api/money'
 import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
+import { declared } from '../base/edits'
+import { inUnit } from '../../api/warehouse/units'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
-import { vendorName, VENDORS } from '../purchasing/vendors'
+import { vendorName, VENDORS } from './vendors'
 import { demoMaterials } from './demo'
 import { bookStock, followMaster, stockRows } from './stock'
 
@@ -29,10 +32,10 @@ export const materials: Endpoints<MaterialsApi> = {
     right,
     body: NewMaterial,
     async run(change) {
-      const { body } = change
-      const { unit, vid, price, min, shelf } = body
+      const body = declared(NewMaterial, change.body)
+      const { unit, min } = body
       const cat = CALLED[body.cat] ?? body.cat
-      const vendor = await vendorName(change, vid)
+      const vendor = await vendorName(change, body.vid)
       const name = body.name.trim() || refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
@@ -42,7 +45,7 @@ export const materials: Endpoints<MaterialsApi> = {
         std: body.std.trim() || '—',
         use: body.use.trim() || '—',
       }
-      await MATERIALS.put(change, { sku, name, cat, unit, vid, vendor, price, min, shelf, loc, ...texts })
+      await MATERIALS.put(change, { ...body, ...texts, sku, name, cat, vendor, loc })
       // Only the demonstration makes up stock for a new material.
       const qty = change.session.company === DEMO_COMPANY ? 2 * min : 0
       await bookStock(change, [{ sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }])
@@ -57,9 +60,9 @@ export const materials: Endpoints<MaterialsApi> = {
     async run(change) {
       const { sku } = change.body
       const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
-      const suppliers = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
+      const vendors = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
       const edited = await MATERIALS.edited(change, sku, MaterialFields, change.body, {
-        vid: (id) => suppliers.get(id),
+        vid: (id) => vendors.get(id),
       })
       for (const text of ['name', 'spec', 'use', 'loc'] as const)
         edited[text] = edited[text].trim() || before[text]
@@ -99,6 +102,16 @@ export const forgetMadeUpLines: Upgrade = async (change) => {
     await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
       where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
   }
+}
+
+/** A material that nobody has priced takes the price of its first delivery. At 0, it would be used free of charge. */
+export async function takeFirstPrice(
+  change: InCompany,
+  { sku, unit, price = 0 }: { sku: string; unit: string; price?: number },
+) {
+  const material = await MATERIALS.get(change, sku)
+  const bought = material && !material.price && inUnit(1, material.unit, unit)
+  if (bought && price > 0) await MATERIALS.put(change, { ...material, price: round(price * bought, 4) })
 }
 
 export async function materialsByCode(reading: InCompany) {

@@ -3,21 +3,17 @@ import { sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
+import { material } from '../testing/materials'
 
 const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
 
 test('a material lives through a month with two storekeepers, two units, three warehouses and a new name', async () => {
   const { post, get } = await openCompany(app, 710)
-  const texts = { cat: '钢材', spec: '', std: '', use: '', loc: 'B-03' }
-  const { sku } = await post('/mat/save', {
-    ...texts,
-    name: '圆钢',
-    unit: '公斤',
-    price: 5,
-    min: 0,
-    shelf: 0,
-  })
+  const { sku } = await post(
+    '/mat/save',
+    material({ name: '圆钢', cat: '钢材', unit: '公斤', price: 5, loc: 'B-03' }),
+  )
   const booking = { sku, wh: 'WH-01', loc: '', rel: '', by: '' }
   await post('/wms/doc/book', { ...booking, kind: '入库', qty: 100 })
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ListChanges } from '../../api/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
+import { material } from '../testing/materials'
 import { bookStock, stockAt, type StockLine } from './stock'
 
 const app = await shareTestApp()
@@ -135,21 +136,9 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
     await app.signIn('admin', OTHER_COMPANY),
     await app.signIn('manager', OTHER_COMPANY),
   ]
-  const material = {
-    name: '牛皮纸',
-    cat: '纸张',
-    unit: '卷',
-    spec: '',
-    vendor: '',
-    price: 14.6,
-    min: 20,
-    shelf: 0,
-    std: '',
-    use: '',
-    loc: '',
-  }
-  const { sku } = (await post('/mat/save', material, owner)).data
-  expect((await post('/mat/save', material, owner)).msg).toBe('该物料已存在：牛皮纸')
+  const paper = material({ name: '牛皮纸', cat: '纸张', unit: '卷', price: 14.6, min: 20 })
+  const { sku } = (await post('/mat/save', paper, owner)).data
+  expect((await post('/mat/save', paper, owner)).msg).toBe('该物料已存在：牛皮纸')
   expect((await app.call('GET /todo/board', { token: manager })).data!.groups).toMatchObject([
     { items: [{ qty: 0, safe: 20 }] },
   ])

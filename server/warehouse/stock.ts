@@ -106,7 +106,7 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
   const { sku, wh, short } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const before = await stockAt(change, sku, wh)
-  const known = before ?? { ...(await wStockOf(change, sku)), ...line.fresh, sku }
+  const known = before ?? { ...(await stockRowOf(change, sku)), ...line.fresh, sku }
   const qty = await inStockUnit(change, line, known)
   const held = before?.qty ?? 0
   const left = round(held + qty, 6)
@@ -149,7 +149,7 @@ export async function toldInStock(
 
 async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  const known = await wStockOf(change, sku)
+  const known = await stockRowOf(change, sku)
   const { unit = given ?? '', cat = '—', min = 0, demo } = { ...known, ...fresh }
   return {
     sku,
@@ -219,7 +219,7 @@ export async function stockAt({ sql, session }: InCompany, sku: string, wh: stri
 }
 
 /** The oldest row of a code, whatever its warehouse. */
-export async function wStockOf({ sql, session }: InCompany, sku: string) {
+export async function stockRowOf({ sql, session }: InCompany, sku: string) {
   const [row] =
     await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place limit 1`
   return row && rowOf(row)

@@ -4,6 +4,7 @@ import { dayText, timeText } from '../../api/times'
 import { holdsGoods, UNPLACED } from '../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { list } from '../base/lists'
 import { monthly } from '../base/numbers'
@@ -13,14 +14,15 @@ import { demoTransfers } from './demo'
 import { bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
 
-const WMOVES = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
+const STOCK_TRANSFERS = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
     right: { module: 'wms', edit: true },
     body: NewTransfer,
     async run(change) {
-      const { sku, fromWh, toWh, qty, note } = change.body
+      const asked = declared(NewTransfer, change.body)
+      const { sku, fromWh, toWh, qty } = asked
       const {
         name,
         unit,
@@ -34,22 +36,19 @@ export const transfers: Endpoints<TransfersApi> = {
       if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
 
       await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
-      const toLoc = change.body.toLoc.trim() || UNPLACED
-      const transfer = await WMOVES.put(change, {
-        no: await WMOVES.newKey(change, monthly('TR')),
-        sku,
+      const toLoc = asked.toLoc.trim() || UNPLACED
+      const transfer = await STOCK_TRANSFERS.put(change, {
+        ...asked,
+        no: await STOCK_TRANSFERS.newKey(change, monthly('TR')),
         name,
         unit,
-        qty,
-        fromWh,
         fromLoc: loc,
-        toWh,
         toLoc,
         date: dayText(),
         by: change.session.name,
         carrier: '厂内转运',
         st: '运输中',
-        note: note.trim() || '跨仓调拨',
+        note: asked.note.trim() || '跨仓调拨',
         eta: dayText(1),
         demo: demo && ['name'],
       })
@@ -71,13 +70,13 @@ export const transfers: Endpoints<TransfersApi> = {
     right: { module: 'wms' },
     body: ByNumber,
     async run(change) {
-      const transfer = (await WMOVES.get(change, change.body.no)) ?? refuse('调拨单不存在')
+      const transfer = (await STOCK_TRANSFERS.get(change, change.body.no)) ?? refuse('调拨单不存在')
       if (!TRANSFER_STATES[transfer.st].moving) refuse('该调拨单已入库')
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
       const loc = toLoc === UNPLACED ? undefined : toLoc
       await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }])
-      await WMOVES.put(change, {
+      await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',
         recvAt: timeText().slice(0, 16),

@@ -2,9 +2,9 @@
 import { type InCompany, list } from '../base/lists'
 import { demoWeights } from './demo'
 
-export const MAT_SPEC = list('weights', { key: 'sku', read: 'member', demo: demoWeights })
+export const WEIGHTS = list('weights', { key: 'sku', read: 'member', demo: demoWeights })
 
 /** In kilograms; 0 where nobody has said it. */
 export async function weightOf(reading: InCompany, sku: string) {
-  return (await MAT_SPEC.get(reading, sku))?.kg ?? 0
+  return (await WEIGHTS.get(reading, sku))?.kg ?? 0
 }

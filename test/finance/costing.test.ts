@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { openHouse, press, sees } from '../browser'
 import { newCompany } from '../company'
 import { entrust } from '../purchasing/steps'
+import { material } from '../../server/testing/materials'
 
 const house = await openHouse()
 const boss = await newCompany(house)
@@ -53,14 +54,7 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
   await sees(page, '初始化完成 · 已建 9 道工序')
   await page.waitForSelector('.tiles')
 
-  const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' } as const
-  const { sku } = await boss.send('POST /mat/save', {
-    ...texts,
-    name: '铜版纸',
-    price: 10,
-    min: 0,
-    shelf: 12,
-  })
+  const { sku } = await boss.send('POST /mat/save', material({ name: '铜版纸', cat: '纸张', unit: '令' }))
   await page.goto(`${house.address}local.html?fn=vCostSheet`)
   await press(page, 'BOM 维护')
   await page.getByLabel('一行一条物料').fill(`P1,画册,${sku},0.5,4\nP1,画册,M9,很多`)

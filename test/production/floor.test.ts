@@ -7,6 +7,7 @@ import { renderSVG } from 'uqr'
 import { afterAll, expect, test } from 'vitest'
 import { openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
+import { material } from '../../server/testing/materials'
 
 const folder = mkdtempSync(join(tmpdir(), 'factory-codes-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
@@ -63,8 +64,10 @@ function pagesOf(pdf: string) {
 test('a new company gets from nothing to printed codes, a scanned check-in and a reported shift', async () => {
   const owner = await newCompany(house)
   const [first, second] = [await owner.hire('何小川', '员工'), await owner.hire('顾小满', '员工')]
-  const blank = { spec: '', vendor: '', price: 12, min: 0, shelf: 0, use: '', loc: 'A-01', std: '' }
-  const { sku } = await owner.send('POST /mat/save', { ...blank, name: '色母', cat: '其他', unit: 'kg' })
+  const { sku } = await owner.send(
+    'POST /mat/save',
+    material({ name: '色母', unit: 'kg', price: 12, loc: 'A-01' }),
+  )
   await owner.send('POST /wms/doc/book', {
     kind: '入库',
     sku,

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { agree, openHouse, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
+import { material } from '../../server/testing/materials'
 
 const house = await openHouse()
 
@@ -100,16 +101,7 @@ test('a device in the words of another industry picks, weighs and assembles the 
 test('a new company rolls up the cost of its own semi-finished good, which a worker does not see', async () => {
   const owner = await newCompany(house)
   const worker = await owner.hire('何小川', '员工')
-  const texts = { spec: '', vendor: '', use: '', loc: '', std: '' }
-  await owner.send('POST /mat/save', {
-    ...texts,
-    name: '钢板',
-    cat: '其他',
-    unit: '张',
-    price: 50,
-    min: 0,
-    shelf: 0,
-  })
+  await owner.send('POST /mat/save', material({ name: '钢板', unit: '张', price: 50 }))
   const output = {
     outKind: 'semi',
     outName: '半成品·机壳',

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { agree, openHouse, sees, tap, tapInSheet } from '../browser'
 import { newCompany } from '../company'
 import { entrust } from './steps'
+import { material } from '../../server/testing/materials'
 
 const house = await openHouse()
 
@@ -12,8 +13,10 @@ test(
     const owner = await newCompany(house)
     const buyer = await owner.hire('何小川', '员工')
     await entrust(owner, buyer, '采购', ['erp.edit', 'wms.view'])
-    const texts = { cat: '纸张', unit: '卷', spec: '', vendor: '', std: '', use: '', loc: '' }
-    await owner.send('POST /mat/save', { ...texts, name: '铜版纸 157g', price: 400, min: 10, shelf: 12 })
+    await owner.send(
+      'POST /mat/save',
+      material({ name: '铜版纸 157g', cat: '纸张', unit: '卷', price: 400, min: 10 }),
+    )
 
     const phone = await buyer.open('go=wms')
     await tap(phone, '供应商档案')

@@ -1,9 +1,10 @@
 /** A newly registered company sells 800 books: from the order over its materials to the money. */
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { REASONS } from '../../api/purchasing/legacy/rules'
+import { REASONS } from '../../api/purchasing/orders/rules'
 import { agree, openHouse, press, sees } from '../browser'
 import { newCompany } from '../company'
+import { material } from '../../server/testing/materials'
 
 const house = await openHouse()
 const boss = await newCompany(house)
@@ -22,14 +23,10 @@ test(
   'an order makes its purchase, its goods and one receivable, and every screen shows the same credit',
   { timeout: 240_000 },
   async () => {
-    const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' } as const
-    const { sku } = await boss.send('POST /mat/save', {
-      ...texts,
-      name: '铜版纸',
-      price: 10,
-      min: 40,
-      shelf: 12,
-    })
+    const { sku } = await boss.send(
+      'POST /mat/save',
+      material({ name: '铜版纸', cat: '纸张', unit: '令', min: 40 }),
+    )
     await boss.send('POST /cost/bom/save', {
       product_code: 'P001',
       product_name: '画册',

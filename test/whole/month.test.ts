@@ -161,7 +161,7 @@ async function cockpitAgrees() {
     return readFileSync(await file.path(), 'utf8').replaceAll('"', '')
   }
   expect(await exported('生产订单进度表')).toContain(
-    'SO-3112-001,北岸家具,铰链,50000 本,2031-12-22,已完成,113000',
+    'SO-3112-001,北岸家具,铰链,50000 件,2031-12-22,已完成,113000',
   )
   const attendance = await exported('考勤出勤统计')
   expect(attendance).toContain('何小川,总经办,21,0,2,0,0')

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openHouse, signIn } from '../browser'
 import { newCompany } from '../company'
+import { material } from '../../server/testing/materials'
 
 const house = await openHouse()
 
@@ -16,8 +17,7 @@ const hears = (page: Page, text: string) => page.locator('.ai-from-ai', { hasTex
 test('an administrator teaches a phrase; the worker then hears of the stock without amounts, and asks for paper', async () => {
   const owner = await newCompany(house)
   const worker = await owner.hire('周小禾', '员工')
-  const texts = { vendor: '', use: '', loc: '', std: '', cat: '纸张', unit: '卷' }
-  const paper = { ...texts, name: '铜版纸', spec: '250g', price: 120, min: 0, shelf: 0 }
+  const paper = material({ name: '铜版纸', cat: '纸张', unit: '卷', spec: '250g', price: 120 })
   const { sku } = await owner.send('POST /mat/save', paper)
   await owner.send('POST /wms/doc/book', {
     kind: '入库',

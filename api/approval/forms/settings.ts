@@ -1,7 +1,7 @@
 /** What the free designer's tabs "权限设置" and "高级" hold. */
 import type { Static } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
-import { Exact, Flag, ListOf, Members, People } from './parts'
+import { Exact, YesOrNo, ListOf, Members, People } from './parts'
 
 /** A department among `members` is named "🏢 " and its name. */
 const PermissionGroup = Exact(
@@ -39,24 +39,24 @@ export type Permissions = Static<typeof Permissions>
 const Advanced = Exact(
   {
     titleField: Text('标题字段', 40),
-    showDur: Flag('审批时长'),
-    showDurCard: Flag('审批时长'),
+    showDur: YesOrNo('审批时长'),
+    showDurCard: YesOrNo('审批时长'),
     showDept: OneOf('部门信息', ['none', 'bottom', 'top']),
-    pdf: Flag('下载为 PDF'),
-    share: Flag('允许分享'),
-    ccTodo: Flag('待办显示'),
-    prioTodo: Flag('待办显示'),
-    allowRevoke: Flag('允许撤销'),
+    pdf: YesOrNo('下载为 PDF'),
+    share: YesOrNo('允许分享'),
+    ccTodo: YesOrNo('待办显示'),
+    prioTodo: YesOrNo('待办显示'),
+    allowRevoke: YesOrNo('允许撤销'),
     revokeDays: Figure('可撤销期限'),
-    allowModify: Flag('允许修改'),
+    allowModify: YesOrNo('允许修改'),
     modifyDays: Figure('可修改期限'),
     modifyTimes: Figure('可修改次数'),
-    pickAfter: Flag('提交后指定审批人'),
-    sendChat: Flag('发送到聊天'),
-    forOthers: Flag('代他人提交'),
+    pickAfter: YesOrNo('提交后指定审批人'),
+    sendChat: YesOrNo('发送到聊天'),
+    forOthers: YesOrNo('代他人提交'),
     multiDept: OneOf('多部门选项', ['manual', 'auto']),
-    dedupSelf: Flag('审批人去重'),
-    dedupPrev: Flag('审批人去重'),
+    dedupSelf: YesOrNo('审批人去重'),
+    dedupPrev: YesOrNo('审批人去重'),
     commentMode: OneOf('审批意见', ['optional', 'required', 'none']),
   },
   '高级设置',

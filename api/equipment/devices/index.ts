@@ -3,14 +3,15 @@ import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { DeviceStatus } from '../states'
 import type { Device, Repair } from './records'
-import { DEV_CATS, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
+import { DEVICE_CATEGORIES, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
 
 const id = Filled('编号')
-export const ById = Type.Object({ id })
+/** A device, a repair order or a known fault, by its number, such as "EQ-01". */
+export const ByKey = Type.Object({ id })
 
 export const DeviceForm = Type.Object({
   name: Text('设备名称', 40),
-  cat: OneOf('设备分类', DEV_CATS),
+  cat: OneOf('设备分类', DEVICE_CATEGORIES),
   brand: Text('品牌', 40),
   model: Text('型号', 40),
   kw: Figure('装机功率'),
@@ -37,7 +38,7 @@ export interface LedgerApi {
   'POST /device/switch': { body: Static<typeof Switch>; data: { st: DeviceStatus } }
   'POST /device/transfer': { body: Static<typeof Transfer>; data: { from: string } }
   'POST /device/shelve': { body: Static<typeof Shelving>; data: null }
-  'POST /device/reactivate': { body: Static<typeof ById>; data: null }
+  'POST /device/reactivate': { body: Static<typeof ByKey>; data: null }
 }
 
 /** Who a form names: 0 for an employee without an account. A name that comes alone is looked up. */
@@ -82,7 +83,7 @@ export interface RepairsApi {
   'POST /device/repair/report': { body: Static<typeof FaultReport>; data: Reported }
   /** `left` is what remains of the spare part. */
   'POST /device/repair/assign': { body: Static<typeof Assignment>; data: { left?: number } }
-  'POST /device/repair/done': { body: Static<typeof ById>; data: { st?: DeviceStatus } }
+  'POST /device/repair/done': { body: Static<typeof ByKey>; data: { st?: DeviceStatus } }
 }
 
 /** `rev` is the plan's as the screen showed it, so that one maintenance isn't logged by two people. */
@@ -104,7 +105,7 @@ type FaultEntry = Static<typeof FaultEntry>
 export interface KnowledgeApi {
   /** In an edit, an empty text leaves what the entry has. */
   'POST /device/knowledge/save': { body: Saving<{ id: string }, FaultEntry>; data: { id: string } }
-  'POST /device/knowledge/del': { body: Static<typeof ById>; data: null }
+  'POST /device/knowledge/del': { body: Static<typeof ByKey>; data: null }
 }
 
 export interface DevicesApi extends LedgerApi, RepairsApi, MaintenanceApi, KnowledgeApi {}

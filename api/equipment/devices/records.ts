@@ -23,7 +23,7 @@ type Level = '低' | '中' | '高'
 export interface Device {
   id: string
   name: string
-  /** One of `DEV_CATS`, whatever words a device shows it in. */
+  /** One of `DEVICE_CATEGORIES`, whatever words a device shows it in. */
   cat: string
   brand: string
   model: string

@@ -3,13 +3,22 @@ import { dayText } from '../../times'
 import { DEVICE_STATES, type DeviceStatus } from '../states'
 import type { Device, MaintenancePlan } from './records'
 
-export const DEV_CATS = ['印刷机', '烫金机', '模切机', '裁切机', '装订机', '烘干机', '风机', '其他'] as const
+export const DEVICE_CATEGORIES = [
+  '印刷机',
+  '烫金机',
+  '模切机',
+  '裁切机',
+  '装订机',
+  '烘干机',
+  '风机',
+  '其他',
+] as const
 /** The statuses that the device form can set. */
 export const SET_BY_HAND = ['运行', '待机', '停用'] as const
 export const LEVELS = ['低', '中', '高'] as const
 export const ITEM_RESULTS = ['合格', '异常', '不适用'] as const
 
-export const devOk = ({ st }: Pick<Device, 'st'>) => Boolean(DEVICE_STATES[st].usable)
+export const isUsable = ({ st }: Pick<Device, 'st'>) => Boolean(DEVICE_STATES[st].usable)
 export const isStopped = ({ st }: Pick<Device, 'st'>) => Boolean(DEVICE_STATES[st].stopped)
 
 /** `shelved` is a device that stands sealed or scrapped. `else` holds for every status that isn't named. */

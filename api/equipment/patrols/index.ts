@@ -90,12 +90,12 @@ export interface Rectification {
   st: RectificationState
 }
 
-const Id = (title: string) => Type.Integer({ minimum: 0, title })
-const People = Type.Array(Id('可用人员'), { maxItems: 2000, title: '可用人员' })
+const IdOf = (title: string) => Type.Integer({ minimum: 0, title })
+const People = Type.Array(IdOf('可用人员'), { maxItems: 2000, title: '可用人员' })
 const task = { id: Filled('巡检任务', 50) }
 
 export const OfTask = Type.Object(task)
-export const Answer = Type.Object({ ...task, item: Id('检查项'), r: OneOf('结果', ['正常', '异常']) })
+export const Answer = Type.Object({ ...task, item: IdOf('检查项'), r: OneOf('结果', ['正常', '异常']) })
 export const NewPhoto = Type.Object({
   ...task,
   /** A picture begins with the signature of its format. */
@@ -108,19 +108,19 @@ export const PointFields = Type.Object({
   point: Text('巡检点名称', 50),
   area: Text('所属区域', 50),
   freq: Text('巡检频次', 30),
-  typeId: Id('巡检单类型'),
-  ownerId: Id('负责人'),
+  typeId: IdOf('巡检单类型'),
+  ownerId: IdOf('负责人'),
   users: People,
   /** Saving the form enables the point. */
   on: Type.Optional(Type.Boolean({ title: '启用' })),
 })
 type PointFields = Static<typeof PointFields>
-export const OfPoint = { id: Id('巡检点') }
+export const OfPoint = { id: IdOf('巡检点') }
 export const PointSwitch = Type.Object({ ...OfPoint, on: Type.Boolean() })
 export const PointUsers = Type.Pick(PointFields, ['users'])
 type PointUsers = Static<typeof PointUsers>
 export const NewForm = Type.Object({ name: Filled('类型名称', 30) })
-export const NewCheck = Type.Object({ id: Id('巡检单类型'), item: Filled('检查项') })
+export const NewCheck = Type.Object({ id: IdOf('巡检单类型'), item: Filled('检查项') })
 /** `st` is the state that the device showed, so that two taps on "开始整改" don't close the order. */
 export const RectifyStep = Type.Object({
   no: Filled('单号'),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { qcRes } from './rules'
+import { resultOf } from './rules'
 
 test.each([
   [1000, 995, '合格'],
@@ -8,5 +8,5 @@ test.each([
   [1000, 944, '返工'],
   [0, 0, '返工'],
 ])('of %i pieces %i passed: %s, by the rounded rate', (total, pass, verdict) => {
-  expect(qcRes({ total, pass })).toBe(verdict)
+  expect(resultOf({ total, pass })).toBe(verdict)
 })

@@ -1,5 +1,5 @@
 /** How inspections are judged. */
-import { round } from '../../money'
+import { percent } from '../../money'
 import type { InspectionResult } from '../states'
 import type { InspectionOrder } from '.'
 
@@ -10,19 +10,16 @@ export function verdictOf(ok: number, ng: number): InspectionResult {
   return ok ? '部分合格' : '不合格'
 }
 
-/** In percent with one decimal; 0 of nothing. */
-export const rateOf = (part: number, whole: number) => (whole ? round((part * 100) / whole, 1) : 0)
-
 interface Counted {
   total: number
   pass: number
 }
 
 /** The pass rate of a record of the quality log, in whole percent. */
-export const qcRate = ({ total, pass }: Counted) => (total ? round((pass * 100) / total, 0) : 0)
+export const passRate = ({ total, pass }: Counted) => percent(pass, total)
 
-export function qcRes(record: Counted) {
-  const rate = qcRate(record)
+export function resultOf(record: Counted) {
+  const rate = passRate(record)
   if (rate >= 100) return '合格'
   return rate >= 95 ? '待复检' : '返工'
 }

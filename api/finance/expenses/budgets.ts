@@ -137,7 +137,7 @@ export const NewCarry = Type.Object({
   amt: Figure('结转金额'),
   memo: Text('说明', 200),
 })
-export const ById = Type.Object({ id: Filled('单号') })
+export const CarryById = Type.Object({ id: Filled('单号') })
 export const NewRequest = Type.Object({
   scope: OneOf('预算类型', ['年度', '月度']),
   month: Month,
@@ -172,7 +172,7 @@ export interface BudgetsApi {
   }
   'POST /expense/alert': { body: Editing<object, AlertSetting>; data: AlertSetting }
   'POST /expense/carry': { body: Static<typeof NewCarry>; data: Carry }
-  'POST /expense/carry/undo': { body: Static<typeof ById>; data: null }
+  'POST /expense/carry/undo': { body: Static<typeof CarryById>; data: null }
 }
 
 export interface BudgetRequestsApi {

@@ -1,7 +1,6 @@
 /** Doors, the people who may pass them, their passages, and the key that gateways report with. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
-import type { ById } from '../fields'
+import { type ById, type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
 import { type Brand, BRANDS, PERSON_TYPES, WAYS } from './labels'
 
 export const DoorFields = Type.Object({

@@ -14,7 +14,7 @@ export const WAYS = ['刷卡', '人脸识别', '人脸+刷卡', '刷卡+密码',
 
 export const PERSON_TYPES = ['员工', '访客', '外包'] as const
 
-export function accBrandName(key = '') {
+export function doorBrandName(key = '') {
   const labels: Record<string, string> = { ...BRANDS, http: '通用 HTTP' }
   return Object.hasOwn(labels, key) ? labels[key]! : key || '通用'
 }

@@ -1,7 +1,7 @@
 /** Fire safety: devices that gateways report, rules over their readings, alarms, commands and who is told. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
-import { type ById, Id } from '../fields'
+import { type ById, type Editing, Flag, OneOf, type Saving, Text } from '../../schemas'
+import { StoredId } from '../fields'
 import { type AlarmStatus, FIRE_TYPES, type FireType, HANDLINGS, PROTOCOLS, RULE_TYPES } from './labels'
 
 export const NewFireDevice = Type.Object({
@@ -52,7 +52,7 @@ export interface FireDemoApi {
   'POST /park/fire/demo/clear': { data: null }
 }
 
-export const FireCommand = Type.Object({ id: Id, action: OneOf('指令', ['start', 'stop']) })
+export const FireCommand = Type.Object({ id: StoredId, action: OneOf('指令', ['start', 'stop']) })
 export type FireCommand = Static<typeof FireCommand>
 
 export interface FireCommandsApi {
@@ -89,7 +89,7 @@ export interface FireAlarm {
 }
 
 export const Handling = Type.Object({
-  id: Id,
+  id: StoredId,
   action: OneOf('处理方式', Object.keys(HANDLINGS) as (keyof typeof HANDLINGS)[]),
 })
 export type Handling = Static<typeof Handling>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fireStatusOf, fireValText } from './labels'
+import { fireStatusOf, readingText } from './labels'
 
 test.each([
   [0, 2, '离线'],
@@ -18,5 +18,5 @@ test.each([
   ['pump', 1, '', 'off', '停止'],
   ['pump', null, '', 'on', '—'],
 ])('%s with the reading %s%s, switched %s, reads %s', (type, val1, unit, ctrl_state, text) => {
-  expect(fireValText({ type, val1, unit, ctrl_state })).toBe(text)
+  expect(readingText({ type, val1, unit, ctrl_state })).toBe(text)
 })

@@ -47,7 +47,7 @@ export function runningText({ ctrl_state }: { ctrl_state: string }) {
   return ctrl_state === 'on' ? '运行中' : '停止'
 }
 
-export function fireValText(device: { type: string; val1: number | null; unit: string; ctrl_state: string }) {
+export function readingText(device: { type: string; val1: number | null; unit: string; ctrl_state: string }) {
   if (device.val1 === null) return '—'
   return isSwitchable(device.type) ? runningText(device) : `${device.val1}${device.unit}`
 }

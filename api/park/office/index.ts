@@ -1,7 +1,7 @@
 /** Smart-office devices, which the store edition shows too: control, integrations, assets and work orders. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type Editing, OneOf, type Saving, Text } from '../../schemas'
-import { type ById, Id } from '../fields'
+import { type ById, type Editing, Id, OneOf, type Saving, Text } from '../../schemas'
+import { StoredId } from '../fields'
 import {
   type Action,
   ACTIONS,
@@ -128,10 +128,8 @@ export interface Integrations {
   http_token_set: boolean
 }
 
-const IdOrNone = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER })
-
 export const Control = Type.Object({
-  id: Id,
+  id: StoredId,
   action: OneOf<Action>('操作', ACTIONS),
   value: Type.Optional(Type.Union([Type.Number(), Text('数值', 20), Type.Boolean()], { title: '数值' })),
   key: Type.Optional(Type.Integer({ minimum: 0, maximum: 99, title: '按键' })),
@@ -191,7 +189,7 @@ export const AssetFields = Type.Object({
 export type AssetFields = Static<typeof AssetFields>
 
 export const NewTicket = Type.Object({
-  device_id: IdOrNone,
+  device_id: Id,
   title: Text('故障描述', 100),
   content: Text('详细说明', 1000),
   level: OneOf('紧急程度', ['低', '中', '高']),
@@ -199,7 +197,7 @@ export const NewTicket = Type.Object({
 export type NewTicket = Static<typeof NewTicket>
 
 export const TicketMove = Type.Object({
-  id: Id,
+  id: StoredId,
   status: OneOf('状态', ['处理中', '已解决', '已关闭']),
   note: Text('说明', 500),
 })

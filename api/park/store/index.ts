@@ -1,7 +1,6 @@
 /** The store edition's operating costs and its stock. Amounts are yuan; quantities have up to three decimals. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, OneOf, Positive, Text } from '../../schemas'
-import type { ById } from '../fields'
+import { type ById, Figure, OneOf, Positive, Text } from '../../schemas'
 import { type CostKind, EXPENSE_KINDS } from './rules'
 
 /** A refund is a negative amount. */

@@ -21,14 +21,14 @@ export const START_CHECKS = [
 export const userOf = ({ id }: Worker) => (/^u[1-9]\d{0,14}$/.test(id) ? Number(id.slice(1)) : undefined)
 
 /** How many people may work full-time at the step. */
-export function stepMaxW({ maxWorkers, labor }: Pick<RoutingStep, 'maxWorkers' | 'labor'>) {
+export function mostWorkers({ maxWorkers, labor }: Pick<RoutingStep, 'maxWorkers' | 'labor'>) {
   return [maxWorkers, labor?.n ?? 0].find((limit) => limit > 0) ?? 1
 }
 
 /** How the step's places are taken by those who are on duty there. */
 export function crewOf(step: Pick<RoutingStep, 'maxWorkers' | 'labor'>, duties: readonly Duty[]) {
   const fullTime = duties.filter(({ mode }) => mode === '专职')
-  const [taken, limit] = [fullTime.length, stepMaxW(step)]
+  const [taken, limit] = [fullTime.length, mostWorkers(step)]
   const names = fullTime.map(({ name }) => name).join('、')
   return { taken, limit, names, partTime: duties.length - taken, isFull: taken >= limit }
 }

@@ -1,5 +1,5 @@
 /** What a step's dispatch takes over from its routing. */
-import { lineOfRt, stepMeant, stepUnit, workedWage } from '../structure/routing-rules'
+import { lineOfRouting, stepMeant, stepUnit, workedWage } from '../structure/routing-rules'
 import type { Routing, RoutingStep } from '../structure/routings'
 import type { StepDispatch } from './step-dispatches'
 
@@ -27,7 +27,7 @@ export function dispatchOf(
     mode: step.mode,
     rate: step.rate,
     workMode: step.workMode,
-    line: lineOfRt(routing),
+    line: lineOfRouting(routing),
     qty,
     unit: stepUnit(routing, step),
     reported: 0,

@@ -1,7 +1,7 @@
 /** The energy that a step's equipment uses. */
 import { round, sum } from '../../money'
 import { HOUR, instantOf } from '../../times'
-import { ENERGY_PRICE } from '../../warehouse/material-rules'
+import { ENERGY_PRICE } from '../energy'
 import type { Equipment } from '../structure/routings'
 import type { EnergyRow, ShiftEnergy } from './shifts'
 
@@ -33,7 +33,11 @@ export function hoursOfEnergy(shift: Span, reported: readonly Span[]) {
  * The energy that a step's equipment uses in so many hours: electricity, fan air and fuel, as far as it has them.
  * `used` replaces the computed quantities, row by row.
  */
-export function stEnergyAuto({ motor, fan, energy }: Equipment, hours: number, used: readonly number[] = []) {
+export function estimatedEnergy(
+  { motor, fan, energy }: Equipment,
+  hours: number,
+  used: readonly number[] = [],
+) {
   const rows: Omit<EnergyRow, 'cost'>[] = []
   const electricity = energy?.type === '电' ? energy : undefined
   const power = { item: '电', unit: 'kWh', price: electricity?.price || ENERGY_PRICE['电'] }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { StepInput } from '../structure/routings'
-import { hoursBetween, stepMaxW } from './crews'
+import { hoursBetween, mostWorkers } from './crews'
 import { neededOf } from './needs'
 import { parseStepCode } from './step-codes'
-import { hoursOfEnergy, stEnergyAuto } from './energy'
+import { estimatedEnergy, hoursOfEnergy } from './energy'
 
 test.each([
   ['RTS-RT-CL28-4', { rt: 'RT-CL28', id: 4 }],
@@ -17,7 +17,7 @@ test.each([
   [{ maxWorkers: 2, labor: { n: 3 } }, 2],
   [{ maxWorkers: 0, labor: { n: 3 } }, 3],
   [{ maxWorkers: 0 }, 1],
-])('%j has %i places', (step, limit) => expect(stepMaxW(step)).toBe(limit))
+])('%j has %i places', (step, limit) => expect(mostWorkers(step)).toBe(limit))
 
 test.each([
   ['2026-12-25 22:30:00', '2026-12-26 06:15:00', 7.75],
@@ -49,7 +49,7 @@ test.each([
   ],
   [{ fan: { flow: 0 } }, 8, undefined, undefined],
 ])('the energy of %j in %d hours', (step, hours, rows, cost) => {
-  const energy = stEnergyAuto(step, hours)
+  const energy = estimatedEnergy(step, hours)
   expect(energy?.rows.map((row) => `${row.item} ${row.spec} ${row.qty}${row.unit} ${row.cost}`)).toEqual(rows)
   expect(energy?.cost).toBe(cost)
 })

@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf, Text } from '../../schemas'
-import type { MaterialKind } from '../../warehouse/material-rules'
+import type { MaterialKind } from '../../warehouse/material-kinds'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
 import type { Span } from './energy'

@@ -1,11 +1,11 @@
-import type { AssemblyRoutingsApi } from './assembly-routings'
-import type { CostsApi } from './costs'
-import type { LineSideApi } from './line-side'
-import type { ConsumablesApi } from './consumables'
-import type { RunningApi } from './lines'
-import type { UsageApi } from './usage'
-import type { LotsApi } from './lots'
-import type { RecipesApi } from './recipes'
+import type { AssemblyRoutingsApi } from './assembly/routings'
+import type { CostsApi } from './recipes/costs'
+import type { LineSideApi } from './assembly/line-side'
+import type { ConsumablesApi } from './usage/consumables'
+import type { RunningApi } from './running/lines'
+import type { UsageApi } from './usage/usage'
+import type { LotsApi } from './usage/lots'
+import type { RecipesApi } from './recipes/recipes'
 
 export interface MaterialsApi
   extends

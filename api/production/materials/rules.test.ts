@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { StockRow } from '../../warehouse/stock'
-import type { AssemblyRouting, Part } from './assembly-routings'
-import { asmRtEnergy, asmRtMats, assemblyNeeds, assemblyWage, readParts } from './assembly-rules'
-import { auditDiff, matDemand, matPickRows, shiftUsage } from './demand-rules'
-import { downMinutes, inputRates, shiftTotals, simulatedSpeed } from './line-rules'
-import type { FedLine, Use } from './lines'
+import type { AssemblyRouting, Part } from './assembly/routings'
+import { hourlyFigures, partsOfSteps, assemblyNeeds, assemblyWage, readParts } from './assembly/rules'
+import { auditDifference, materialDemand, pickRows, shiftUsage } from './usage/demand'
+import { downMinutes, inputRates, shiftTotals, simulatedSpeed } from './running/rules'
+import type { FedLine, Use } from './running/lines'
 
 test.each([
   ['08:20', '09:10', 50],
@@ -47,7 +47,7 @@ function fed(name: string, left: number | undefined, speed: number, ...uses: Par
 
 test('demand comes from unfinished jobs with a speed, and is merged by material', () => {
   const idle = [fed('闲', undefined, 100, {}), fed('完', 0, 100, {}), fed('停', 100, 0, {})]
-  const { detail, merged } = matDemand([
+  const { detail, merged } = materialDemand([
     fed('甲', 20_000, 12_000, {}),
     ...idle,
     fed('乙', 10_000, 1000, { perH: 30 }),
@@ -66,9 +66,7 @@ test.each([
   [[2.7], 0, 0, 22],
 ])('uses of %j an hour with %d at the line last %d hours and want %d', (rates, lineStock, hours, suggest) => {
   const lines = rates.map((perH) => fed('甲', 1, 1, { perH, lineStock }, { mat: '坯', kind: '半成品' }))
-  expect(matPickRows([...lines, fed('闲', undefined, 1, {})])).toMatchObject([
-    { hours, suggest, lines: ['甲'] },
-  ])
+  expect(pickRows([...lines, fed('闲', undefined, 1, {})])).toMatchObject([{ hours, suggest, lines: ['甲'] }])
 })
 
 test('a shift is weighed without semi-finished goods, and a day stays 16 hours', () => {
@@ -81,7 +79,7 @@ test.each([
   [2.6, 2.5, { diff: -0.1, rate: -3.8, kg: -2 }],
   [0, 1, { diff: 1, rate: 0, kg: 20 }],
 ])('a standard of %d weighed as %d', (stdQty, actQty, difference) => {
-  expect(auditDiff({ stdQty, actQty }, 20)).toEqual(difference)
+  expect(auditDifference({ stdQty, actQty }, 20)).toEqual(difference)
 })
 
 test('a shift costs its electricity and labour over the output of the slowest step', () => {
@@ -105,7 +103,7 @@ const routing = (speed: number, ...steps: object[]) => ({ speed, steps }) as Ass
 
 test('typed parts are merged by material and unit', () => {
   const steps = [{ mats: readParts('袋，0.1\n\n 盒,1,个 ') }, { mats: readParts('袋,0.2,个\n袋,1,包') }]
-  expect(asmRtMats(routing(1, ...steps)).map(({ name, per, unit }) => name + per + unit)).toEqual([
+  expect(partsOfSteps(routing(1, ...steps)).map(({ name, per, unit }) => name + per + unit)).toEqual([
     '袋0.3个',
     '盒1个',
     '袋1包',
@@ -117,7 +115,7 @@ test('energy without a price costs what its kind does, and only electricity coun
     { energy: { type: '电', rate: 10, price: 0 } },
     { energy: { type: '蒸汽', rate: 5, price: 1 } },
   ]
-  expect(asmRtEnergy(routing(1, ...steps))).toMatchObject({ kwh: 10, costH: 13.2 })
+  expect(hourlyFigures(routing(1, ...steps))).toMatchObject({ kwh: 10, costH: 13.2 })
 })
 
 test.each([

@@ -16,12 +16,13 @@ function costOfHours(workOrder: Rated, op: Operation, hours: number) {
 }
 
 /** By the actual hours, and by the standard ones until those are known. */
-export const opCost = (workOrder: Rated, op: Operation) => costOfHours(workOrder, op, op.actH || op.stdH || 0)
+export const operationCost = (workOrder: Rated, op: Operation) =>
+  costOfHours(workOrder, op, op.actH || op.stdH || 0)
 
-export const woOpCost = (workOrder: Pick<WorkOrder, 'ops' | 'rates'>) =>
-  sum(workOrder.ops, (op) => opCost(workOrder, op))
+export const operationsCost = (workOrder: Pick<WorkOrder, 'ops' | 'rates'>) =>
+  sum(workOrder.ops, (op) => operationCost(workOrder, op))
 
-export function woMatCost(
+export function materialCost(
   picks: readonly Pick<MaterialPick, 'items'>[],
   priceOf: (goods: NamedGoods) => number | undefined,
 ): MaterialCost {

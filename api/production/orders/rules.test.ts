@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { marginOf, opCost, overrunsOf, woMatCost } from './cost-rules'
+import { marginOf, materialCost, operationCost, overrunsOf } from './cost-rules'
 import { barOf, quantityOf, unitPrice, wholeDate } from './rules'
 import type { Operation } from './work-orders'
 
@@ -57,10 +57,12 @@ test.each([
 })
 
 test('actual hours replace the standard ones, and material without a price adds nothing', () => {
-  expect(opCost({}, op({ stdH: 10 }))).toBe(1050)
-  expect(opCost({ rates: { 1: { laborRate: 30, machRate: 0.1 } } }, op({ stdH: 10, actH: 3 }))).toBe(90.3)
+  expect(operationCost({}, op({ stdH: 10 }))).toBe(1050)
+  expect(operationCost({ rates: { 1: { laborRate: 30, machRate: 0.1 } } }, op({ stdH: 10, actH: 3 }))).toBe(
+    90.3,
+  )
   const items = ['纸', '墨'].map((name) => ({ sku: '', name, qty: 3, unit: '卷' }))
-  expect(woMatCost([{ items }, { items }], ({ name }) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
+  expect(materialCost([{ items }, { items }], ({ name }) => (name === '纸' ? 0.1 : undefined)).cost).toBe(0.6)
 })
 
 test.each([

@@ -6,7 +6,7 @@ import { inUnit } from '../../warehouse/units'
 import { OPERATION_STATES } from '../states'
 import type { Operation, WorkOrder } from './work-orders'
 
-export const OP_TPL = ['印刷', '烫金', '模切', '装订', '质检', '包装']
+export const USUAL_OPERATIONS = ['印刷', '烫金', '模切', '装订', '质检', '包装']
 
 type Counted = { done: number; qty: number }
 

@@ -66,7 +66,7 @@ export interface LineCosts {
 }
 
 const level = OneOf('层级', ['factory', 'workshop', 'line', 'op'])
-const Id = Type.Optional(Type.Integer())
+const ParentId = Type.Optional(Type.Integer())
 const Typed = (title: string) => Type.Optional(Text(title, 200))
 
 /** What the levels have, each some of it. Numbers come as they were typed. */
@@ -92,9 +92,9 @@ export type NodeFields = Static<typeof NodeFields>
 /** A new node stands under the parent that its level names. */
 export const NewNode = Type.Object({
   level,
-  factory_id: Id,
-  workshop_id: Id,
-  line_id: Id,
+  factory_id: ParentId,
+  workshop_id: ParentId,
+  line_id: ParentId,
   ...NodeFields.properties,
 })
 export type NewNode = Static<typeof NewNode>

@@ -5,7 +5,7 @@ import type { FactoryOperation, UnitCost } from './factories'
 export const DEFAULT_KWH_PRICE = 0.85
 
 /** Unrounded. An operation without an output quantity is costed as if it made one unit. */
-export function facOpCost(op: FactoryOperation, kwhPrice: number): UnitCost {
+export function unitCostOf(op: FactoryOperation, kwhPrice: number): UnitCost {
   const output = op.mat_out_qty || 1
   const mat = (op.mat_in_qty * op.mat_price) / output
   const en = (op.energy_kwh * kwhPrice) / output

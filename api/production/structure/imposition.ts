@@ -13,7 +13,7 @@ export function layout(sheetLength: number, sheetWidth: number, length: number, 
 }
 
 /** An order that has no size, or doesn't fit, counts as one copy on each sheet. */
-function plNup(...sizes: Parameters<typeof layout>) {
+function copiesPerSheet(...sizes: Parameters<typeof layout>) {
   return sizes.includes(0) ? 1 : Math.max(1, layout(...sizes).best)
 }
 
@@ -24,7 +24,7 @@ export function gangUp(
 ): GangResult {
   const factor = 1 + sheet.add / 100
   const items = orders.map(({ name, w, h, qty }) => {
-    const nup = plNup(sheet.w, sheet.h, w, h)
+    const nup = copiesPerSheet(sheet.w, sheet.h, w, h)
     return { name, w, h, qty, nup, sheets: ceil((qty / nup) * factor), single: ceil(qty * factor) }
   })
   const total = sum(items, ({ sheets }) => sheets)

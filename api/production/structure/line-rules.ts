@@ -8,7 +8,7 @@ export function bottleneckOf<Step extends Pick<LineStep, 'speed'>>(steps: readon
 }
 
 /** What the line makes in so many hours; 0 hours count as a shift of 8. */
-export function lineCap({ steps }: { steps: readonly Pick<LineStep, 'speed'>[] }, hours = 8) {
+export function lineCapacity({ steps }: { steps: readonly Pick<LineStep, 'speed'>[] }, hours = 8) {
   return exact((bottleneckOf(steps)?.speed ?? 0) * (hours || 8))
 }
 

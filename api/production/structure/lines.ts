@@ -107,8 +107,9 @@ const Names = (title: string) => Type.Array(Filled(title, 40), { maxItems: 500, 
 const People = (title: string) => Type.Array(Worker, { maxItems: 500, title })
 const Person = (title: string) => Type.Object(Worker.properties, { title })
 
-export const ById = Type.Object({ id: Text('编号', 40) })
-export type ById = Static<typeof ById>
+/** A workshop or a line, by its number. */
+export const ByPlace = Type.Object({ id: Text('编号', 40) })
+export type ByPlace = Static<typeof ByPlace>
 
 export const WorkshopFields = Type.Object({
   name: Text('车间名称', 40),
@@ -127,9 +128,9 @@ export const LineFields = Type.Object({
 })
 export type LineFields = Static<typeof LineFields>
 
-export const NewStep = Type.Object({ ...ById.properties, name: Text('工序名', 40) })
+export const NewStep = Type.Object({ ...ByPlace.properties, name: Text('工序名', 40) })
 export const LineStepById = Type.Object({
-  ...ById.properties,
+  ...ByPlace.properties,
   step: Type.Integer({ minimum: 1, title: '工序' }),
 })
 const StepSpeed = Type.Object({
@@ -144,14 +145,14 @@ export const StepSpeeds = Type.Object({ steps: Type.Array(StepSpeed, { maxItems:
 export type StepSpeeds = Static<typeof StepSpeeds>
 
 export interface LineSetupApi {
-  'POST /workshop/save': { body: Saving<ById, WorkshopFields>; data: ById }
-  'POST /workshop/del': { body: ById; data: null }
-  'POST /line/save': { body: Saving<ById, LineFields>; data: ById }
-  'POST /line/del': { body: ById; data: null }
+  'POST /workshop/save': { body: Saving<ByPlace, WorkshopFields>; data: ByPlace }
+  'POST /workshop/del': { body: ByPlace; data: null }
+  'POST /line/save': { body: Saving<ByPlace, LineFields>; data: ByPlace }
+  'POST /line/del': { body: ByPlace; data: null }
   /** Answers the new step's id. */
   'POST /line/step/add': { body: Static<typeof NewStep>; data: { id: number } }
   'POST /line/step/del': { body: Static<typeof LineStepById>; data: null }
-  'POST /line/steps': { body: Editing<ById, StepSpeeds>; data: { steps: number; capacity: number } }
+  'POST /line/steps': { body: Editing<ByPlace, StepSpeeds>; data: { steps: number; capacity: number } }
 }
 
 /** An empty name, or a capacity of 0, leaves what the line has. */
@@ -167,12 +168,12 @@ export const NewLine = Type.Object({
   type: Text('产线类型', 40),
   team: Text('班组', 40),
 })
-export const LineSwitch = Type.Object({ ...ById.properties, run: Type.Boolean() })
-export const Assignment = Type.Object({ ...ById.properties, wo: Filled('工单') })
+export const LineSwitch = Type.Object({ ...ByPlace.properties, run: Type.Boolean() })
+export const Assignment = Type.Object({ ...ByPlace.properties, wo: Filled('工单') })
 
 export interface LinesApi {
   'POST /line/new': { body: Static<typeof NewLine>; data: Line }
-  'POST /line/edit': { body: Editing<ById, Machinery>; data: null }
+  'POST /line/edit': { body: Editing<ByPlace, Machinery>; data: null }
   'POST /line/switch': { body: Static<typeof LineSwitch>; data: { st: LineState } }
   'POST /line/assign': { body: Static<typeof Assignment>; data: null }
   /** `?id=` of a line: the work order that it runs. */

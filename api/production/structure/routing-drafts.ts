@@ -1,7 +1,8 @@
 /** From what a planner enters to a routing's steps, and what is wrong with them. */
 import { round } from '../../money'
 import { typedNumber } from '../../numbers'
-import { ENERGY_PRICE, type MaterialKind, matKind } from '../../warehouse/material-rules'
+import { type MaterialKind, matKind } from '../../warehouse/material-kinds'
+import { ENERGY_PRICE } from '../energy'
 import type { OutKind, PayMode, RoutingForm, RoutingStep, StepInput, WorkMode } from './routings'
 
 type Entered =

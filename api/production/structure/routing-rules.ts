@@ -15,7 +15,7 @@ export function standardHours({ stdH }: Pick<Pay, 'stdH'>, qty: number) {
 }
 
 /** The wage for a quantity. Time pay goes by the standard hours, which are rounded first. */
-export function rtWage(step: Pay, qty: number) {
+export function wageOf(step: Pay, qty: number) {
   return round((step.mode === '计件' ? qty : standardHours(step, qty)) * step.rate)
 }
 
@@ -71,6 +71,6 @@ export function workModeTip(mode: string) {
   return '人机配合：设备 + 人同时投入，定员与装机都计成本'
 }
 
-export function lineOfRt(routing: Pick<Routing, 'lineId'> | undefined) {
+export function lineOfRouting(routing: Pick<Routing, 'lineId'> | undefined) {
   return routing?.lineId ?? '—'
 }

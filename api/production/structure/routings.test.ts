@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { inputLines, inputsOf, routingFault, type StepDraft, stepOfDraft } from './routing-drafts'
-import { rtWage, stepOutKind, workedWage } from './routing-rules'
+import { stepOutKind, wageOf, workedWage } from './routing-rules'
 
 test.each([
   ['计件', 0.02, 0, 10_000, 200],
@@ -10,7 +10,7 @@ test.each([
   ['计时', 30, 2, 9411, 56.4],
   ['计时', 30, 0, 9411, 0],
 ] as const)('%s at %d with %d standard hours pays %d units with %d', (mode, rate, stdH, qty, wage) => {
-  expect(rtWage({ mode, rate, stdH }, qty)).toBe(wage)
+  expect(wageOf({ mode, rate, stdH }, qty)).toBe(wage)
 })
 
 test('hours worked at a step without a rate are paid the default one', () => {

@@ -1,7 +1,8 @@
 /** A routing is the process plan of one product: its steps, and what each consumes, yields and pays. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Figure, Filled, OneOf, Positive, type Saving, Text } from '../../schemas'
-import type { Energy, MaterialKind } from '../../warehouse/material-rules'
+import type { MaterialKind } from '../../warehouse/material-kinds'
+import type { Energy } from '../energy'
 
 declare module '../../lists' {
   interface Lists {

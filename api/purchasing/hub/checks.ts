@@ -4,7 +4,7 @@ import { round, yuan } from '../../money'
 import { dayText } from '../../times'
 import { exceeds } from '../amounts'
 import { SIGNERS } from './choices'
-import { isStocked, type Line, poFigures } from './figures'
+import { isStocked, type Line, orderFigures } from './figures'
 import type {
   NewOrder,
   NewPrepayment,
@@ -119,7 +119,7 @@ export function proofFault(payment: Payment, { proof, cash }: Pick<PaymentProof,
 
 /** More than a payment order asks for may be paid, but not what an offset or another payment order covers already. */
 export function doublePaymentFault(file: OrderFile, payment: Payment, cash: number) {
-  const { payable, paid } = poFigures(file)
+  const { payable, paid } = orderFigures(file)
   const covered = round(paid - cashOf(payment))
   const most = Math.max(cashOf(payment), round(payable - covered))
   if (covered <= 0 || !exceeds(cash, most)) return undefined

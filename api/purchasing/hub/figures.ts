@@ -4,7 +4,7 @@ import { exceeds, rest } from '../amounts'
 import type { Figures, OrderFile, Prepayment, Receipt } from './records'
 
 /** The order's lines, each with what was shipped and accepted of it. */
-export function poLines({ order, receipts }: Pick<OrderFile, 'order' | 'receipts'>) {
+export function orderLines({ order, receipts }: Pick<OrderFile, 'order' | 'receipts'>) {
   const sent = order.shipments.flatMap(({ items }) => items)
   const counted = receipts.flatMap(({ lines }) => lines)
   return order.items.map((line) => {
@@ -20,10 +20,10 @@ export function poLines({ order, receipts }: Pick<OrderFile, 'order' | 'receipts
     }
   })
 }
-export type Line = ReturnType<typeof poLines>[number]
+export type Line = ReturnType<typeof orderLines>[number]
 
-export function poFigures(file: OrderFile): Figures {
-  const lines = poLines(file)
+export function orderFigures(file: OrderFile): Figures {
+  const lines = orderLines(file)
   return {
     amount: sum(lines, ({ qty, price }) => qty * price),
     payable: sum(lines, ({ received, price }) => received * price),
@@ -45,9 +45,9 @@ export const openAmount = ({ payable, paid }: Figures) => round(rest(payable, pa
 type Prepaid = Pick<Prepayment, 'amt' | 'used'>
 
 export const balanceOf = ({ amt, used }: Prepaid) => round(amt - used)
-export const prepaidBal = (prepayments: readonly Prepaid[]) => sum(prepayments, balanceOf)
+export const prepaidBalance = (prepayments: readonly Prepaid[]) => sum(prepayments, balanceOf)
 
-export function prepaidSt(prepayment: Prepaid) {
+export function offsetState(prepayment: Prepaid) {
   if (!exceeds(balanceOf(prepayment), 0)) return '已冲抵完'
   return prepayment.used > 0 ? '部分冲抵' : '未冲抵'
 }

@@ -109,7 +109,7 @@ export interface Payment extends Reworded {
   proof?: string[]
 }
 
-/** Its state follows from `amt` and `used`: see `prepaidSt`. */
+/** Its state follows from `amt` and `used`: see `offsetState`. */
 export interface Prepayment extends Reworded {
   no: string
   /** An old prepayment has the supplier's name here, if nothing tells which supplier was meant. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../times'
 import { offsetFault, purchaseInvoiceFault, receiptFault, shipmentFault } from './checks'
-import { drawOn, poFigures, poLines, prepaidSt } from './figures'
+import { drawOn, orderFigures, orderLines, offsetState } from './figures'
 import type { NewReceipt, OrderFile, PurchaseInvoice } from './records'
 
 /** An order of 100 纸 at 1.1 and 10 墨 at 5, of whose paper so much was shipped and accepted. */
@@ -30,7 +30,7 @@ test.each([
   ],
   ['one full line is not a full order', file(100, 100), { amount: 160, isFull: false }],
 ])('%s', (_, given, figures) => {
-  expect(poFigures(given)).toMatchObject(figures)
+  expect(orderFigures(given)).toMatchObject(figures)
 })
 
 test.each([
@@ -40,7 +40,7 @@ test.each([
   [[60.5, 1], '纸 发货数超过待发数量（待发 60）'],
   [[12.5, 0], undefined],
 ])('shipping %j: %s', (quantities, fault) => {
-  expect(shipmentFault(poLines(file(40, 0)), quantities)).toBe(fault)
+  expect(shipmentFault(orderLines(file(40, 0)), quantities)).toBe(fault)
 })
 
 const signed = { name: '王', img: 'x' }
@@ -60,7 +60,7 @@ test.each([
   const photos = { delivery: ['x'], receipt: ['x'] }
   const signs = { delivery: signed, receiver: signed, reviewer: signed }
   const receipt = { ...counts(1, 0), photos, signs, whId: 'WH-01', bin: 'A-01', ...changed } as NewReceipt
-  expect(receiptFault(poLines(file(0, 30, 5)), receipt)).toBe(fault)
+  expect(receiptFault(orderLines(file(0, 30, 5)), receipt)).toBe(fault)
 })
 
 test.each([
@@ -93,7 +93,7 @@ test.each([
 
 test('an offset uses one prepayment up before it touches the next', () => {
   const prepayments = [90, 500, 1000, 70].map((amt, at) => ({ amt, used: at ? 0 : amt }))
-  expect(drawOn(prepayments, 600).map((each) => [each.used, prepaidSt(each)])).toEqual([
+  expect(drawOn(prepayments, 600).map((each) => [each.used, offsetState(each)])).toEqual([
     [500, '已冲抵完'],
     [100, '部分冲抵'],
   ])

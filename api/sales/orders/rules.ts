@@ -1,6 +1,7 @@
 /** The rules of orders, credit, ageing, invoices and material needs. */
 import { round, roundedYuan } from '../../money'
 import { typedNumber } from '../../numbers'
+import { daysBetween, dayText } from '../../times'
 import { inUnit } from '../../warehouse/units'
 import type { ChainOrder, OrderLine } from './chain'
 import type { MaterialRow } from './mrp'
@@ -38,6 +39,9 @@ export function creditCheck({ n, credit }: { n: string; credit: number }, due: n
 
 /** A whole percentage; a whole below 1 counts as 1. */
 export const shareOf = (part: number, whole: number) => round((part / Math.max(whole, 1)) * 100, 0)
+
+/** How many days ago a bill was due: 0 for a day that hasn't passed, and for none. */
+export const daysOverdue = (due: string, today = dayText()) => (due < today && daysBetween(due, today)) || 0
 
 /** What has been owed for up to 30, 60 and 90 days, and for longer. */
 export type Bands = [number, number, number, number]

@@ -1,43 +1,43 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, Figure, OneOf, type Saving, Text } from '../../schemas'
 import {
-  LOGI_CARS,
-  LOGI_CONTRACT,
-  LOGI_COOP,
-  LOGI_INSUR,
-  LOGI_LIC,
-  LOGI_STEPS,
-  LOGI_TYPES,
-  type LogiStatus,
+  VEHICLES,
+  CONTRACT_STATES,
+  COOPERATIONS,
+  INSURANCES,
+  LICENCES,
+  LOGISTICS_STATES,
+  CARRIER_TYPES,
+  type LogisticsState,
 } from './rules'
 
 declare module '../../lists' {
   interface Lists {
     carriers: Carrier
-    logiOrders: LogiOrder
+    logiOrders: LogisticsOrder
   }
 }
 
 export const CarrierFields = Type.Object({
   name: Text('名称', 60),
-  type: OneOf('类型', LOGI_TYPES),
-  coop: OneOf('合作性质', LOGI_COOP),
+  type: OneOf('类型', CARRIER_TYPES),
+  coop: OneOf('合作性质', COOPERATIONS),
   tel: Text('联系电话', 40),
   route: Text('常跑线路'),
   plate: Text('车牌号', 20),
   /** In tonnes; 0 when it isn't known. */
   loadT: Figure('核定载重'),
   carLen: Text('车长', 40),
-  cars: Type.Array(OneOf('车型', LOGI_CARS), { uniqueItems: true, title: '车型' }),
+  cars: Type.Array(OneOf('车型', VEHICLES), { uniqueItems: true, title: '车型' }),
   driver: Text('驾驶员姓名', 40),
-  licType: OneOf('准驾车型', ['', ...LOGI_LIC]),
+  licType: OneOf('准驾车型', ['', ...LICENCES]),
   driverId: Text('驾驶证号', 40),
   licExp: Text('驾驶证有效期', 20),
-  /** The quote as free text, which `logiFeeOf` reads. */
+  /** The quote as free text, which `feeOf` reads. */
   price: Text('报价'),
   pay: Text('结算方式', 40),
-  contract: OneOf('运输合同', LOGI_CONTRACT),
-  insur: OneOf('保险', ['', ...LOGI_INSUR]),
+  contract: OneOf('运输合同', CONTRACT_STATES),
+  insur: OneOf('保险', ['', ...INSURANCES]),
   contractNo: Text('合同编号', 40),
   contractExp: Text('合同到期日', 20),
   note: Text('备注', 200),
@@ -52,7 +52,7 @@ export interface Carrier extends Omit<CarrierFields, 'driverId'> {
   driverId?: string
 }
 
-export const NewLogiOrder = Type.Object({
+export const NewLogisticsOrder = Type.Object({
   vid: Type.Integer({ title: '物流商' }),
   items: Type.Array(
     Type.Object({
@@ -74,14 +74,14 @@ export const NewLogiOrder = Type.Object({
   toCo: Text('收货单位'),
   toAddr: Text('收货地址', 200),
   toTel: Text('收货电话', 40),
-  car: OneOf('车型', LOGI_CARS),
+  car: OneOf('车型', VEHICLES),
   /** Without it, the carrier's quote decides. */
   fee: Type.Optional(Figure('运费')),
 })
-export type NewLogiOrder = Static<typeof NewLogiOrder>
+export type NewLogisticsOrder = Static<typeof NewLogisticsOrder>
 
 /** A shipment. It holds the carrier's and the warehouse's names as they were, so it prints without their lists. */
-export interface LogiOrder extends NewLogiOrder {
+export interface LogisticsOrder extends NewLogisticsOrder {
   id: number
   no: string
   vname: string
@@ -92,7 +92,7 @@ export interface LogiOrder extends NewLogiOrder {
   pieces: number
   fee: number
   date: string
-  st: LogiStatus
+  st: LogisticsState
   trackingNo: string
   /** The number of a linked sales order. */
   soNo?: string
@@ -108,18 +108,18 @@ interface TrackEntry {
   remark: string
 }
 
-export const LogiStep = Type.Object({
+export const LogisticsStep = Type.Object({
   id: Type.Integer(),
-  status: OneOf('状态', LOGI_STEPS),
+  status: OneOf('状态', LOGISTICS_STATES),
   /** An empty one keeps the stored number. */
   trackingNo: Text('运单号', 60),
 })
-export type LogiStep = Static<typeof LogiStep>
+export type LogisticsStep = Static<typeof LogisticsStep>
 
 export interface LogisticsApi {
   'POST /logi/vendor/save': { body: Saving<ById, CarrierFields>; data: { id: number } }
   'POST /logi/vendor/del': { body: { id: number }; data: null }
-  'POST /logi/order/save': { body: NewLogiOrder; data: { no: string } }
-  'POST /logi/order/status': { body: LogiStep; data: null }
+  'POST /logi/order/save': { body: NewLogisticsOrder; data: { no: string } }
+  'POST /logi/order/status': { body: LogisticsStep; data: null }
   'POST /logi/order/del': { body: { id: number }; data: null }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { estimate } from './freight'
-import { logiFeeOf } from './rules'
+import { feeOf } from './rules'
 
 test.each([
   ['61-151 元/吨', 318],
@@ -13,7 +13,7 @@ test.each([
   ['1.4 元/KG', undefined],
   ['整车 1477 元起', undefined],
   ['面议/吨', undefined],
-])('3000 kg by the quote %s cost %s', (price, fee) => expect(logiFeeOf({ price }, 3000)).toBe(fee))
+])('3000 kg by the quote %s cost %s', (price, fee) => expect(feeOf({ price }, 3000)).toBe(fee))
 
 test.each([
   ['重庆', '成都', 1000, ['61~277 cheapest', '65.8~72.38 unfit', '6000~9000']],

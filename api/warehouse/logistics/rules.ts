@@ -1,12 +1,12 @@
 /** The choices of a carrier's record, the fee that its quote gives, and what a shipment's goods add up to. */
 import { round, sum } from '../../money'
 
-export const LOGI_TYPES = ['个人', '公司', '物流商'] as const
-export const LOGI_COOP = ['长期', '临时'] as const
-export const LOGI_CONTRACT = ['已签', '待签', '未签'] as const
-export const LOGI_LIC = ['A1', 'A2', 'A3', 'B1', 'B2', 'C1', 'C2'] as const
-export const LOGI_INSUR = ['有', '无'] as const
-export const LOGI_CARS = [
+export const CARRIER_TYPES = ['个人', '公司', '物流商'] as const
+export const COOPERATIONS = ['长期', '临时'] as const
+export const CONTRACT_STATES = ['已签', '待签', '未签'] as const
+export const LICENCES = ['A1', 'A2', 'A3', 'B1', 'B2', 'C1', 'C2'] as const
+export const INSURANCES = ['有', '无'] as const
+export const VEHICLES = [
   '4.2米厢式',
   '6.8米厢式',
   '9.6米厢式',
@@ -18,15 +18,15 @@ export const LOGI_CARS = [
 ] as const
 
 /** A shipment goes through these one at a time, and only forward. */
-export const LOGI_STEPS = ['待接单', '已接单', '运输中', '已签收'] as const
-export type LogiStatus = (typeof LOGI_STEPS)[number]
+export const LOGISTICS_STATES = ['待接单', '已接单', '运输中', '已签收'] as const
+export type LogisticsState = (typeof LOGISTICS_STATES)[number]
 
-export function nextStep(status: LogiStatus): LogiStatus | undefined {
-  return LOGI_STEPS[LOGI_STEPS.indexOf(status) + 1]
+export function nextStep(status: LogisticsState): LogisticsState | undefined {
+  return LOGISTICS_STATES[LOGISTICS_STATES.indexOf(status) + 1]
 }
 
 /** The freight in whole yuan by a quote such as "61-151 元/吨"; a range counts by its middle. */
-export function logiFeeOf({ price }: { price: string }, kg: number) {
+export function feeOf({ price }: { price: string }, kg: number) {
   const [, low, high = low] = /(\d+(?:\.\d+)?)(?:\s*-\s*(\d+(?:\.\d+)?))?/.exec(price) ?? []
   if (!low) return undefined
   const middle = (Number(low) + Number(high)) / 2
@@ -38,12 +38,12 @@ export function logiFeeOf({ price }: { price: string }, kg: number) {
 /** The carriers whose quotes give a fee for that weight, cheapest first. */
 export function offersFor<Carrier extends { price: string }>(carriers: readonly Carrier[], kg: number) {
   return carriers
-    .map((carrier) => ({ carrier, fee: logiFeeOf(carrier, kg) ?? 0 }))
+    .map((carrier) => ({ carrier, fee: feeOf(carrier, kg) ?? 0 }))
     .filter(({ fee }) => fee > 0)
     .sort((a, b) => a.fee - b.fee)
 }
 
-export function logiSum(goods: readonly { wt?: number; vol?: number; qty?: number }[]) {
+export function totalsOf(goods: readonly { wt?: number; vol?: number; qty?: number }[]) {
   const total = (figure: 'wt' | 'vol' | 'qty') => round(sum(goods, (line) => line[figure] ?? 0))
   return { weight: total('wt'), vol: total('vol'), pieces: total('qty') }
 }

@@ -1,5 +1,5 @@
 /** What the assistant can be taught to do with a sentence, in the order in which the learning centre offers it. */
-export const AI_INTENT_NAME = {
+export const INTENT_NAMES = {
   dash_att: '问出勤',
   dash_prod: '问产量',
   dash_month: '问本月产量',
@@ -19,8 +19,8 @@ export const AI_INTENT_NAME = {
   none: '忽略（不再提示）',
 }
 
-export type Intent = keyof typeof AI_INTENT_NAME
-export const INTENTS = Object.keys(AI_INTENT_NAME) as Intent[]
+export type Intent = keyof typeof INTENT_NAMES
+export const INTENTS = Object.keys(INTENT_NAMES) as Intent[]
 
 /** Phrases are compared without blanks and punctuation. */
 export const stripped = (text: string) => text.replace(/[？?。！!，,\s]/g, '')

@@ -16,14 +16,14 @@ import { backTo, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { apprTabBar } from '../forms/tab-bar'
-import { shownName } from '../../org/people/departments'
+import { approvalTabBar } from '../forms/tab-bar'
+import { shownName } from '../../org/departments/departments'
 
 const SCOPES = ['企业', '个人'] as const
 const SECTIONS = ['全部', '模板诊断', '人员诊断', '部门诊断'] as const
 
-let _dashScope: (typeof SCOPES)[number] = '企业'
-let _dashTab: (typeof SECTIONS)[number] = '全部'
+let shownScope: (typeof SCOPES)[number] = '企业'
+let openSection: (typeof SECTIONS)[number] = '全部'
 
 export function vApprovalDash() {
   if (state.role === 'staff') {
@@ -35,12 +35,12 @@ export function vApprovalDash() {
     frame: (content, { reload, redraw }) =>
       page(
         { back: backTo('返回审批', 'vApprovalCenter'), title: '效率诊断', sub: '审批效率统计看板' },
-        chips(asOptions(SCOPES), _dashScope, (scope) => ((_dashScope = scope), redraw(), reload())),
-        html`<p class="note">📅 近30天 ${dashRange()}</p>`,
+        chips(asOptions(SCOPES), shownScope, (scope) => ((shownScope = scope), redraw(), reload())),
+        html`<p class="note">📅 近30天 ${lastThirtyDays()}</p>`,
         content,
-        apprTabBar('效率诊断'),
+        approvalTabBar('效率诊断'),
       ),
-    load: () => apiGet(`/approval/dashboard?scope=${_dashScope === '个人' ? 'mine' : 'all'}`),
+    load: () => apiGet(`/approval/dashboard?scope=${shownScope === '个人' ? 'mine' : 'all'}`),
     content: (figures, { reload, redraw }) => [
       kpis(
         kpi('流程平均耗时', figures.documents ? figures.hours.toFixed(1) : 0, 'h'),
@@ -48,7 +48,7 @@ export function vApprovalDash() {
         kpi('审批单量', fmt(figures.documents)),
         kpi('审批使用人', fmt(figures.submitters)),
       ),
-      chips(asOptions(SECTIONS), _dashTab, (section) => ((_dashTab = section), redraw())),
+      chips(asOptions(SECTIONS), openSection, (section) => ((openSection = section), redraw())),
       volumes(figures),
       late(figures, reload),
       diagnoses(figures),
@@ -57,7 +57,7 @@ export function vApprovalDash() {
   })
 }
 
-const dashRange = () => `${dayText(-29)} - ${dayText()}`.replace(/(\d)-/g, '$1.')
+const lastThirtyDays = () => `${dayText(-29)} - ${dayText()}`.replace(/(\d)-/g, '$1.')
 
 function volumes({ documents, pending, passed, rejected, hours, overdue, soon }: Dashboard) {
   const handled = passed + rejected
@@ -113,7 +113,8 @@ function urgeDoc(no: string, next: () => unknown) {
 }
 
 function diagnoses({ types, approvers, depts }: Dashboard) {
-  const section = (name: typeof _dashTab, view: View) => (['全部', name].includes(_dashTab) ? view : nothing)
+  const section = (name: typeof openSection, view: View) =>
+    ['全部', name].includes(openSection) ? view : nothing
   const ranked = approvers.toSorted((a, b) => a.hours - b.hours)
   const rank = ({ name, count, passed, hours }: (typeof ranked)[number], at: number) =>
     row({

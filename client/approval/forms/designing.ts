@@ -10,10 +10,10 @@ import { screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { device, personalKey } from '../../shell/storage/device'
-import { APPROVAL_PERM, FLOWS, FTEMPLATES, isFlowAdmin } from './records'
+import { APPROVAL_PERM, FLOWS, TEMPLATES, isFlowAdmin } from './records'
 import './forms.css'
 
-export const DESIGN_LISTS = [FTEMPLATES, FLOWS, APPROVAL_PERM]
+export const DESIGN_LISTS = [TEMPLATES, FLOWS, APPROVAL_PERM]
 
 export const TO_GALLERY = ['返回审批设置', () => show('vFlowConfig')] as const
 

@@ -8,7 +8,7 @@ import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { card, note, notes, page } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -83,7 +83,7 @@ export async function vApprPerm() {
           button('💾 数据导出与备份', () => show('vBackup')),
         ),
         notes(
-          `当前身份：${roleName(state.role)} ${meName()}`,
+          `当前身份：${roleName(state.role)} ${myName()}`,
           html`我是否可编辑：${isFlowAdmin() ? tag('是', 'green') : tag('否', 'red')}`,
           '未授权人员只能提交单据、查看审批进度与流水',
         ),

@@ -10,10 +10,10 @@ import { callout, card, page } from '../../kit/page'
 import { ready } from '../../shell/ready'
 import { c, doNav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { ticon } from '../documents/filing/kinds'
+import { templateIcon } from '../documents/filing/kinds'
 import { DESIGN_LISTS, guardFlow } from './designing'
 import { draftOf, emptyDraft, FREE_DOC, isUnpublished, useDraft } from './free/draft'
-import { FLOWS, FTEMPLATES, isFlowAdmin, templatesInOrder } from './records'
+import { FLOWS, TEMPLATES, isFlowAdmin, templatesInOrder } from './records'
 
 /** A name belongs to the first category whose words it contains. */
 const CATEGORIES = [
@@ -23,7 +23,7 @@ const CATEGORIES = [
   { title: '其他', words: /^/, colour: '#8b5cf6' },
 ]
 
-let _tplQ = ''
+let searched = ''
 
 /** With `guardSkip`, an administrator without edit rights may still look. */
 export async function vFlowConfig(guardSkip = false) {
@@ -37,7 +37,7 @@ export async function vFlowConfig(guardSkip = false) {
 
 function draw() {
   const found = groupBy(
-    templatesInOrder().filter(({ name }) => name.includes(_tplQ.trim())),
+    templatesInOrder().filter(({ name }) => name.includes(searched.trim())),
     ({ name }) => CATEGORIES.find(({ words }) => words.test(name)),
   )
   c(
@@ -48,7 +48,7 @@ function draw() {
         sub: '模板管理 + 表单设计 + 审批流程',
         tools: button('+ 新建模板', vTplNew, 'small main'),
       },
-      search(_tplQ, '搜索审批模板', (text) => ((_tplQ = text), draw())),
+      search(searched, '搜索审批模板', (text) => ((searched = text), draw())),
       isUnpublished()
         ? callout([`「${draftName()}」有未发布的草稿 `, link('继续编辑 ›', () => show('vFreeDoc'))], 'amber')
         : nothing,
@@ -68,7 +68,7 @@ function draw() {
 function templateCard(template: Stored<'templates'>) {
   const { name, fields } = template
   return html`<button type="button" @click=${() => vTplDesign(template)}>
-    <span class="lead own-hue">${ticon(name)}</span>
+    <span class="lead own-hue">${templateIcon(name)}</span>
     <b>${name}</b>
     <small>${fields.length} 控件 · ${flowOf(FLOWS, name)?.nodes.length ?? 0} 节点</small>
   </button>`
@@ -77,7 +77,7 @@ function templateCard(template: Stored<'templates'>) {
 async function vTplNew() {
   const name = (await askText('新建审批模板\n请输入模板名称：'))?.trim()
   if (!name) return
-  if (FTEMPLATES.some((template) => template.name === name)) return say(`已存在同名模板：${name}`)
+  if (TEMPLATES.some((template) => template.name === name)) return say(`已存在同名模板：${name}`)
   if (!(await mayReplaceDraft())) return
   useDraft(emptyDraft(name))
   await show('vFreeDoc')

@@ -3,8 +3,8 @@ import { isEmployee, type Who, whoIs } from '../../../api/org/who'
 import { link } from '../../kit/buttons'
 import type { View } from '../../kit/page'
 import { namesOfEmployees } from '../../org/people/choices'
-import { activeEmps, EMPLOYEES } from '../../org/people/employees'
-import { openPeoplePicker } from '../documents/filing/pickers'
+import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
+import { openPeoplePicker } from '../documents/filing/controls/pickers'
 import { captioned, chipRow, type Options, tickSheet } from './controls'
 
 /** A person, or a whole department by its id. Posts and permission groups are known by their names. */
@@ -18,19 +18,19 @@ export function keyOf({ id, emp, dept, name }: Entry) {
 const isSame = (a: Entry, b: Entry) => keyOf(a) === keyOf(b)
 const isAmong = (people: readonly Entry[], who: Entry) => people.some((each) => isSame(each, who))
 
-export const activePeople = () => activeEmps().map(whoIs)
+export const activePeople = () => workingEmployees().map(whoIs)
 
 /** The departments of the active employees, in the order of their first members. */
 export function activeDepts() {
-  const names = new Map(activeEmps().map(({ deptId = 0, dept }) => [deptId, dept]))
+  const names = new Map(workingEmployees().map(({ deptId = 0, dept }) => [deptId, dept]))
   return [...names].flatMap(([id, name]) => (id ? { id, name } : []))
 }
 
-export const activePosts = () => [...new Set(activeEmps().map(({ pos }) => pos))].filter(Boolean)
+export const activePosts = () => [...new Set(workingEmployees().map(({ pos }) => pos))].filter(Boolean)
 
 /** Those of the people who are active employees, with the account and the name that they have today. */
 export function stillActive(people: readonly Who[]) {
-  const active = activeEmps()
+  const active = workingEmployees()
   return people.flatMap((who) => active.filter((each) => isEmployee(who, each)).map(whoIs))
 }
 
@@ -43,7 +43,7 @@ export const withPeople = (people: readonly Who[], more: readonly Who[]) => [
 /** Each with the name of today, and namesakes with what tells them apart. */
 export function named<Each extends Entry>(people: readonly Each[]): Options<Each> {
   const text = namesOfEmployees()
-  const employees = new Map(activeEmps().flatMap((each) => [[each.userId ?? each.no, each] as const]))
+  const employees = new Map(workingEmployees().flatMap((each) => [[each.userId ?? each.no, each] as const]))
   return people.map((who) => {
     const employee = who.dept ? undefined : employees.get(who.id || (who.emp ?? ''))
     return [who, employee ? text(employee) : who.name]

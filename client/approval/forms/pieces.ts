@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Field } from '../../../api/approval/model'
 import { BUILT_IN, HR_FIELDS, isClaim, templateOf } from '../../../api/approval/templates'
 import { callout } from '../../kit/page'
-import { FTEMPLATES } from './records'
+import { TEMPLATES } from './records'
 
 /** The sign of parallel columns. It is drawn, because many devices have no font with "⑂". */
 export const FORK = html`<svg class="fork" viewBox="0 0 16 16" aria-hidden="true">
@@ -12,7 +12,7 @@ export const FORK = html`<svg class="fork" viewBox="0 0 16 16" aria-hidden="true
 
 /** A claim's chain follows rules of its own, which the drawing doesn't show. */
 export function claimNotice(name: string) {
-  if (!isClaim({ id: templateOf(FTEMPLATES, name)?.id ?? '', name })) return nothing
+  if (!isClaim({ id: templateOf(TEMPLATES, name)?.id ?? '', name })) return nothing
   return callout(
     '报销单另按金额分级：没有设置条件的「车间主任审核」「厂长审核」只审 ¥500 以上，「总经理审批」只审 ¥1万 以上；无票报销总要总经理特批',
   )
@@ -21,7 +21,7 @@ export function claimNotice(name: string) {
 /** HR reads leave, overtime and transfers out of their documents, which it can't when the form has lost a field. */
 export function hrNotice(name: string, fields: readonly Field[]) {
   const builtIn = Object.entries(BUILT_IN).find(([, each]) => each === name)
-  const id = FTEMPLATES.find((each) => each.name === name)?.id ?? builtIn?.[0]
+  const id = TEMPLATES.find((each) => each.name === name)?.id ?? builtIn?.[0]
   const [, needed = []] = Object.entries(HR_FIELDS).find(([key]) => key === id) ?? []
   const missing = needed.filter((label) => !fields.some(({ l }) => l === label))
   return missing.length

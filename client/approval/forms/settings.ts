@@ -7,7 +7,7 @@ import { may } from '../../shell/may'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { apprTabBar } from './tab-bar'
+import { approvalTabBar } from './tab-bar'
 import './forms.css'
 
 export function vApprSettings() {
@@ -40,7 +40,7 @@ export function vApprSettings() {
           information('💬', '意见反馈', '感谢反馈，我们会尽快处理'),
         ]),
       ),
-      apprTabBar('设置'),
+      approvalTabBar('设置'),
     ),
   )
 }

@@ -15,7 +15,7 @@ const TABS = [
 const DESIGNER = ['审批设计', '🧩', 'vFlowConfig'] as const
 
 /** The last part of a page. It stays at the bottom edge, and the page ends above it. */
-export function apprTabBar(active: (typeof TABS)[number][0]) {
+export function approvalTabBar(active: (typeof TABS)[number][0]) {
   const own = TABS.filter(([, , , roles]) => (roles as readonly Role[]).includes(state.role))
   const tabs = state.role !== 'admin' && isFlowAdmin() ? [...own, DESIGNER] : own
   return html`<div class="appr-tabs no-print">

@@ -12,7 +12,7 @@ const nameToday = (who: Who) => EMPLOYEES.find((each) => isEmployee(who, each))?
 export const namesToday = (people: readonly Who[]) => people.map(nameToday).join('、')
 
 /** "请假天数 > 3 且 提交部门 = 生产部", with the names of today. */
-export function condsToday(conds: readonly Condition[] = [], logic: FlowNode['logic']) {
+export function conditionsToday(conds: readonly Condition[] = [], logic: FlowNode['logic']) {
   return condsText(
     conds.map((each) => ({ ...each, val: valueToday(each) })),
     logic,
@@ -52,10 +52,10 @@ export function standInText(node: FlowNode) {
 }
 
 /** "当 请假天数 > 3 → 进入本节点"; empty without a condition. */
-export function condText({ conds, logic, action = 'enter', elseAction }: FlowNode) {
+export function conditionText({ conds, logic, action = 'enter', elseAction }: FlowNode) {
   if (!conds?.length) return ''
   const then = { enter: '进入本节点', approve: '直接通过', reject: '直接驳回' }[action]
-  return `当 ${condsToday(conds, logic)} → ${then}${elseAction === 'reject' ? '；否则 直接驳回' : ''}`
+  return `当 ${conditionsToday(conds, logic)} → ${then}${elseAction === 'reject' ? '；否则 直接驳回' : ''}`
 }
 
 /** Whether a met condition only enters the node and an unmet one only skips it, as the classic designer has it. */
@@ -64,7 +64,7 @@ export const onlyEnters = ({ action = 'enter', elseAction = 'skip' }: FlowNode) 
 
 /** "（且）：金额 > 5000 且 提交部门 = 生产部" */
 export const joinedText = (conds: FlowNode['conds'], logic: FlowNode['logic']) =>
-  `（${logic === 'or' ? '或' : '且'}）：${condsToday(conds, logic)}`
+  `（${logic === 'or' ? '或' : '且'}）：${conditionsToday(conds, logic)}`
 
 /** Where the node stands apart from the main line: "条件2 › 并行 1". */
 export function laneText({ lanes = [], parallel }: FlowNode) {

@@ -8,7 +8,7 @@ const POLL_EVERY = 20_000
 const BAR_STAYS = 12_000
 
 /** `heard` runs when new orders have come in, `look` when the merchant asks to see them. */
-export function shStartPoll({ heard, look }: Record<'heard' | 'look', () => unknown>) {
+export function watchForOrders({ heard, look }: Record<'heard' | 'look', () => unknown>) {
   let known: number | undefined
   const poll = async () => {
     const reply = await here(apiGet('/shop/stats'))
@@ -17,7 +17,7 @@ export function shStartPoll({ heard, look }: Record<'heard' | 'look', () => unkn
     const fresh = received - (known ??= received)
     if (fresh <= 0) return
     known = received
-    shBeep()
+    beep()
     showBar(fresh, look)
     heard()
   }
@@ -40,7 +40,7 @@ function showBar(count: number, look: () => unknown) {
   setTimeout(() => bar.remove(), BAR_STAYS)
 }
 
-function shBeep() {
+function beep() {
   try {
     const audio = new AudioContext()
     for (const delay of [0, 0.18, 0.36]) {

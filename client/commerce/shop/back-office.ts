@@ -1,29 +1,17 @@
-/** The back office of a web shop: its tabs, and the first of them, the orders. */
-import { html } from 'lit-html'
-import { ORDER_STEPS, type OrderStatus } from '../../../api/commerce/rules'
-import type { Shop } from '../../../api/commerce/shop/shops'
-import type { ShopOrder, ShopStats } from '../../../api/commerce/shop/orders'
-import { editOf } from '../../../api/edits'
-import { button, link } from '../../kit/buttons'
+/** The back office of a web shop, and its tabs. */
 import { tabs } from '../../kit/choices'
-import type { Colour } from '../../kit/colours'
-import { kpi, kpisInLine, tag } from '../../kit/figures'
-import { empty, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
-import { dotted } from '../../kit/texts'
-import { ifMay } from '../../shell/may'
-import { reach } from '../../shell/reach'
-import { apiGet, apiPost } from '../../shell/rest'
+import { page } from '../../kit/page'
+import { apiGet } from '../../shell/rest'
 import { service, together } from '../../shell/service'
 import { screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { saveAndShow, statusButtons, statusTag, TO_WORKBENCH } from '../pieces'
-import { shStartPoll } from './alert'
+import { TO_WORKBENCH } from '../pieces'
+import { watchForOrders } from './alert'
 import { marketTab, reviewsTab } from './marketing'
-import { type Around, type Body, office, shTab, type Tab } from './office'
-import { productsTab } from './products'
-import { siteTab } from './settings'
-import { shWizard } from './wizard'
+import { type Around, type Body, office, openShopTab, type Tab } from './office'
+import { ordersTab } from './orders'
+import { productsTab } from './catalogue/products'
+import { siteTab } from './settings/settings'
 
 const TABS = [
   ['orders', '订单'],
@@ -32,14 +20,6 @@ const TABS = [
   ['reviews', '评价'],
   ['site', '店铺'],
 ] as const
-const COLOURS: Record<OrderStatus, Colour> = {
-  待接单: 'red',
-  已接单: 'blue',
-  配送中: 'pur',
-  已完成: 'green',
-  已取消: 'gray',
-}
-const ordersReach = reach()
 
 export function vShop(tab?: Tab) {
   state.v = 'shop'
@@ -80,75 +60,9 @@ export function vShop(tab?: Tab) {
     })
   }
 
-  shStartPoll({
+  watchForOrders({
     heard: () => office.tab === 'orders' && shown.reload(),
-    look: () => (isOpen() ? openTab('orders') : shTab('orders')),
+    look: () => (isOpen() ? openTab('orders') : openShopTab('orders')),
   })
   return open()
-}
-
-function ordersTab(
-  { reload }: Around,
-  openTab: (tab: Tab) => unknown,
-): Body<readonly [ShopStats, ShopOrder[]]> {
-  return {
-    load: () => together(apiGet('/shop/stats'), apiGet(`/shop/orders?limit=${ordersReach.newest}`)),
-    content([{ today, pending }, orders], shop) {
-      if (!shop) {
-        const ways = ifMay('shop.edit', [
-          button('✨ 一键开通向导', shWizard, 'main'),
-          link('或者手动填写店铺信息', () => openTab('site')),
-        ])
-        return empty(
-          html`<b>还没有网店</b>
-            <p>三分钟开一个，客户扫码就能下单</p>`,
-          ways,
-          '🏪',
-        )
-      }
-      return [
-        kpisInLine(
-          kpi('今日订单', today.n),
-          kpi('今日营业额', `¥${today.amt}`),
-          kpi('待接单', pending, '', '', pending ? 'dn' : ''),
-        ),
-        rows(orders, (order) => orderRow(order, shop, reload), '还没有订单'),
-        ordersReach.more('更早的订单', orders.length >= ordersReach.newest),
-      ]
-    },
-  }
-}
-
-function orderRow(order: ShopOrder, current: Shop, next: () => unknown) {
-  const {
-    id,
-    shop,
-    shop_name,
-    customer,
-    order_no,
-    status,
-    items,
-    total,
-    otype,
-    address,
-    phone,
-    created_at,
-    remark,
-  } = order
-  return row({
-    title: `${customer} ${order_no}`,
-    mark: [statusTag(status, COLOURS), shop === current.id ? '' : tag(shop_name)],
-    text: [
-      items,
-      dotted(`¥${total}`, otype, address),
-      `📞 ${phone} · ${created_at}`,
-      ...(remark ? [`备注：${remark}`] : []),
-    ],
-    buttons: ifMay(
-      'shop.edit',
-      statusButtons(ORDER_STEPS, status, (to) =>
-        saveAndShow(apiPost('/shop/order/update', { id, ...editOf({ status }, { status: to }) }), next),
-      ),
-    ),
-  })
 }

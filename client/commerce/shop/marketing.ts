@@ -30,7 +30,7 @@ export function marketTab({
   })
   let result: View = nothing
 
-  async function shVerify(typed: { code: string }) {
+  async function redeem(typed: { code: string }) {
     const reply = await settled(apiPost('/shop/admin/verify', typed))
     if (!reply.ok) {
       if (reply.offline) return say('网络错误')
@@ -51,7 +51,7 @@ export function marketTab({
         'shop.edit',
         card(
           '🔍 到店核销',
-          html`<div class="stacked shop-code">${counter.view('核销', shVerify)}${result}</div>`,
+          html`<div class="stacked shop-code">${counter.view('核销', redeem)}${result}</div>`,
         ),
       ),
       card(
@@ -63,7 +63,7 @@ export function marketTab({
         ),
         ifMay(
           'shop.edit',
-          link('+ 新建', () => shNewCoupon(reload)),
+          link('+ 新建', () => addCoupon(reload)),
         ),
       ),
       card(
@@ -104,7 +104,7 @@ function memberRow({ phone, name, order_cnt, last_at, total_amt }: ShopMember, a
   })
 }
 
-async function shNewCoupon(next: () => unknown) {
+async function addCoupon(next: () => unknown) {
   const name = (await askText('券名称（如 满50减10、新客立减5）'))?.trim()
   if (!name) return
   const terms = await askTerms()
@@ -153,7 +153,7 @@ const stars = (rating: number) =>
   html`<span class="shop-stars">${'★'.repeat(Math.min(5, Math.round(rating)))}</span>`
 
 function reviewRow({ id, name, rating, content, reply, d }: Review, next: () => unknown) {
-  const shReply = async () => {
+  const answerReview = async () => {
     const reply = await askText('回复内容')
     if (reply !== null)
       await saved(apiPost('/shop/admin/review/reply', { id, reply }), { alert: true, failed: '失败', next })
@@ -162,6 +162,6 @@ function reviewRow({ id, name, rating, content, reply, d }: Review, next: () => 
     title: name || '匿名',
     mark: stars(rating),
     text: [content, reply && `我的回复：${reply}`, d].filter(Boolean),
-    buttons: ifMay('shop.edit', button(reply ? '改回复' : '回复', shReply, 'small')),
+    buttons: ifMay('shop.edit', button(reply ? '改回复' : '回复', answerReview, 'small')),
   })
 }

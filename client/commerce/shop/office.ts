@@ -36,7 +36,7 @@ export interface Around {
   open(make?: (around: Around) => Body<any>): Promise<void>
 }
 
-export function shTab(tab: Tab) {
+export function openShopTab(tab: Tab) {
   office.tab = tab
   return show('vShop')
 }
@@ -55,12 +55,12 @@ export function pictureField(label: string, value = '') {
           .value=${typed(address)}
           @input=${(event: Event) => change((event.target as HTMLInputElement).value)}
         />
-        ${button('上传', () => shPickImg(change))}
+        ${button('上传', () => pickPicture(change))}
       </div>`,
   )
 }
 
-async function shPickImg(take: (address: string) => void) {
+async function pickPicture(take: (address: string) => void) {
   const [file] = await chooseFiles({ accept: 'image/*' })
   if (!file) return
   if (file.size > MOST_PICTURE_BYTES) return say('图片超过 5MB')

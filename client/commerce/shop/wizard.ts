@@ -13,10 +13,10 @@ import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../../shell/rest'
 import { redraw, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { shImportOpen } from './import'
-import { shopAddress, shTab } from './office'
+import { shImportOpen } from './catalogue/import'
+import { shopAddress, openShopTab } from './office'
 
-const _WZ_TYPES = [
+const TRADES = [
   { icon: '🍜', name: '餐饮小吃', theme: 'orange', cat: '招牌菜' },
   { icon: '🥐', name: '烘焙甜品', theme: 'orange', cat: '蛋糕面包' },
   { icon: '🍖', name: '卤味熟食', theme: 'orange', cat: '卤味' },
@@ -24,7 +24,7 @@ const _WZ_TYPES = [
   { icon: '🛍️', name: '零售百货', theme: 'blue', cat: '热销商品' },
   { icon: '💇', name: '服务预约', theme: 'blue', cat: '服务项目' },
 ] as const
-type Trade = (typeof _WZ_TYPES)[number]
+type Trade = (typeof TRADES)[number]
 
 const MODES = [
   ['import', '📥 批量导入（推荐）', '从淘宝/拼多多/抖店后台导出商品表，粘贴进来。几十个商品一分钟搞定'],
@@ -66,7 +66,7 @@ export async function shWizard(): Promise<void> {
       box.redraw()
     }
     return [
-      rows(_WZ_TYPES, (each) =>
+      rows(TRADES, (each) =>
         row({ icon: each.icon, title: each.name, ticked: each === trade, open: () => pick(each) }),
       ),
       button('下一步', () => (trade ? goTo(1) : toast('先选一个类型', false)), trade ? 'main' : ''),
@@ -108,13 +108,13 @@ export async function shWizard(): Promise<void> {
         row({ title, text, ticked: key === mode, open: () => ((mode = key), box.redraw()) }),
       ),
       mode === 'manual'
-        ? product.view('保存这个商品并继续', shWzAddProd, { beside: back() })
+        ? product.view('保存这个商品并继续', addProduct, { beside: back() })
         : actions(back(), button('继续', goOn, mode ? 'main' : '')),
       mode === 'manual' ? message : nothing,
     ]
   }
 
-  async function shWzAddProd({ name, price = 0, cat_name }: typeof product.draft) {
+  async function addProduct({ name, price = 0, cat_name }: typeof product.draft) {
     const tell = (view: View) => ((message = view), box.redraw())
     if (!name) return tell(callout('请填写商品名', 'red'))
     if (price <= 0) return tell(callout('请填写价格', 'red'))
@@ -151,7 +151,7 @@ export async function shWizard(): Promise<void> {
           '有淘宝/拼多多账号的，去「🔌 平台账号」配置自动同步',
         ),
       ),
-      button('进入我的网店', () => (box.close(), shTab('site')), 'main'),
+      button('进入我的网店', () => (box.close(), openShopTab('site')), 'main'),
     ]
   }
 

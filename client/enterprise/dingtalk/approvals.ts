@@ -16,7 +16,7 @@ import { c, here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { type FormField, formFields } from './records'
-import { syncAppr } from './sync'
+import { syncApprovals } from './sync'
 import './dingtalk.css'
 
 const STEPS: Record<string, string> = {
@@ -35,7 +35,12 @@ export function vDingApproval() {
         { back: ['返回', () => show('vMine')], title: '📋 钉钉审批', sub: '同步自钉钉的审批单' },
         ifMay(
           { role: 'admin' },
-          button('🔄 同步钉钉审批', () => here(syncAppr()).then(reload), 'main', '正在同步审批，请稍候…'),
+          button(
+            '🔄 同步钉钉审批',
+            () => here(syncApprovals()).then(reload),
+            'main',
+            '正在同步审批，请稍候…',
+          ),
         ),
         content,
       ),

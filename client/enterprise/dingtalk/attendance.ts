@@ -13,7 +13,7 @@ import { here, show } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { placeOf, punchDays } from './records'
-import { syncAtt } from './sync'
+import { syncAttendance } from './sync'
 import './dingtalk.css'
 
 const TYPES: Record<string, string> = { OnDuty: '上班', OffDuty: '下班', '': '外勤' }
@@ -33,7 +33,12 @@ export function vDingAttendance() {
         { back: ['返回', () => show('vMine')], title: '📊 钉钉考勤', sub: '近 7 天打卡记录' },
         ifMay(
           { role: 'admin' },
-          button('⏰ 同步钉钉考勤', () => here(syncAtt()).then(reload), 'main', '正在同步考勤，请稍候…'),
+          button(
+            '⏰ 同步钉钉考勤',
+            () => here(syncAttendance()).then(reload),
+            'main',
+            '正在同步考勤，请稍候…',
+          ),
         ),
         content,
       ),

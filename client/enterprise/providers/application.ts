@@ -13,17 +13,17 @@ import { row, rows } from '../../kit/rows'
 import { myUser } from '../../shell/company'
 import { c, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { OPERATOR } from '../operator'
+import { OPERATOR } from '../operator/operator'
 import { paperField } from '../paper-field'
 import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
 import { leaveCentre } from './records'
-import { agGet, agPost, toMine } from './session'
+import { sellerGet, sellerPost, toMine } from './session'
 
 const head = { back: ['返回', toMine], title: '服务商中心' } as const
 const toGate = () => rows([row({ icon: '🔑', title: '已有服务商账号？点此登录', open: leaveCentre })])
 
 export async function agApplyPage() {
-  const { data: program } = await here(agGet('/agent/program'))
+  const { data: program } = await here(sellerGet('/agent/program'))
   if (program && !program.runs)
     return c(page(head, callout('平台目前没有运营方受理服务商申请，所以暂时不能申请', 'amber'), toGate()))
 
@@ -52,10 +52,10 @@ export async function agApplyPage() {
     remark: field.text('其他补充说明', { lines: 2, max: 1000 }),
   })
 
-  const agApply = () =>
+  const apply = () =>
     entries.submit((values) => {
       const region = [values.province, values.city].filter(Boolean).join('·')
-      return saved(agPost('/agent/apply', { ...asTexts(values), region }), {
+      return saved(sellerPost('/agent/apply', { ...asTexts(values), region }), {
         alert: true,
         failed: '提交失败',
         done: '申请已提交！厂家审核通过后，用本账号进入服务商中心即可使用',
@@ -76,7 +76,7 @@ export async function agApplyPage() {
         '四、规模与从业经历',
         entries.fields('scale', 'emp_count', 'biz_years', 'experience', 'website', 'remark'),
       ),
-      button('提交申请', agApply, 'main'),
+      button('提交申请', apply, 'main'),
       html`<p class="note">提交后厂家审核，通过后打开本页面即可直接使用</p>`,
       toGate(),
     ),

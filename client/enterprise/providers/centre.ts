@@ -1,6 +1,6 @@
 /** The service-provider centre: its entry, and its main screen with five tabs. */
 import { html, nothing } from 'lit-html'
-import { activityOf, agAddr, DEPOSIT } from '../../../api/enterprise/provider-rules'
+import { activityOf, addressText, DEPOSIT } from '../../../api/enterprise/provider-rules'
 import type {
   Assessment,
   Commission,
@@ -18,14 +18,14 @@ import { fmt, progress, tag } from '../../kit/figures'
 import { callout, card, empty, failed, loading, notes, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { apiGet, lyToken } from '../../shell/rest'
+import { apiGet, sessionToken } from '../../shell/rest'
 import { c, here, newest, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
-import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
+import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
 import {
-  AG,
-  AGLV,
-  AGST,
+  CENTRE,
+  LEVELS,
+  LEAD_STAGES,
   type Centre,
   changeSeller,
   inactiveDays,
@@ -33,7 +33,7 @@ import {
   loadCentre,
   POOLS,
 } from './records'
-import { agTk, isBehindCard, openAlone, toMine } from './session'
+import { sellerToken, isBehindCard, openAlone, toMine } from './session'
 import './providers.css'
 
 const head = { back: ['返回', toMine], title: '服务商中心' } as const
@@ -42,23 +42,23 @@ export async function vAgent(): Promise<void> {
   if (isBehindCard()) return openAlone()
   state.v = 'agent'
   state.tab = 'mine'
-  if (!agTk()) {
-    if (!lyToken()) return show('agApplyPage')
+  if (!sellerToken()) {
+    if (!sessionToken()) return show('agApplyPage')
     c(page(head, loading('正在识别服务商身份…')))
     const { data: identity } = await here(apiGet('/agent/whoami'))
     if (!identity?.token) return identity?.pending ? show('agPendingPage', identity) : show('agApplyPage')
     changeSeller(identity.token)
     state.isAgent = true
   }
-  if (AG.centre) draw(AG.centre)
+  if (CENTRE.centre) draw(CENTRE.centre)
   else c(page(head, loading()))
-  return agLoad()
+  return reload()
 }
 
 /** Loads the centre anew and draws it in place, so that a long list stays where it was. */
-async function agLoad(): Promise<void> {
+async function reload(): Promise<void> {
   const loaded = await newest('centre', loadCentre())
-  if (typeof loaded !== 'string') return draw((AG.centre = loaded))
+  if (typeof loaded !== 'string') return draw((CENTRE.centre = loaded))
   if (/过期|权限/.test(loaded)) return leaveCentre()
   return c(
     page(
@@ -71,7 +71,7 @@ async function agLoad(): Promise<void> {
 /** The centre as it was last loaded. */
 export function agRender() {
   state.v = 'agent'
-  return AG.centre ? draw(AG.centre) : vAgent()
+  return CENTRE.centre ? draw(CENTRE.centre) : vAgent()
 }
 
 function draw(centre: Centre) {
@@ -89,7 +89,7 @@ function draw(centre: Centre) {
     page(
       { ...head, tools: link('退出', leaveCentre) },
       card(
-        html`${agent.name} ${tag(AGLV[agent.level], 'blue')}`,
+        html`${agent.name} ${tag(LEVELS[agent.level], 'blue')}`,
         html`<p class="note">推荐码 <b>${agent.code}</b> · 保证金 ${deposit(agent)}</p>
           ${fourFigures({
             我的客户: own,
@@ -107,19 +107,19 @@ function draw(centre: Centre) {
       ]),
       tabs(
         Object.entries(parts).map(([key, [label]]) => [key, label] as const),
-        AG.tab,
+        CENTRE.tab,
         (tab) => choose({ tab }),
       ),
-      parts[AG.tab]![1](),
-      AG.tab === 'leads'
+      parts[CENTRE.tab]![1](),
+      CENTRE.tab === 'leads'
         ? actionBar(button('＋ 新增客户（自动报备）', () => show('agNew'), 'main'))
         : nothing,
     ),
   )
 }
 
-function choose(chosen: Partial<typeof AG>) {
-  draw(Object.assign(AG, chosen).centre!)
+function choose(chosen: Partial<typeof CENTRE>) {
+  draw(Object.assign(CENTRE, chosen).centre!)
 }
 
 function fourFigures(figures: Record<string, View>) {
@@ -167,7 +167,7 @@ function assessment({
 function customers({ agent, leads }: Centre) {
   const isStaff = agent.level === 'staff'
   // A staff account's customers are all on the second list.
-  const chosen = AG.leadTab ?? (isStaff && !leads.agent.length ? 'staff' : 'agent')
+  const chosen = CENTRE.leadTab ?? (isStaff && !leads.agent.length ? 'staff' : 'agent')
   const [none, next] =
     chosen === 'agent'
       ? ['服务商私库暂无客户', '从公海抢客或员工释放后会进入这里']
@@ -183,18 +183,18 @@ function customers({ agent, leads }: Centre) {
       chosen,
       (leadTab) => choose({ leadTab }),
     ),
-    rows(leads[chosen], (lead) => agLeadCard(lead, !isStaff), empty(none, html`<p>${next}</p>`)),
+    rows(leads[chosen], (lead) => leadCard(lead, !isStaff), empty(none, html`<p>${next}</p>`)),
   ]
 }
 
-function agLeadCard(lead: Lead, mayAssign: boolean) {
+function leadCard(lead: Lead, mayAssign: boolean) {
   const { id, stage, staff_name } = lead
   const isDeal = stage === 'deal'
   const { text, urgent } = activityOf(lead)
   const openFile = () => show('vLeadFile', id)
   return row({
     title: lead.name,
-    mark: [tag(AGST[stage], 'blue'), protection(lead)],
+    mark: [tag(LEAD_STAGES[stage], 'blue'), protection(lead)],
     text: [
       contactOf(lead),
       lead.region,
@@ -203,11 +203,11 @@ function agLeadCard(lead: Lead, mayAssign: boolean) {
     ].filter(Boolean),
     open: openFile,
     buttons: [
-      button('📝 拜访', () => agVisit(id, agLoad), 'small'),
-      isDeal ? nothing : button('✓ 成交', () => agDeal(id, agLoad), 'small main'),
+      button('📝 拜访', () => noteVisit(id, reload), 'small'),
+      isDeal ? nothing : button('✓ 成交', () => closeDeal(id, reload), 'small main'),
       button('历史', openFile, 'small'),
-      isDeal || !mayAssign ? nothing : button('分配', () => agAssign(id, agLoad), 'small'),
-      isDeal ? nothing : button('释放', () => agRelease(id, agLoad), 'small danger'),
+      isDeal || !mayAssign ? nothing : button('分配', () => assignLead(id, reload), 'small'),
+      isDeal ? nothing : button('释放', () => releaseLead(id, reload), 'small danger'),
     ],
   })
 }
@@ -223,14 +223,14 @@ function protection({ stage, left_days }: Lead) {
 const POOL_TAGS = { city: '市公海', province: '省公海', area: '大区公海' }
 
 function pools({ leads, quota }: Centre) {
-  const chosen = AG.poolTab
+  const chosen = CENTRE.poolTab
   const poolCard = (lead: Lead) =>
     row({
       title: lead.name,
       mark: tag(POOL_TAGS[chosen]),
-      text: [dotted(contactOf(lead), `闲置${lead.idle_days}天`), `📍 ${agAddr(lead) || '地址未填'}`],
+      text: [dotted(contactOf(lead), `闲置${lead.idle_days}天`), `📍 ${addressText(lead) || '地址未填'}`],
       open: () => show('vLeadFile', lead.id),
-      buttons: button('领取并报备', () => agClaim(lead.id, agLoad), 'small main'),
+      buttons: button('领取并报备', () => claimLead(lead.id, reload), 'small main'),
     })
   return [
     quota?.quota ? quotaCard(quota) : nothing,

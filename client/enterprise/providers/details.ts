@@ -1,5 +1,6 @@
 /** The fields that the application asks for and the profile keeps up to date. */
 import { html } from 'lit-html'
+import { inTrade } from '../../shell/industry-words'
 import { SCALES } from '../../../api/enterprise/provider-rules'
 import type { ProviderDetails } from '../../../api/enterprise/providers'
 import { field } from '../../kit/form'
@@ -24,7 +25,7 @@ export function sizeFields(kept: Partial<ProviderDetails> = {}) {
       value: kept.experience,
       lines: 3,
       max: 1000,
-      hint: '如：从事印刷包装行业10年，服务过XX家企业…',
+      hint: inTrade('如：从事印刷包装行业10年，服务过XX家企业…', '如：从事制造行业10年，服务过XX家企业…'),
     }),
     website: field.text('网站 / 店铺链接（选填）', { value: kept.website, max: 200 }),
   }

@@ -4,12 +4,12 @@ import { button } from '../../kit/buttons'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { c, show } from '../../shell/routing'
-import { lyDevId } from '../../shell/platform/identity'
+import { deviceId } from '../../shell/platform/identity'
 import { saved } from '../../shell/saving'
 import { phoneAndCode } from '../../shell/ways-in/phone-sign-in'
 import { BRAND } from '../../shell/state'
 import { changeSeller } from './records'
-import { agPost, toMine } from './session'
+import { sellerPost, toMine } from './session'
 
 export function agGate() {
   const required = '请输入账号和密码'
@@ -22,18 +22,18 @@ export function agGate() {
       { back: ['返回', toMine], title: '服务商中心' },
       card(
         `${BRAND} · 分销伙伴`,
-        entries.view('登 录', (login) => agLogin(login)),
+        entries.view('登 录', (login) => signIn(login)),
       ),
       html`<p class="note">账号由厂家分配，忘记密码请联系厂家</p>`,
-      button('📱 手机验证码登录', () => phoneAndCode('使用服务商登记的手机号登录', agLogin)),
+      button('📱 手机验证码登录', () => phoneAndCode('使用服务商登记的手机号登录', signIn)),
     ),
   )
 }
 
 type Login = { account: string; password: string } | { phone: string; code: string }
 
-const agLogin = (login: Login, close?: () => void) =>
-  saved(agPost('/agent/login', { ...login, device_id: lyDevId() }), {
+const signIn = (login: Login, close?: () => void) =>
+  saved(sellerPost('/agent/login', { ...login, device_id: deviceId() }), {
     alert: true,
     failed: '登录失败',
     next({ token }) {

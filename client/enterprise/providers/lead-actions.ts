@@ -2,36 +2,39 @@
 import { ask, askText, say } from '../../kit/dialogs'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { agGet, agPost } from './session'
+import { sellerGet, sellerPost } from './session'
 
 type Next = () => unknown
 const saying = { alert: true, failed: '失败' }
 
-export async function agVisit(leadId: number, next: Next) {
+export async function noteVisit(leadId: number, next: Next) {
   const way = await askText('拜访方式（电话/上门/微信）', '电话')
   if (way === null) return
   const content = await askText('沟通内容')
   if (!content) return
   const nextPlan = (await askText('下一步计划（可留空）')) ?? ''
-  await saved(agPost('/agent/visit/add', { leadId, way, content, nextPlan }), {
+  await saved(sellerPost('/agent/visit/add', { leadId, way, content, nextPlan }), {
     ...saying,
     next,
     done: '拜访已记录',
   })
 }
 
-export async function agDeal(id: number, next: Next) {
+export async function closeDeal(id: number, next: Next) {
   if (await ask('标记为已成交？成交后永久归属你，不可释放'))
-    await saved(agPost('/agent/lead/update', { id, stage: 'deal', was: {}, now: {} }), { ...saying, next })
+    await saved(sellerPost('/agent/lead/update', { id, stage: 'deal', was: {}, now: {} }), {
+      ...saying,
+      next,
+    })
 }
 
-export async function agRelease(id: number, next: Next) {
+export async function releaseLead(id: number, next: Next) {
   if (await ask('释放到公海？其他服务商可领取'))
-    await saved(agPost('/agent/lead/release', { id }), { ...saying, next })
+    await saved(sellerPost('/agent/lead/release', { id }), { ...saying, next })
 }
 
-export function agClaim(id: number, next: Next) {
-  return saved(agPost('/agent/lead/claim', { id }), {
+export function claimLead(id: number, next: Next) {
+  return saved(sellerPost('/agent/lead/claim', { id }), {
     ...saying,
     next,
     done: ({ protectDays, quota, used }) =>
@@ -39,8 +42,8 @@ export function agClaim(id: number, next: Next) {
   })
 }
 
-export async function agAssign(id: number, next: Next) {
-  const reply = await here(agGet('/agent/staff/list'))
+export async function assignLead(id: number, next: Next) {
+  const reply = await here(sellerGet('/agent/staff/list'))
   if (!reply.ok && reply.offline) return say('网络错误')
   const staff = (reply.data ?? []).filter(({ status }) => status === 1)
   if (!staff.length) return say('还没有员工，请先在「我的员工」里添加')
@@ -50,7 +53,7 @@ export async function agAssign(id: number, next: Next) {
   if (Number.isNaN(number)) return undefined
   const chosen = staff[number - 1]
   if (number !== 0 && !chosen) return say('序号无效')
-  return saved(agPost('/agent/lead/assign', { id, staffId: chosen?.id ?? 0 }), {
+  return saved(sellerPost('/agent/lead/assign', { id, staffId: chosen?.id ?? 0 }), {
     ...saying,
     next,
     failed: '分配失败',

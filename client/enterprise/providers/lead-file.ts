@@ -1,6 +1,6 @@
 /** One lead: entering it, its file, and editing it. */
 import { html, nothing } from 'lit-html'
-import { activityOf, agAddr } from '../../../api/enterprise/provider-rules'
+import { activityOf, addressText } from '../../../api/enterprise/provider-rules'
 import type { Lead, Visit } from '../../../api/enterprise/providers'
 import { button } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
@@ -11,9 +11,9 @@ import { minuteOf } from '../../kit/texts'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { agAssign, agClaim, agDeal, agRelease, agVisit } from './lead-actions'
-import { AGST, POOLS } from './records'
-import { agGet, agPost } from './session'
+import { assignLead, claimLead, closeDeal, releaseLead, noteVisit } from './lead-actions'
+import { LEAD_STAGES, POOLS } from './records'
+import { sellerGet, sellerPost } from './session'
 import './providers.css'
 
 const toCentre = () => show('vAgent')
@@ -31,7 +31,10 @@ export function agNew() {
   })
   const view = entries.view('保存并报备', (lead) =>
     saved(
-      agPost('/agent/lead/add', { ...lead, region: lead.province + lead.city + lead.district + lead.street }),
+      sellerPost('/agent/lead/add', {
+        ...lead,
+        region: lead.province + lead.city + lead.district + lead.street,
+      }),
       {
         alert: true,
         failed: '失败',
@@ -52,7 +55,7 @@ export function agNew() {
 export function vLeadFile(id: number) {
   return service({
     frame: (content) => page({ back: ['返回', () => show('agRender')], title: '客户档案' }, content),
-    load: () => agGet(`/agent/lead/detail?id=${id}`),
+    load: () => sellerGet(`/agent/lead/detail?id=${id}`),
     content({ lead, visits, me }) {
       const { text, urgent } = activityOf(lead)
       return [
@@ -71,7 +74,7 @@ function standing({ stage, owner_agent_id, staff_name, pool_type, left_days }: L
   const running = left_days === null ? '' : left_days < 0 ? '保护已到期' : `保护剩 ${left_days} 天`
   const protection = stage === 'deal' ? '已成交 · 永久归属' : running
   return [
-    tag(stage === 'lead' ? '待领取' : AGST[stage], 'blue'),
+    tag(stage === 'lead' ? '待领取' : LEAD_STAGES[stage], 'blue'),
     tag(owner_agent_id ? holder : pool_type ? POOLS[pool_type] : '公海'),
     protection ? tag(protection, 'amber') : nothing,
   ]
@@ -84,7 +87,7 @@ function details(lead: Lead) {
     电话: lead.phone,
     行业: lead.industry,
     规模: lead.scale,
-    地址: agAddr(lead),
+    地址: addressText(lead),
     归属: lead.agent_name || '—',
     录入时间: lead.created_at.slice(0, 10),
     最后跟进: lead.last_visit?.slice(0, 10) ?? '未跟进',
@@ -94,17 +97,17 @@ function details(lead: Lead) {
 }
 
 function actionsOn({ id, owner_agent_id, stage }: Lead, isBoss: boolean) {
-  if (!owner_agent_id) return button('领取并报备', () => agClaim(id, toCentre), 'main')
+  if (!owner_agent_id) return button('领取并报备', () => claimLead(id, toCentre), 'main')
   const always = [
-    button('📝 记录拜访', () => agVisit(id, toCentre), 'small'),
+    button('📝 记录拜访', () => noteVisit(id, toCentre), 'small'),
     button('✎ 编辑资料', () => show('vLeadEdit', id), 'small'),
   ]
   if (stage === 'deal') return always
   return [
     always,
-    button('✓ 标记成交', () => agDeal(id, toCentre), 'small main'),
-    isBoss ? button('分配员工', () => agAssign(id, toCentre), 'small') : nothing,
-    button('释放', () => agRelease(id, toCentre), 'small danger'),
+    button('✓ 标记成交', () => closeDeal(id, toCentre), 'small main'),
+    isBoss ? button('分配员工', () => assignLead(id, toCentre), 'small') : nothing,
+    button('释放', () => releaseLead(id, toCentre), 'small danger'),
   ]
 }
 
@@ -121,7 +124,7 @@ export function vLeadEdit(id: number) {
   const toFile = () => show('vLeadFile', id)
   return service({
     frame: (content) => page({ back: ['返回', toFile], title: '编辑客户资料' }, content),
-    load: () => agGet(`/agent/lead/detail?id=${id}`),
+    load: () => sellerGet(`/agent/lead/detail?id=${id}`),
     content({ lead }) {
       const entries = form({
         name: field.text('企业名称', { value: lead.name, required: '企业名称不能为空', max: 100 }),
@@ -138,7 +141,7 @@ export function vLeadEdit(id: number) {
         card(
           '',
           entries.view('保存修改', () =>
-            saved(agPost('/agent/lead/update', { id, ...entries.edit() }), saying),
+            saved(sellerPost('/agent/lead/update', { id, ...entries.edit() }), saying),
           ),
         ),
       ]

@@ -10,16 +10,16 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { paperField } from '../paper-field'
 import { asTexts, LICENSE_SCALING, section, sizeFields } from './details'
-import { AGLV } from './records'
-import { agGet, agPost } from './session'
+import { LEVELS } from './records'
+import { sellerGet, sellerPost } from './session'
 
 export function agProfilePage() {
   return service({
     frame: (content) => page({ back: ['返回', () => show('agRender')], title: '我的档案' }, content),
-    load: () => agGet('/agent/profile'),
+    load: () => sellerGet('/agent/profile'),
     content({ profile, isBoss }) {
       const about = card(
-        html`${profile.name} ${tag(AGLV[profile.level], 'blue')}`,
+        html`${profile.name} ${tag(LEVELS[profile.level], 'blue')}`,
         html`<p class="note">推荐码 ${profile.code} · 状态 ${profile.status === 1 ? '正常' : '停用'}</p>`,
       )
       if (!isBoss)
@@ -45,14 +45,14 @@ export function agProfilePage() {
         ...sizeFields(profile),
       })
       const saying = { alert: true, done: '档案已保存', failed: '保存失败', next: redraw }
-      const agSaveProfile = () =>
-        entries.submit(() => saved(agPost('/agent/profile/save', entries.edit(asTexts)), saying))
+      const save = () =>
+        entries.submit(() => saved(sellerPost('/agent/profile/save', entries.edit(asTexts)), saying))
       return [
         about,
         section('营业执照', entries.fields('license_no', 'license_img')),
         section('负责人信息', entries.fields('owner_name', 'owner_phone', 'addr')),
         section('规模与经历', entries.fields('scale', 'emp_count', 'biz_years', 'experience', 'website')),
-        button('保存档案', agSaveProfile, 'main'),
+        button('保存档案', save, 'main'),
       ]
     },
   })

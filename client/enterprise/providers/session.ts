@@ -1,44 +1,44 @@
 /** The centre's own token, and the requests that carry it. */
 import type { BodyOf, DataOf, Reply, RouteOf } from '../../../api/contract'
 import { $ } from '../../kit/dom'
-import { apiGet, lyToken, request, settled } from '../../shell/rest'
+import { apiGet, sessionToken, request, settled } from '../../shell/rest'
 import { embed, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 
-const AG_TK = 'ly_agent_tk'
+const TOKEN_KEY = 'ly_agent_tk'
 
 /** Tells the platform session in which a token was stored from any other, without keeping a second copy of its token. */
-const sessionMark = () => lyToken().slice(-8)
+const sessionMark = () => sessionToken().slice(-8)
 
 /** The stored token. One that was stored in another platform session belongs to whoever used the device then. */
-export function agTk() {
-  const { token = '', session } = device.read<{ token?: string; session?: string }>(AG_TK, {})
+export function sellerToken() {
+  const { token = '', session } = device.read<{ token?: string; session?: string }>(TOKEN_KEY, {})
   return session === sessionMark() ? token : ''
 }
 
-export function agSetTk(token: string) {
-  if (token) device.write(AG_TK, { token, session: sessionMark() })
-  else device.remove(AG_TK)
+export function keepSellerToken(token: string) {
+  if (token) device.write(TOKEN_KEY, { token, session: sessionMark() })
+  else device.remove(TOKEN_KEY)
 }
 
-export function agGet<const Path extends `/agent/${string}`>(path: Path) {
-  return settled(request('GET', path, undefined, { auth: agTk() })) as Promise<
+export function sellerGet<const Path extends `/agent/${string}`>(path: Path) {
+  return settled(request('GET', path, undefined, { auth: sellerToken() })) as Promise<
     Reply<DataOf<RouteOf<'GET', Path>>>
   >
 }
 
-export function agPost<const Path extends `/agent/${string}`>(
+export function sellerPost<const Path extends `/agent/${string}`>(
   path: Path,
   body: BodyOf<RouteOf<'POST', Path>>,
 ) {
-  return settled(request('POST', path, body, { auth: agTk() })) as Promise<
+  return settled(request('POST', path, body, { auth: sellerToken() })) as Promise<
     Reply<DataOf<RouteOf<'POST', Path>>>
   >
 }
 
 /** Whether a link has opened the centre while the sign-in card is still in front. */
-export const isBehindCard = () => !lyToken() && $('#app')!.hidden
+export const isBehindCard = () => !sessionToken() && $('#app')!.hidden
 
 /** A provider's staff need no company, so the centre then takes the card's place, without the frame's bars. */
 export function openAlone() {
@@ -53,8 +53,8 @@ export function openAlone() {
 export const toMine = () => (state.auth ? show('vMine') : location.assign('local.html'))
 
 /** Asks whether the user's company is a service provider, which gives the workbench one more tile. */
-export async function agentCheck() {
-  if (!lyToken()) return
+export async function checkProvider() {
+  if (!sessionToken()) return
   const reply = await settled(apiGet('/agent/whoami'))
   if (!reply.ok || reply.data.agent === Boolean(state.isAgent)) return
   state.isAgent = reply.data.agent

@@ -12,14 +12,14 @@ import { row, rows } from '../../kit/rows'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
-import { agGet, agPost } from './session'
+import { sellerGet, sellerPost } from './session'
 
 const staffLink = () => backendAddress('/factory/local.html?go=agent')
 
 export function agStaffPage() {
   return service({
     frame: (content) => page({ back: ['返回', () => show('vAgent')], title: '我的员工' }, content),
-    load: () => agGet('/agent/staff/list'),
+    load: () => sellerGet('/agent/staff/list'),
     content: (staff, { reload }) => [
       callout(
         `员工不必加入企业，打开下面的链接、用自己的账号登录，即拥有独立工作台（客户/公海/拜访/佣金）和专属销售码：\n${staffLink()}`,
@@ -36,10 +36,10 @@ function staffRow(
 ) {
   const saying = { alert: true, failed: '失败', next }
   const isActive = status === 1
-  const agStaffToggle = () => saved(agPost('/agent/staff/update', { id, status: isActive ? 0 : 1 }), saying)
-  const agStaffDel = async () =>
+  const toggle = () => saved(sellerPost('/agent/staff/update', { id, status: isActive ? 0 : 1 }), saying)
+  const remove = async () =>
     (await ask('确认删除该员工？删除后其账号将无法登录（客户记录保留）')) &&
-    saved(agPost('/agent/staff/del', { id }), saying)
+    saved(sellerPost('/agent/staff/del', { id }), saying)
   return row({
     title: name,
     mark: isActive ? tag('正常', 'blue') : tag('已停用'),
@@ -49,19 +49,19 @@ function staffRow(
         单（¥${Math.round(deal_amt)}）`,
     ],
     buttons: [
-      button('改密码', () => agStaffPw(id), 'small'),
-      button(isActive ? '停用' : '启用', agStaffToggle, 'small'),
-      button('删除', agStaffDel, 'small danger'),
+      button('改密码', () => changePassword(id), 'small'),
+      button(isActive ? '停用' : '启用', toggle, 'small'),
+      button('删除', remove, 'small danger'),
     ],
   })
 }
 
-async function agStaffPw(id: number) {
+async function changePassword(id: number) {
   const password = await askText('请输入新密码（至少6位）', '', { password: true })
   if (!password) return
   if (password.length < 6) await say('密码至少6位')
   else
-    await saved(agPost('/agent/staff/update', { id, password }), {
+    await saved(sellerPost('/agent/staff/update', { id, password }), {
       alert: true,
       done: '密码已修改',
       failed: '失败',
@@ -84,11 +84,11 @@ export function agStaffAddPage() {
   })
   const toList = () => show('agStaffPage')
   const view = entries.view('确认添加', (staff) =>
-    saved(agPost('/agent/staff/add', { ...staff, password: staff.password.trim() }), {
+    saved(sellerPost('/agent/staff/add', { ...staff, password: staff.password.trim() }), {
       alert: true,
       failed: '添加失败',
       done: ({ account, password, code }) =>
-        `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n请把账号和密码发给员工，打开这个链接登录：\n${staffLink()}`,
+        `添加成功！\n\n登录账号：${account}\n登录密码：${password}\n专属销售码：${code}\n\n请把账号和密码发给员工，打开这个链接，点最下面的「已有服务商账号？点此登录」：\n${staffLink()}`,
       next: toList,
     }),
   )

@@ -8,7 +8,7 @@ import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -31,14 +31,14 @@ export function vEnergy() {
         content,
       ),
     load: () => apiGet('/energy/board?days=14'),
-    content: (board, { reload }) => enRender(board, reload),
+    content: (board, { reload }) => boardContent(board, reload),
   })
 }
 
 const mostOf = (uses: { kwh: number }[]) => Math.max(0, ...uses.map(({ kwh }) => kwh)) || 1
 const used = ({ kwh, cost }: { kwh: number; cost: number }) => `${fmt(kwh)} kWh · ${roundedYuan(cost)}`
 
-function enRender({ days, price, total, by_op, trend, manual }: EnergyBoard, reload: () => unknown) {
+function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard, reload: () => unknown) {
   const { mom } = total
   const change = toned(mom > 0 ? `↑${mom}%` : mom < 0 ? `↓${-mom}%` : '持平', mom > 0 ? 'red' : 'green')
   const operations = by_op.map((each) => inIndustryWords({ ...each }))
@@ -69,7 +69,7 @@ function enRender({ days, price, total, by_op, trend, manual }: EnergyBoard, rel
       : nothing,
     ifMay(
       RECORDING,
-      button('＋ 录入抄表数据（车间总表）', () => enAdd(reload), 'main'),
+      button('＋ 录入抄表数据（车间总表）', () => enterReading(reload), 'main'),
     ),
     manual.length
       ? card(
@@ -82,9 +82,9 @@ function enRender({ days, price, total, by_op, trend, manual }: EnergyBoard, rel
   ]
 }
 
-function enAdd(reload: () => unknown) {
+function enterReading(reload: () => unknown) {
   const reading = form({
-    area: field.text('区域 / 表位', { hint: _indT('如：印刷车间总表'), required: '请填区域', max: 40 }),
+    area: field.text('区域 / 表位', { hint: worded('如：印刷车间总表'), required: '请填区域', max: 40 }),
     kwh: field.number('用电量 kWh', { value: 0, min: 0 }),
     cost: field.number('电费 元', { value: 0, min: 0, note: '填 0 则按电价计算' }),
     note: field.text('备注', { hint: '选填', max: 200 }),

@@ -8,7 +8,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -32,11 +32,11 @@ export function vOEE() {
         content,
       ),
     load: () => apiGet('/oee/board?days=14'),
-    content: (board, { reload }) => oeeRender(board, reload),
+    content: (board, { reload }) => boardContent(board, reload),
   })
 }
 
-function oeeRender({ days, total, items, trend, manual }: OeeBoard, reload: () => unknown) {
+function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: () => unknown) {
   const most = Math.max(0, ...trend.map(({ out }) => out)) || 1
   const lastDays = trend
     .slice(-10)
@@ -51,7 +51,7 @@ function oeeRender({ days, total, items, trend, manual }: OeeBoard, reload: () =
     trend.length ? card('产量与合格率趋势', bars(lastDays, true)) : nothing,
     ifMay(
       RECORDING,
-      button('＋ 录入设备停机记录', () => oeeAdd(reload), 'main'),
+      button('＋ 录入设备停机记录', () => enterDay(reload), 'main'),
     ),
     manual.length ? card('停机记录', rows(manual, downtimeRow)) : nothing,
   ]
@@ -112,10 +112,10 @@ function downtimeRow(record: OeeBoard['manual'][number]) {
   return row({ title: machine, text: `计划 ${plan_min}min · 停机 ${down_min}min · 产出 ${output}` })
 }
 
-function oeeAdd(reload: () => unknown) {
+function enterDay(reload: () => unknown) {
   const record = form({
-    machine: field.text(_indT('设备 / 机台'), {
-      hint: _indT('如：#01 印刷机'),
+    machine: field.text(worded('设备 / 机台'), {
+      hint: worded('如：#01 印刷机'),
       required: '请填设备名',
       max: 40,
     }),

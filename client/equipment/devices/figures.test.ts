@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { _util7, dayOfEnergy, gradeOf, healthOf, meanHours, shiftOf } from './figures'
+import { dayOfEnergy, gradeOf, healthOf, meanHours, shiftOf, utilisationOfWeek } from './figures'
 
 test('health follows from the running hours and the repairs', () => {
   const repairs = [3, 1.5].map((durH) => ({ st: '已修复', durH }) as const)
   expect(meanHours([...repairs, {}])).toBe(2.3)
   expect(healthOf({ runH: 18_620 }, repairs)).toEqual({ mtbf: 9310, inOrder: 100 })
   expect(healthOf({ runH: 0 }, [])).toEqual({ mtbf: 1, inOrder: 20 })
-  expect(_util7({ id: 'EQ-01', util: 92 })).toEqual([89, 97, 98, 90, 85, 91, 98])
+  expect(utilisationOfWeek({ id: 'EQ-01', util: 92 })).toEqual([89, 97, 98, 90, 85, 91, 98])
 })
 
 test.each([

@@ -35,7 +35,7 @@ export function healthOf({ runH }: Pick<Device, 'runH'>, repairs: Pick<Repair, '
 }
 
 /** A made-up week around the device's utilisation, for the demonstration company. */
-export function _util7({ id, util }: Pick<Device, 'id' | 'util'>) {
+export function utilisationOfWeek({ id, util }: Pick<Device, 'id' | 'util'>) {
   const phase = id.charCodeAt(3) || 5
   return Array.from({ length: 7 }, (_, day) =>
     Math.min(100, Math.max(0, Math.round((util || 50) + 7 * Math.sin((day + phase) * 1.3)))),

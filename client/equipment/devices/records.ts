@@ -1,33 +1,34 @@
 /** The company's lists about devices, as this page sees them. */
 import type { Device } from '../../../api/equipment/devices/records'
-import { DEV_CATS } from '../../../api/equipment/devices/rules'
+import { DEVICE_CATEGORIES } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { countOf, mirror } from '../../shell/mirrors'
 
 // With the copy, a scanned label still finds its device's name without a network.
 export const DEVICES = mirror('devices', { copy: 'ly_dev_v1' })
-export const DEVFIXS = mirror('repairs')
+export const REPAIRS = mirror('repairs')
 export const SPARES = mirror('spares')
-export const SPARE_USE = mirror('spareUses')
-export const MAINT = mirror('maintenancePlans')
-export const MAINT_LOG = mirror('maintenanceLog')
-export const FAULT_KB = mirror('faultKnowledge')
+export const SPARE_USES = mirror('spareUses')
+export const MAINTENANCE_PLANS = mirror('maintenancePlans')
+export const MAINTENANCE_LOG = mirror('maintenanceLog')
+export const FAULT_KNOWLEDGE = mirror('faultKnowledge')
 
 /** An id that the ledger lacks stands for its own name. */
-export function devOf(id: string): Pick<Device, 'name'> {
+export function deviceOf(id: string): Pick<Device, 'name'> {
   return DEVICES.by('id').get(id) ?? { name: id }
 }
 
-export const deviceName = ({ dev }: { dev: string }) => devOf(dev).name
-export const catName = ({ cat }: Pick<Device, 'cat'>) => _indT(cat)
+export const deviceName = ({ dev }: { dev: string }) => deviceOf(dev).name
+export const categoryName = ({ cat }: Pick<Device, 'cat'>) => worded(cat)
 export const brandAndModel = ({ brand, model }: Device) => `${brand} ${model}`.trim()
 
 /** The categories that have devices, in their fixed order. */
 export function categories() {
-  return DEV_CATS.map((cat) => ({ cat, devices: DEVICES.filter((device) => device.cat === cat) })).filter(
-    ({ devices }) => devices.length,
-  )
+  return DEVICE_CATEGORIES.map((cat) => ({
+    cat,
+    devices: DEVICES.filter((device) => device.cat === cat),
+  })).filter(({ devices }) => devices.length)
 }
 
 /** Requests for the numbers of repairs in each state that is open. */

@@ -5,7 +5,7 @@ import { DEVICE_STATES, REPAIR_STATES } from '../../../api/equipment/states'
 import { tag, toned } from '../../kit/figures'
 import { simulated } from '../../shell/simulated'
 
-export const devStTag = (st: Device['st']) => tag(st, DEVICE_STATES[st].tone)
+export const deviceTag = (st: Device['st']) => tag(st, DEVICE_STATES[st].tone)
 export const repairTag = ({ st }: Repair) => tag(st, REPAIR_STATES[st].tone)
 export const resultTag = (result: string) => tag(result, result === '合格' ? 'green' : 'red')
 export const planColour = (plan: MaintenancePlan) =>

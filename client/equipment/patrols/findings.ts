@@ -26,15 +26,15 @@ import { isDemoCo } from '../../shell/storage/lists'
 import { act } from '../pieces'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
 
-const RECTIFY = mirror('rectifications')
+const RECTIFICATIONS = mirror('rectifications')
 
 export async function vRectify() {
   state.v = 'rectify'
-  await ready([RECTIFY])
-  const open = RECTIFY.filter(({ st }) => RECTIFICATION_STATES[st].next)
+  await ready([RECTIFICATIONS])
+  const open = RECTIFICATIONS.filter(({ st }) => RECTIFICATION_STATES[st].next)
   const waiting = open.filter(({ st }) => RECTIFICATION_STATES[st].unbegun).length
   const overdue = open.filter((order) => daysLate(order) > 0).length
-  const ofMonth = RECTIFY.filter(({ at }) => at.startsWith(dayText().slice(0, 7))).length
+  const ofMonth = RECTIFICATIONS.filter(({ at }) => at.startsWith(dayText().slice(0, 7))).length
   c(
     page(
       {
@@ -43,12 +43,17 @@ export async function vRectify() {
         tools: open.length ? tag(`${open.length} 单待整改`, 'amber') : tag('全部完成', 'green'),
       },
       kpis(
-        kpi('整改单', RECTIFY.length, '单', ofMonth === RECTIFY.length ? '本月' : `本月 ${ofMonth} 单`),
+        kpi(
+          '整改单',
+          RECTIFICATIONS.length,
+          '单',
+          ofMonth === RECTIFICATIONS.length ? '本月' : `本月 ${ofMonth} 单`,
+        ),
         kpi('待整改', waiting, '单', '需跟进', waiting ? 'wn' : ''),
-        kpi('已完成', RECTIFY.length - open.length, '单', '已闭环'),
+        kpi('已完成', RECTIFICATIONS.length - open.length, '单', '已闭环'),
         kpi('已超期', overdue, '单', '需催办', overdue ? 'wn' : ''),
       ),
-      rows(RECTIFY.toReversed(), orderRow, '暂无整改单，巡检发现异常后会自动生成'),
+      rows(RECTIFICATIONS.toReversed(), orderRow, '暂无整改单，巡检发现异常后会自动生成'),
     ),
   )
 }

@@ -10,10 +10,10 @@ import { field, form } from '../../kit/form'
 import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -23,15 +23,15 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { MANAGING, TO_TASKS } from './pieces'
 
-const IPLAN = mirror('patrolPoints')
-const ITEMPLATES = mirror('patrolForms')
+const PATROL_POINTS = mirror('patrolPoints')
+const PATROL_FORMS = mirror('patrolForms')
 
 const toPlan = () => backTo('返回计划', 'vInspectPlan')
 
 export async function vInspectPlan() {
   state.v = 'iplan'
-  await ready([IPLAN])
-  const areas = [...groupBy(IPLAN, ({ area }) => area)]
+  await ready([PATROL_POINTS])
+  const areas = [...groupBy(PATROL_POINTS, ({ area }) => area)]
   c(
     page(
       { back: backTo(...TO_TASKS), title: '巡检计划', sub: '按区域分组 · 巡检点 · 频次' },
@@ -70,7 +70,7 @@ function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
   const nameOf = namesOfEmployees()
-  return activeEmps().flatMap((employee) => {
+  return workingEmployees().flatMap((employee) => {
     const { userId, name, dept, isHead } = employee
     return userId ? [{ id: userId, name, label: nameOf(employee), dept, isHead }] : []
   })
@@ -84,13 +84,13 @@ function namesOf(ids: number[]) {
 /** -1 opens the form for a new point. */
 export async function vPlanEdit(id: number) {
   state.v = 'planedit'
-  await ready([IPLAN, ITEMPLATES], loadEmployees())
-  const before = IPLAN.by('id').get(id)
+  await ready([PATROL_POINTS, PATROL_FORMS], loadEmployees())
+  const before = PATROL_POINTS.by('id').get(id)
   const names = people().map(({ id, label }) => [id, label] as const)
   const head = people().find(({ dept, isHead }) => isHead && dept === '生产部')?.id ?? myUser().id!
-  const types = ITEMPLATES.map(({ id, name, items }) => ({ id, name, items }))
+  const types = PATROL_FORMS.map(({ id, name, items }) => ({ id, name, items }))
   // A point whose type has been deleted can keep it.
-  if (before && !ITEMPLATES.by('id').has(before.typeId))
+  if (before && !PATROL_FORMS.by('id').has(before.typeId))
     types.push({ id: before.typeId, name: before.type, items: before.checks })
   const chosenType = () => types.find((type) => type.id === entry.draft.typeId)
 
@@ -98,7 +98,7 @@ export async function vPlanEdit(id: number) {
     {
       point: field.text('巡检点名称', {
         value: before?.point,
-        hint: _indT('如 印刷车间 A 区'),
+        hint: worded('如 印刷车间 A 区'),
         required: true,
         max: 50,
       }),
@@ -161,8 +161,8 @@ export async function vPlanEdit(id: number) {
 
 export async function vPlanUsers(id: number) {
   state.v = 'iplan'
-  await ready([IPLAN], loadEmployees())
-  const point = IPLAN.by('id').get(id)
+  await ready([PATROL_POINTS], loadEmployees())
+  const point = PATROL_POINTS.by('id').get(id)
   const names = people().map((person) => [person.id, `${person.name}（${person.dept}）`] as const)
   const entry = form({
     users: field.many('可用人员', names, { value: point?.users, required: '请至少选择 1 人' }),
@@ -178,13 +178,13 @@ export async function vPlanUsers(id: number) {
 
 export async function vTplMgr() {
   state.v = 'tpl'
-  await ready([ITEMPLATES])
+  await ready([PATROL_FORMS])
   c(
     page(
-      { back: toPlan(), title: '巡检单类型', sub: `${ITEMPLATES.length} 种模板` },
-      html`<div class="two">${ITEMPLATES.map(typeCard)}</div>`,
+      { back: toPlan(), title: '巡检单类型', sub: `${PATROL_FORMS.length} 种模板` },
+      html`<div class="two">${PATROL_FORMS.map(typeCard)}</div>`,
       note('新增的检查项在巡检点重新「保存配置」后生效'),
-      ifMay(MANAGING, button('+ 新增巡检单类型', addTpl, 'main')),
+      ifMay(MANAGING, button('+ 新增巡检单类型', addForm, 'main')),
     ),
   )
 }
@@ -198,8 +198,8 @@ function typeCard(type: PatrolForm) {
       ifMay(
         MANAGING,
         actions(
-          button('+ 检查项', () => addTplItem(type), 'small'),
-          button('删除类型', () => delTpl(type), 'small danger'),
+          button('+ 检查项', () => addCheck(type), 'small'),
+          button('删除类型', () => deleteForm(type), 'small danger'),
         ),
       ),
     ],
@@ -207,7 +207,7 @@ function typeCard(type: PatrolForm) {
   )
 }
 
-async function addTpl() {
+async function addForm() {
   const name = (await askText('新巡检单类型名称：', '如 环保巡检'))?.trim()
   if (!name) return
   await saved(apiPost('/patrol/form/add', { name }), {
@@ -217,12 +217,12 @@ async function addTpl() {
   })
 }
 
-async function addTplItem({ id }: PatrolForm) {
+async function addCheck({ id }: PatrolForm) {
   const item = (await askText('新增检查项：'))?.trim()
   if (item) await saved(apiPost('/patrol/form/item', { id, item }), { next: redrawInPlace })
 }
 
-function delTpl({ id, name }: PatrolForm) {
+function deleteForm({ id, name }: PatrolForm) {
   const doDelTpl = () =>
     saved(apiPost('/patrol/form/del', { id }), {
       alert: true,

@@ -22,7 +22,6 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { toPark } from '../pieces'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
 
 export async function vInspect() {
@@ -37,7 +36,7 @@ export async function vInspect() {
   c(
     page(
       {
-        back: isWorker ? backTo('返回我的任务', 'vMytask') : toPark(),
+        back: isWorker ? backTo('返回我的任务', 'vMytask') : backTo('返回园区', 'vPark'),
         title: '日常巡检',
         sub: `${today()} · 安全巡检`,
       },

@@ -9,7 +9,7 @@ import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -38,7 +38,7 @@ export function vAIQC() {
       card('最近质检记录', rows(board.recent.map(inIndustryWords), recentRow, '暂无质检记录')),
       ifMay(
         'qc.edit',
-        button('＋ 录入抽检记录', () => aqAdd(reload), 'main'),
+        button('＋ 录入抽检记录', () => enterSampling(reload), 'main'),
       ),
       board.manual.length ? card('手工抽检', rows(board.manual, samplingRow)) : nothing,
       notes('未接入视觉相机：以上数据来自检验单和手工抽检'),
@@ -88,19 +88,19 @@ function recentRow({ mat, sku, d, batch, defect, by, ok, qty, ng, result }: Qual
 }
 
 /** The system's own types in the industry's words, and a typed one as it is. */
-const defectName = (type: string) => (DEFECT_TYPES.some((each) => each === type) ? _indT(type) : type)
+const defectName = (type: string) => (DEFECT_TYPES.some((each) => each === type) ? worded(type) : type)
 
 function samplingRow({ date, batch, product, checked, defects }: QualityBoard['manual'][number]) {
   return row({ title: `${date} · ${batch || product || '-'}`, end: `抽 ${checked} · 不良 ${defects}` })
 }
 
-function aqAdd(reload: () => unknown) {
+function enterSampling(reload: () => unknown) {
   const entry = form({
     batch: field.text('批次号', { hint: 'B20261204', max: 50 }),
-    product: field.text('产品', { hint: _indT('大红春联'), max: 100 }),
+    product: field.text('产品', { hint: worded('大红春联'), max: 100 }),
     checked: field.number('抽检数', { value: 100, min: 0, whole: true }),
     defects: field.number('不良数', { value: 0, min: 0, whole: true }),
-    defect_type: field.text('不良类型', { hint: _indT('如：套印不准 / 破损 / 烫金不实'), max: 50 }),
+    defect_type: field.text('不良类型', { hint: worded('如：套印不准 / 破损 / 烫金不实'), max: 50 }),
     note: field.text('备注', { hint: '选填', max: 500 }),
   })
   sheet('🔍 抽检录入', (box) =>

@@ -12,7 +12,7 @@ import { field, form } from '../../kit/form'
 import { facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -68,15 +68,15 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
       html`送检
       ${fmt(qty)}${ok_qty ? html` · 合格 ${toned(fmt(ok_qty), 'green')}` : nothing}${
         ng_qty ? html` · 不合格 ${toned(fmt(ng_qty), 'red')}` : nothing
-      }${defect_type && ` · ${_indT(defect_type)}`}`,
+      }${defect_type && ` · ${worded(defect_type)}`}`,
     ],
-    open: () => qiOpen(order, reload),
+    open: () => judge(order, reload),
   })
 }
 
-function qiOpen(order: InspectionOrder, reload: () => unknown) {
+function judge(order: InspectionOrder, reload: () => unknown) {
   const { id, qc_no, mat_name, source_no, batch_no, qty, result } = order
-  const defects = DEFECT_TYPES.map((type) => [type, _indT(type)] as const)
+  const defects = DEFECT_TYPES.map((type) => [type, worded(type)] as const)
   const entry = form({
     ok: field.number('合格数量', { value: qty, min: 0 }),
     ng: field.number('不合格数量', { value: 0, min: 0 }),
@@ -121,7 +121,7 @@ function recorded({ ok_qty, ng_qty, defect_type, inspector, hat, note }: Inspect
   return facts(
     ['合格', toned(fmt(ok_qty), 'green')],
     ['不合格', toned(fmt(ng_qty), 'red')],
-    ...given('缺陷', _indT(defect_type)),
+    ...given('缺陷', worded(defect_type)),
     ['检验员', inspector],
     ['完成时间', minuteOf(hat)],
     ...given('备注', note),

@@ -1,8 +1,8 @@
 /** The home of quality: this device's log of checked batches, and the ways to the inspection orders. */
-import './quality.css'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { qcRate, qcRes, rateOf } from '../../../api/equipment/quality/rules'
+import { passRate, resultOf } from '../../../api/equipment/quality/rules'
+import { percent } from '../../../api/money'
 import { button, ways } from '../../kit/buttons'
 import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
@@ -11,15 +11,15 @@ import { field, form, type Values } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { nextNo, PROD_ORDERS, saveAll } from '../../production/orders/schedule/records'
+import { nextNo, PLANNED_ORDERS, saveAll } from '../../production/orders/schedule/records'
 import { onlyHere } from '../../shell/storage/only-here'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
-import { checkedPieces, QC_LOG, type QualityRecord } from './records'
+import { checkedPieces, QUALITY_LOG, type QualityRecord } from './records'
 
 const COLOURS = { 合格: 'green', 待复检: 'amber', 返工: 'red' } as const
 
@@ -28,7 +28,7 @@ export async function vQCHome() {
   let counted: DataOf<'GET /qc/insp/stats'> | undefined
   function draw() {
     const { total, pass } = checkedPieces(counted?.ever)
-    const judged = (verdict: string) => QC_LOG.filter((record) => qcRes(record) === verdict).length
+    const judged = (verdict: string) => QUALITY_LOG.filter((record) => resultOf(record) === verdict).length
     c(
       page(
         {
@@ -38,8 +38,8 @@ export async function vQCHome() {
           tools: onlyHere(),
         },
         kpis(
-          kpi('质检批次', QC_LOG.length),
-          total ? kpi('综合合格率', rateOf(pass, total), '%') : kpi('综合合格率', '—'),
+          kpi('质检批次', QUALITY_LOG.length),
+          total ? kpi('综合合格率', percent(pass, total, 1), '%') : kpi('综合合格率', '—'),
           kpi('返工批次', judged('返工')),
           kpi('待复检', judged('待复检')),
         ),
@@ -51,9 +51,9 @@ export async function vQCHome() {
           ),
         ),
         card(
-          `质检记录（${QC_LOG.length}）`,
-          rows(QC_LOG.toReversed(), recordRow, '暂无质检记录'),
-          button('＋ 质检记录', () => vQCNew(draw), 'small main'),
+          `质检记录（${QUALITY_LOG.length}）`,
+          rows(QUALITY_LOG.toReversed(), recordRow, '暂无质检记录'),
+          button('＋ 质检记录', () => enterRecord(draw), 'small main'),
         ),
       ),
     )
@@ -67,8 +67,8 @@ export async function vQCHome() {
 
 function recordRow(record: QualityRecord) {
   const { batch, product, oid, date, pass, total, fail, note } = record
-  const verdict = qcRes(record)
-  const rate = toned(`${qcRate(record)}%`, COLOURS[verdict])
+  const verdict = resultOf(record)
+  const rate = toned(`${passRate(record)}%`, COLOURS[verdict])
   return row({
     title: `${batch} · ${product}`,
     mark: tag(verdict, COLOURS[verdict]),
@@ -80,8 +80,8 @@ function recordRow(record: QualityRecord) {
   })
 }
 
-function vQCNew(added: () => void) {
-  const orders = PROD_ORDERS.map(({ code, product }) => [code, `${code} · ${product}`] as const)
+function enterRecord(added: () => void) {
+  const orders = PLANNED_ORDERS.map(({ code, product }) => [code, `${code} · ${product}`] as const)
   const pieces = { hint: '0', min: 0, whole: true }
   const fields = {
     oid: field.select('关联工单（可留空）', orders, { none: '不限工单' }),
@@ -89,17 +89,17 @@ function vQCNew(added: () => void) {
     product: field.text('产品名称', { hint: '如 精装画册', required: '请填批次和产品' }),
     total: field.number('总数', pieces),
     pass: field.number('合格数', pieces),
-    note: field.text('备注 / 问题说明', { hint: _indT('如 色差、套印不准等') }),
+    note: field.text('备注 / 问题说明', { hint: worded('如 色差、套印不准等') }),
   }
   const entry = form(fields)
   const box = sheet('＋ 质检记录', () => entry.view('保存', qcCreate), { as: 'box' })
 
   function qcCreate({ oid = '', total = 0, pass = 0, ...texts }: Values<typeof fields>) {
     const fail = Math.max(0, total - pass)
-    QC_LOG.unshift({ no: nextNo(QC_LOG), ...texts, oid, total, pass, fail, date: ymd() })
+    QUALITY_LOG.unshift({ no: nextNo(QUALITY_LOG), ...texts, oid, total, pass, fail, date: ymd() })
     box.close()
     // The list itself tells when the device doesn't take it.
-    if (saveAll(QC_LOG)) toast('质检已保存')
+    if (saveAll(QUALITY_LOG)) toast('质检已保存')
     added()
   }
 }

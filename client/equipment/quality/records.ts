@@ -15,10 +15,10 @@ export interface QualityRecord {
 }
 
 /** The quality log, newest first. Like the planner's schedule, it stays on this device. */
-export const QC_LOG = keep<QualityRecord>('ly_qc_v1', { key: 'no' })
+export const QUALITY_LOG = keep<QualityRecord>('ly_qc_v1', { key: 'no' })
 
 /** The pieces that the back end has counted, and those of this device's log. */
 export function checkedPieces(counted = { total: 0, pass: 0 }) {
-  const all = [counted, ...QC_LOG]
+  const all = [counted, ...QUALITY_LOG]
   return { total: sum(all, ({ total }) => total), pass: sum(all, ({ pass }) => pass) }
 }

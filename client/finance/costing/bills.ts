@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { manyCards } from '../../kit/long-list'
 import { callout, card, stack } from '../../kit/page'
 import { toast } from '../../kit/toast'
+import { inTrade } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { screenNow } from '../../shell/routing'
@@ -28,7 +29,10 @@ export function openBill(products: () => Products, reload: () => Promise<void>) 
   const pasted = form({
     text: field.text('一行一条物料：产品编码 | 产品名称 | 物料SKU | 用量 | 损耗%', {
       lines: 5,
-      hint: 'P001\t画册\tM001\t1\t3\nP001\t画册\tM002\t2\t0',
+      hint: inTrade(
+        'P001\t画册\tM001\t1\t3\nP001\t画册\tM002\t2\t0',
+        'P001\t支架\tM001\t1\t3\nP001\t支架\tM002\t2\t0',
+      ),
     }),
   })
   let problem = ''

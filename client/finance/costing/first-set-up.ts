@@ -1,7 +1,7 @@
 import { device } from '../../shell/storage/device'
 import { myIndustry } from '../../shell/company'
 import { may } from '../../shell/may'
-import { apiGet, lyToken, settled } from '../../shell/rest'
+import { apiGet, sessionToken, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 
@@ -10,7 +10,7 @@ import { state } from '../../shell/state'
  * the workbench's place: who came by a link or has opened a screen since keeps that screen.
  */
 export async function offerSetUp() {
-  if (device.get('ly_wiz_later') === '1' || !lyToken() || state.role === 'staff') return
+  if (device.get('ly_wiz_later') === '1' || !sessionToken() || state.role === 'staff') return
   const reply = await settled(apiGet('/cost/config'))
   if (!reply.ok || reply.data.config.wizard_done || !may('fin.edit')) return
   if (state.v === 'dashboard' && myIndustry() !== 'shop') await show('vInitWiz', true)

@@ -1,6 +1,7 @@
 /** What the costing screens share. */
 import './costing.css'
 import { html, nothing } from 'lit-html'
+import { keyed } from 'lit-html/directives/keyed.js'
 import { live } from 'lit-html/directives/live.js'
 import type { Option } from '../../../api/finance/costing/choices'
 import type { TemplateStep } from '../../../api/finance/costing/templates'
@@ -27,16 +28,20 @@ export function choices<Key extends string>(
   choose: (key: Key) => unknown,
   { advised, tiled }: { advised?: NoInfer<Key>; tiled?: boolean } = {},
 ) {
-  return html`<div class="cost-choices ${tiled ? 'tiled' : ''}" role="radiogroup" aria-label=${label}>
-    ${options.map(
-      ({ k, n, d }) =>
-        html`<label>
-          <input type="radio" name=${label} .checked=${live(k === chosen)} @click=${() => choose(k)} />
-          <span>
-            <b>${n}</b> ${k === advised ? tag('行业推荐', 'green') : nothing}
-            ${d ? html`<small>${d}</small>` : nothing}
-          </span>
-        </label>`,
-    )}
-  </div>`
+  // A radio button that still is checked when it joins another group unchecks that group's own choice.
+  return keyed(
+    label,
+    html`<div class="cost-choices ${tiled ? 'tiled' : ''}" role="radiogroup" aria-label=${label}>
+      ${options.map(
+        ({ k, n, d }) =>
+          html`<label>
+            <input type="radio" name=${label} .checked=${live(k === chosen)} @click=${() => choose(k)} />
+            <span>
+              <b>${n}</b> ${k === advised ? tag('行业推荐', 'green') : nothing}
+              ${d ? html`<small>${d}</small>` : nothing}
+            </span>
+          </label>`,
+      )}
+    </div>`,
+  )
 }

@@ -65,7 +65,7 @@ export function vBudgetDetail(dept: string, item: string) {
         card(`调整记录（${log.length}）`, rows(log, changeRow, '暂无调整记录')),
         actionBar(
           may(BUDGET_KEEPING)
-            ? button('调整预算', () => adjBudget(budget, reload), 'main')
+            ? button('调整预算', () => changeBudget(budget, reload), 'main')
             : ifMay(
                 BUDGETING,
                 button('申请调整预算', () => show('vBudgetReq'), 'main'),
@@ -125,7 +125,7 @@ function changeRow({ from, to, by, at, memo }: BudgetChange) {
   })
 }
 
-async function adjBudget({ id, dept, item, budget }: BudgetBook['budgets'][0], reload: Reload) {
+async function changeBudget({ id, dept, item, budget }: BudgetBook['budgets'][0], reload: Reload) {
   const answer = await askText(`调整「${placeName({ dept, item })}」预算金额（元）`, String(budget))
   if (answer === null) return
   const amt = numberWithUnit(answer)

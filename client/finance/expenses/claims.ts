@@ -28,7 +28,7 @@ import {
   statusColour,
   statusTag,
 } from './pieces'
-import { quickReimb } from './quick-claim'
+import { openQuickClaim } from './quick-claim'
 
 interface Paging {
   most: number
@@ -61,15 +61,15 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
       text: [`${no} ｜ ${date} ｜ ${deptName(dept)} · ${by}`, memo],
       buttons: stateOf(st).waits &&
         may(BUDGETING) && [
-          button('驳回', () => costAct(no, 'reject', paging.reload), 'small danger'),
-          button('通过', () => costAct(no, 'pass', paging.reload), 'small main'),
+          button('驳回', () => decideClaim(no, 'reject', paging.reload), 'small danger'),
+          button('通过', () => decideClaim(no, 'pass', paging.reload), 'small main'),
         ],
     })
   return card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录'))
 }
 
 /** The list is loaded again after a refusal too: a colleague may have decided first. */
-async function costAct(no: string, act: 'pass' | 'reject', reload: Reload) {
+async function decideClaim(no: string, act: 'pass' | 'reject', reload: Reload) {
   await saved(apiPost('/expense/claim/decide', { no, act }), {
     done: ({ vno }) => (vno ? `已通过，计入预算执行，已生成会计凭证\n已记账：${vno}` : '已驳回'),
   })
@@ -127,7 +127,7 @@ export function vStaffCost() {
           '',
           `共 ${claims.length} 单 · 待审批 ${count('待审批')} 单`,
         ),
-        button('＋ 填写报销单', () => quickReimb(), 'main'),
+        button('＋ 填写报销单', () => openQuickClaim(), 'main'),
         kpisInLine(
           kpi('待审批', count('待审批'), '', '', 'wn'),
           kpi('已通过', count('已通过'), '', '', 'ok'),

@@ -50,10 +50,10 @@ const WAYS: [title: string, sub: string, screen: PlainScreen][] = [
   ['📑 合同管理', '销售合同·对接 ERP 订单 ｜ 采购合同·对接仓库采购', 'vContractsHub'],
 ]
 
-let costTab: Tab = '预算执行'
+let shownTab: Tab = '预算执行'
 /** The month of the month view, once the user has chosen one. */
-let fyMonth: number | undefined
-onReload(() => ([costTab, fyMonth] = ['预算执行', undefined]))
+let chosenMonth: number | undefined
+onReload(() => ([shownTab, chosenMonth] = ['预算执行', undefined]))
 
 interface Hub {
   book: BudgetBook
@@ -68,7 +68,7 @@ interface Hub {
 export async function vCost(tab?: Tab): Promise<void> {
   state.v = 'cost'
   if (state.role === 'staff' || !may('fin.view')) return vStaffCost()
-  costTab = tab ?? costTab
+  shownTab = tab ?? shownTab
   let most = PAGE
   /** Needs the budget, so it is there once that has come. */
   let claim: (() => unknown) | undefined
@@ -90,8 +90,8 @@ export async function vCost(tab?: Tab): Promise<void> {
         apiGet('/expense/requests?st=待审批'),
       ),
     content([book, claims, requests], { redraw, reload }) {
-      const openTab = (next: Tab) => ((costTab = next), redraw(), revealTab())
-      const reloadOn = (next: Tab) => ((costTab = next), reload().then(revealTab))
+      const openTab = (next: Tab) => ((shownTab = next), redraw(), revealTab())
+      const reloadOn = (next: Tab) => ((shownTab = next), reload().then(revealTab))
       claim = () => newExpense(book, () => reloadOn('待审批'))
       const hub = { book, claims, requests, reload, openTab, reloadOn }
       return [
@@ -170,19 +170,19 @@ function chipRow({ claims, requests, openTab }: Hub) {
   const names = [...BUDGET_TABS, ...(Object.keys(ELSEWHERE) as Chip[]), ...CLAIM_TABS]
   return chips<Chip>(
     names.map((name) => [name, counts[name] !== undefined ? `${name} ${counts[name]}` : name]),
-    costTab,
+    shownTab,
     (name) => (name in ELSEWHERE ? show(ELSEWHERE[name as keyof typeof ELSEWHERE]) : openTab(name as Tab)),
   )
 }
 
 function tabBody(hub: Hub, most: number, showMore: Reload): View {
   const { book, reload } = hub
-  const openMonth = (month: number) => ((fyMonth = month), hub.openTab('月度预算'))
-  if (costTab === '预算执行') return execution(hub)
-  if (costTab === '年度预算') return yearView(book, openMonth)
-  if (costTab === '月度预算') return monthView(book, fyMonth ?? book.month, openMonth, reload)
-  if (costTab === '预算申请') return requestPreview(hub.requests)
-  return claimList(hub.claims, costTab, { most, showMore, reload })
+  const openMonth = (month: number) => ((chosenMonth = month), hub.openTab('月度预算'))
+  if (shownTab === '预算执行') return execution(hub)
+  if (shownTab === '年度预算') return yearView(book, openMonth)
+  if (shownTab === '月度预算') return monthView(book, chosenMonth ?? book.month, openMonth, reload)
+  if (shownTab === '预算申请') return requestPreview(hub.requests)
+  return claimList(hub.claims, shownTab, { most, showMore, reload })
 }
 
 function execution({ book, reload, reloadOn }: Hub) {

@@ -20,9 +20,9 @@ import { PAGE, type Reload, toHub } from './pieces'
 const TABS = ['全部', '采购发票', '费用发票', '无票报销'] as const
 const EDGES = { 采购发票: 'blue', 费用发票: 'green', 无票报销: 'amber' } as const
 
-let invTab: (typeof TABS)[number] = '全部'
-let invKw = ''
-onReload(() => ([invTab, invKw] = ['全部', '']))
+let openTab: (typeof TABS)[number] = '全部'
+let searched = ''
+onReload(() => ([openTab, searched] = ['全部', '']))
 
 export function vInvoiceLedger() {
   state.v = 'invledger'
@@ -30,10 +30,10 @@ export function vInvoiceLedger() {
   let typing: ReturnType<typeof setTimeout>
   leaving(() => clearTimeout(typing))
   const query = () =>
-    new URLSearchParams({ most: String(most), kind: invTab === '全部' ? '' : invTab, search: invKw })
+    new URLSearchParams({ most: String(most), kind: openTab === '全部' ? '' : openTab, search: searched })
 
   function find(text: string, reload: Reload) {
-    ;[invKw, most] = [text, PAGE]
+    ;[searched, most] = [text, PAGE]
     clearTimeout(typing)
     typing = setTimeout(reload, 400)
   }
@@ -45,11 +45,11 @@ export function vInvoiceLedger() {
     content: (ledger, { reload }) => [
       figures(ledger),
       may('prices') ? nothing : callout('采购发票需要「金额权限」，未列入本台账'),
-      search(invKw, '搜索发票号 / 销售方 / 单号', (text) => find(text, reload)),
+      search(searched, '搜索发票号 / 销售方 / 单号', (text) => find(text, reload)),
       chips(
         TABS.map((tab) => [tab, tab] as const),
-        invTab,
-        (tab) => (([invTab, most] = [tab, PAGE]), reload()),
+        openTab,
+        (tab) => (([openTab, most] = [tab, PAGE]), reload()),
       ),
       rows(ledger.list, ledgerRow, '暂无发票记录'),
       ledger.more ? button('显示更多', () => ((most *= 2), reload()), 'small') : nothing,

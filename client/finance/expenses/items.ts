@@ -47,7 +47,7 @@ function itemRow(item: ItemStats, reload: Reload) {
     ],
     buttons: may(BUDGETING) && [
       button('重命名', () => renameItem(name, reload), 'small'),
-      button('删除', () => delItem(item, reload), hasData(item) ? 'small' : 'small danger'),
+      button('删除', () => deleteItem(item, reload), hasData(item) ? 'small' : 'small danger'),
     ],
   })
 }
@@ -95,7 +95,7 @@ function renameItem(name: string, reload: Reload) {
   )
 }
 
-function delItem(item: ItemStats, reload: Reload) {
+function deleteItem(item: ItemStats, reload: Reload) {
   const { name, budget, used, docs, depts } = item
   const withData = hasData(item)
   const remove = async () => {

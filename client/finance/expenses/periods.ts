@@ -19,14 +19,14 @@ import { ifMay } from '../../shell/may'
 import { show } from '../../shell/routing'
 import { carryDialog, undoCarry } from './budget-forms'
 import { BUDGETING, monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
-import { quickReimb } from './quick-claim'
+import { openQuickClaim } from './quick-claim'
 
 type OpenMonth = (month: number) => unknown
 
 /** A department's budget, which opens its detail. */
 export function budgetRow(budget: Budget, figures: View[]) {
   return usageRow(placeName(budget), budget, figures, {
-    buttons: button('＋ 报销', () => quickReimb(budget.item, budget.dept), 'small'),
+    buttons: button('＋ 报销', () => openQuickClaim(budget.item, budget.dept), 'small'),
     open: () => show('vBudgetDetail', budget.dept, budget.item),
   })
 }
@@ -87,7 +87,7 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
       {
         mark: carried ? tag(`含结转 ${yuan(carried)}`, 'green') : nothing,
         buttons: [
-          button('＋ 报销', () => quickReimb(item), 'small'),
+          button('＋ 报销', () => openQuickClaim(item), 'small'),
           balance
             ? ifMay(
                 BUDGETING,

@@ -13,7 +13,7 @@ import { field } from '../../kit/form'
 import { spread, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -27,7 +27,7 @@ export const PAGE = 100
 export const toHub = () => backTo('返回费控中心', 'vCost')
 
 /** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */
-export const deptName = (dept: string) => (isDemoCo() ? _indT(dept) : dept)
+export const deptName = (dept: string) => (isDemoCo() ? worded(dept) : dept)
 export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
 
 export const statusColour = (st: Status): Colour => stateOf(st).colour

@@ -21,7 +21,7 @@ import { toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, notes, spread } from '../../kit/page'
 import { toast } from '../../kit/toast'
-import { meName, myUser } from '../../shell/company'
+import { myName, myUser } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -29,12 +29,12 @@ import { amountField, choiceField, deptName, loadChoices } from './pieces'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他']
 
-export async function quickReimb(item = '', dept = '') {
+export async function openQuickClaim(item = '', dept = '') {
   const choices = await loadChoices()
   if (!choices) return
   let noInv = false
   const entry = form({
-    name: field.text('报销人姓名', { required: true, value: meName(), max: 40 }),
+    name: field.text('报销人姓名', { required: true, value: myName(), max: 40 }),
     dept: choiceField('报销部门', choices.depts, dept || myUser().dept, deptName),
     item: choices.items.length
       ? choiceField('费用科目', choices.items, item)

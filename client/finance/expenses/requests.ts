@@ -33,7 +33,7 @@ import {
 } from './pieces'
 
 const TABS = ['待审批', '已通过', '已驳回', '全部'] as const
-let brTab: Status | '全部' = '待审批'
+let openTab: Status | '全部' = '待审批'
 
 export function vBudgetReq() {
   state.v = 'breq'
@@ -49,21 +49,21 @@ export function vBudgetReq() {
     load: () => together(apiGet('/expense/requests'), apiGet('/expense/book'), apiGet('/expense/choices')),
     content([requests, book, { depts }], { redraw, reload }) {
       const pending = requests.filter(({ st }) => stateOf(st).waits).length
-      const filed = () => ((brTab = '待审批'), reload())
+      const filed = () => ((openTab = '待审批'), reload())
       return [
         chips(
           TABS.map((tab) => [tab, tab === '待审批' && pending ? `${tab} ${pending}` : tab] as const),
-          brTab,
-          (tab) => ((brTab = tab), redraw()),
+          openTab,
+          (tab) => ((openTab = tab), redraw()),
         ),
         rows(
-          requests.filter(({ st }) => brTab === '全部' || st === brTab),
+          requests.filter(({ st }) => openTab === '全部' || st === openTab),
           (request) => requestRow(request, reload),
           '暂无申请',
         ),
         ifMay(
           BUDGETING,
-          actionBar(button('＋ 提交预算调整申请', () => newBudgetReq(book, depts, filed), 'main')),
+          actionBar(button('＋ 提交预算调整申请', () => newRequest(book, depts, filed), 'main')),
         ),
       ]
     },
@@ -104,7 +104,7 @@ async function decideRequest({ id, item }: BudgetRequest, act: 'pass' | 'reject'
 }
 
 /** `raise` fills in the yearly request that makes room for a monthly one. */
-function newBudgetReq(book: BudgetBook, depts: string[], filed: Reload, raise?: Place & { newV: number }) {
+function newRequest(book: BudgetBook, depts: string[], filed: Reload, raise?: Place & { newV: number }) {
   const entry = form({
     scope: field.select(
       '预算类型',
@@ -152,7 +152,7 @@ function newBudgetReq(book: BudgetBook, depts: string[], filed: Reload, raise?: 
               box.close()
               if (excess)
                 return offerRaise(item, excess, () =>
-                  newBudgetReq(book, depts, filed, { dept, item, newV: excess.months }),
+                  newRequest(book, depts, filed, { dept, item, newV: excess.months }),
                 )
               toast('已提交，等待管理层审批')
               return filed()
@@ -170,5 +170,5 @@ function offerRaise(item: string, { months, year }: Excess, raise: () => void) {
     html`而年度预算仅 <b>${yuan(year)}</b>，超出 ${toned(yuan(months - year), 'red')}。`,
     '\n\n月度预算需与年度预算匹配，请先增加年度预算后再调整月度。',
   ]
-  myConfirm('月度合计超出年度预算', text, '去增加年度预算', raise)
+  myConfirm('月度合计超出年度预算', text, '去增加年度预算', raise, 'onward')
 }

@@ -14,14 +14,14 @@ import { callout, empty, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { backToHub, finPeriod, headLine, longYuan, refusedIfIdle } from './pieces'
+import { backToHub, bookPeriod, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 
@@ -118,7 +118,7 @@ function editAsset(
       name: field.text('资产名称', {
         value: asset?.name,
         required: '请填资产名称',
-        hint: _indT('如：一号胶印机 / 办公桌（二楼）'),
+        hint: worded('如：一号胶印机 / 办公桌（二楼）'),
       }),
       cat: field.select('资产类别', choices, { value: picked, none: false }),
       spec: field.text('规格型号', { value: asset?.spec, hint: '选填' }),
@@ -130,7 +130,7 @@ function editAsset(
       buy_date: field.date('购置日期', { value: asset?.buy_date }),
       use_dept: field.text('使用部门', {
         value: asset?.use_dept,
-        hint: _indT('如：印刷车间'),
+        hint: worded('如：印刷车间'),
         suggest: asOptions(depts),
       }),
       location: field.text('存放位置', { value: asset?.location, hint: '如：二楼财务室' }),
@@ -194,7 +194,7 @@ function previewDepreciation(cost = 0, years = 0, salvage = 0) {
 }
 
 async function depreciate(reload: Reload) {
-  const period = finPeriod()
+  const period = bookPeriod()
   if (!(await ask(`按 ${period} 计提固定资产折旧？\n将自动生成折旧凭证。`))) return
   await saved(refusedIfIdle(apiPost('/fin/asset/depreciate', { period })), {
     done: ({ count, amount, vno }) => `已计提 ${count} 项，合计 ¥${amount.toFixed(2)}，凭证 ${vno}`,
@@ -204,7 +204,7 @@ async function depreciate(reload: Reload) {
 }
 
 async function tellDepreciation({ id }: Asset) {
-  const reply = await here(apiGet(`/fin/asset/dep?period=${finPeriod()}`))
+  const reply = await here(apiGet(`/fin/asset/dep?period=${bookPeriod()}`))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const entry = reply.data.list.find(({ asset_id }) => asset_id === id)
   if (!entry) return toast('本期尚未计提折旧', false)

@@ -38,8 +38,8 @@ export function vFinHealth() {
       ifMay(
         'fin.edit',
         actions(
-          button('📥 导入期初', () => hlOpening(reload), 'main'),
-          button('初始化科目', () => hlInitSubj(reload)),
+          button('📥 导入期初', () => importOpenings(reload), 'main'),
+          button('初始化科目', () => addSubjects(reload)),
         ),
       ),
       [...groupBy(health.items, ({ mod }) => mod)].map(([mod, checks]) =>
@@ -71,22 +71,22 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
     end:
       isOpen &&
       (may('fin.edit') || !['openingImport', 'vInitWiz'].includes(action)) &&
-      button(actionName, () => hlGo(action, reload), 'small'),
+      button(actionName, () => settle(action, reload), 'small'),
   })
 }
 
-function hlGo(action: HealthAction, reload: Reload): unknown {
-  return action === 'openingImport' ? hlOpening(reload) : show(action)
+function settle(action: HealthAction, reload: Reload): unknown {
+  return action === 'openingImport' ? importOpenings(reload) : show(action)
 }
 
-function hlInitSubj(reload: Reload) {
+function addSubjects(reload: Reload) {
   return saved(apiPost('/fin/subject/init'), {
     done: ({ total }) => `科目已初始化，共 ${total} 个`,
     next: reload,
   })
 }
 
-async function hlOpening(reload: Reload) {
+async function importOpenings(reload: Reload) {
   const before = await here(apiGet('/fin/opening/list'))
   const hint = '1002\t银行存款\t500000\t\n1122\t应收账款\t120000\t\n2202\t应付账款\t\t80000'
   const pasted = form({ text: field.text('科目余额表', { lines: 7, hint }) })

@@ -33,7 +33,7 @@ export function vFinInvoices() {
       page({ back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' }, content),
     load: () => together(apiGet('/fin/invoice/list'), apiGet('/fin/invoice/types')),
     content([{ list, sum }, { types }], { reload }) {
-      const edit = (invoice?: FinanceInvoice) => invEdit(invoice, types, reload)
+      const edit = (invoice?: FinanceInvoice) => editInvoice(invoice, types, reload)
       return [
         kpis(
           kpi('发票总数', sum.count, '', '张'),
@@ -45,12 +45,12 @@ export function vFinInvoices() {
           'fin.edit',
           actions(
             button('+ 录入发票', edit, 'main'),
-            button('查验', () => invVerify(list, reload)),
-            button('入账', () => invToVoucher(list, reload)),
+            button('查验', () => verifyWaiting(list, reload)),
+            button('入账', () => bookInvoices(list, reload)),
           ),
         ),
         list.length
-          ? rows(list, (invoice) => invoiceRow(invoice, () => invDetail(invoice, edit)))
+          ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
       ]
     },
@@ -77,7 +77,7 @@ function invoiceRow(invoice: FinanceInvoice, open: () => unknown) {
   })
 }
 
-function invDetail(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown) {
+function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => unknown) {
   sheet(
     `${invoice.type_name} ${invoice.number}`,
     (box) => [
@@ -104,7 +104,7 @@ function invDetail(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) => u
   )
 }
 
-function invEdit(invoice: FinanceInvoice | undefined, types: Record<string, string>, reload: Reload) {
+function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, string>, reload: Reload) {
   const choices = Object.entries(types)
   let verdict: Verdict | undefined
   const editor = form(
@@ -185,7 +185,7 @@ function verdictBox(verdict: Verdict | undefined) {
   return callout(lines, errs.length ? 'red' : 'amber')
 }
 
-async function invVerify(list: FinanceInvoice[], reload: Reload) {
+async function verifyWaiting(list: FinanceInvoice[], reload: Reload) {
   const ids = list.filter(({ status }) => status === INVOICE.waiting).map(({ id }) => id)
   if (!ids.length) return toast('没有待查验的发票', false)
   if (!(await ask(`查验 ${ids.length} 张发票？`))) return
@@ -199,7 +199,7 @@ async function invVerify(list: FinanceInvoice[], reload: Reload) {
   })
 }
 
-async function invToVoucher(list: FinanceInvoice[], reload: Reload) {
+async function bookInvoices(list: FinanceInvoice[], reload: Reload) {
   const ids = list.filter(isBookable).map(({ id }) => id)
   if (!ids.length) return toast('没有可入账的发票', false)
   if (

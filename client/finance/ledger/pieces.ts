@@ -13,7 +13,7 @@ let picked = ''
 let usual = ''
 
 /** The accounting period of the statements and of the depreciation run: this month, until the user picks another. */
-export const finPeriod = () => picked || usual || ymd().slice(0, 7)
+export const bookPeriod = () => picked || usual || ymd().slice(0, 7)
 export const pickPeriod = (period: string) => void (picked = period)
 
 /** The back end says which month it is in the company's time. Without its answer, the device's month stands. */
@@ -28,7 +28,7 @@ export const backToHub = () => backTo('返回费控中心', 'vCost')
 const cents = new Intl.NumberFormat('zh-CN', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
 
 /** An amount as accountants write it: -1234.5 is (1,234.50), and nothing is "—". */
-export function fmtAmt(amount = 0) {
+export function amountText(amount = 0) {
   if (!amount) return '—'
   const text = cents.format(Math.abs(round(amount)))
   return amount < 0 ? `(${text})` : text
@@ -37,8 +37,9 @@ export function fmtAmt(amount = 0) {
 /** For a figure card, in which hundreds of millions with their cents have to fit on a phone. */
 export const longYuan = (amount: number) => html`<span class="books-sum">${yuan(amount)}</span>`
 
-/** As `fmtAmt`, and red when negative. */
-export const signedAmt = (amount: number) => (amount < 0 ? tinted(fmtAmt(amount), 'red') : fmtAmt(amount))
+/** As `amountText`, and red when negative. */
+export const signedAmount = (amount: number) =>
+  amount < 0 ? tinted(amountText(amount), 'red') : amountText(amount)
 
 /** Small texts side by side, as under the title of a statement. */
 export const headLine = (...texts: View[]) =>

@@ -8,7 +8,7 @@ import { failed, loading, page, type View } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
 import { c, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { backToHub, finPeriod, learnPeriod, pickPeriod } from './pieces'
+import { backToHub, bookPeriod, learnPeriod, pickPeriod } from './pieces'
 import { balanceSheet, cashFlow, expenseShares, profitAndLoss } from './statements'
 import { trialBalance } from './trial'
 import { voucherList } from './vouchers'
@@ -32,7 +32,7 @@ export async function vFinReport() {
   let report: Reply<Report> | undefined
 
   async function bodyOfTab(): Promise<View> {
-    const period = finPeriod()
+    const period = bookPeriod()
     const asked = <Data>(request: Promise<Reply<Data>>) => newest('finance tab', request)
     const drawn = <Data>(reply: Reply<Data>, view: (data: Data) => View) =>
       reply.ok ? view(reply.data) : failed(reply.msg || '加载失败', open)
@@ -69,7 +69,7 @@ export async function vFinReport() {
       page(
         { back: backToHub(), title: '📊 财务报表', sub: '三大报表 · 行次与填表说明' },
         html`<div class="books-period">
-          <label>期间${monthChoice('期间', finPeriod(), pick)}</label>
+          <label>期间${monthChoice('期间', bookPeriod(), pick)}</label>
           ${button('录入', reload)}
         </div>`,
         tabs(TABS, tab, (key) => ((tab = key), open())),

@@ -13,7 +13,7 @@ import { toast } from '../../kit/toast'
 import { may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { fmtAmt, headLine, signedAmt } from './pieces'
+import { amountText, headLine, signedAmount } from './pieces'
 
 type Reload = () => unknown
 
@@ -35,7 +35,7 @@ export function balanceSheet({ bs_a, bs_l, period, balanced, diff }: Report, rel
     </div>`,
     balanced
       ? callout('✔ 试算平衡：资产总计 = 负债和所有者权益总计', 'green')
-      : callout(`✖ 试算不平：差额 ${fmtAmt(diff)} 元，请核对数据`, 'red'),
+      : callout(`✖ 试算不平：差额 ${amountText(diff)} 元，请核对数据`, 'red'),
     notes('点 ⓘ 查看该行填表说明。资产总计必须等于负债和所有者权益总计，否则报表不平。', UNKNOWN),
   ]
 }
@@ -81,10 +81,10 @@ export function expenseShares({ pl, period }: Report) {
         EXPENSES,
         [
           ['费用项目', ([name]) => name],
-          ['金额', ([, key]) => fmtAmt(amountOf(key)), 'n'],
+          ['金额', ([, key]) => amountText(amountOf(key)), 'n'],
           ['占收入', ([, key]) => share(amountOf(key), 20), 'n'],
         ],
-        { total: ['期间费用合计', fmtAmt(total), share(total)] },
+        { total: ['期间费用合计', amountText(total), share(total)] },
       ),
     ]),
     notes('「占收入」比例超过 20% 标红，提示该项费用异常。一般管理费用占收入 8%–12% 为合理区间。'),
@@ -107,7 +107,7 @@ function lineTable(lines: StatementLine[], period: string, reload: Reload) {
       <td>${line.row}</td>
       <td>${line.name}</td>
       <td class="n">
-        ${may('fin.edit') ? link(signedAmt(line.value), () => enterAmount(line, period, reload)) : signedAmt(line.value)}
+        ${may('fin.edit') ? link(signedAmount(line.value), () => enterAmount(line, period, reload)) : signedAmount(line.value)}
       </td>
       <td>${explainer(line)}</td>
     </tr>`
@@ -137,7 +137,7 @@ function explain(line: StatementLine) {
   const { row, value, desc, formula } = line
   const content = () => [
     headLine(`行次 ${row}`),
-    facts(['本期金额', html`<span class="books-figure">${fmtAmt(value)}</span>`]),
+    facts(['本期金额', html`<span class="books-figure">${amountText(value)}</span>`]),
     card('填表说明', html`<p class="lines">${desc || '—'}</p>`),
     formula ? card('计算公式', html`<code>${formula}</code>`) : nothing,
   ]

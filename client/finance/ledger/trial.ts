@@ -9,7 +9,7 @@ import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { apiGet } from '../../shell/rest'
 import { newest } from '../../shell/routing'
-import { fmtAmt, headLine, signedAmt } from './pieces'
+import { amountText, headLine, signedAmount } from './pieces'
 
 export function trialBalance({ list, total, balanced }: Trial, period: string) {
   return [
@@ -20,14 +20,14 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
         [
           ['科目', ({ code }) => code],
           ['名称', ({ code, name }) => link(name, () => openLedger(code, period)), 'name'],
-          ['期初', ({ open }) => fmtAmt(open), 'n'],
-          ['借方', ({ debit }) => fmtAmt(debit), 'n'],
-          ['贷方', ({ credit }) => fmtAmt(credit), 'n'],
-          ['期末', ({ end }) => html`<b>${signedAmt(end)}</b>`, 'sum'],
+          ['期初', ({ open }) => amountText(open), 'n'],
+          ['借方', ({ debit }) => amountText(debit), 'n'],
+          ['贷方', ({ credit }) => amountText(credit), 'n'],
+          ['期末', ({ end }) => html`<b>${signedAmount(end)}</b>`, 'sum'],
         ],
         {
           none: '本期无发生额，请先录入凭证',
-          total: ['合计', '', '', fmtAmt(total.debit), fmtAmt(total.credit), ''],
+          total: ['合计', '', '', amountText(total.debit), amountText(total.credit), ''],
         },
       ),
     ]),
@@ -42,9 +42,9 @@ async function openLedger(code: string, period: string) {
   const { name, open, list, end } = reply.data
   const content = () => [
     headLine(`科目 ${code}`),
-    facts(['期初余额', fmtAmt(open)]),
+    facts(['期初余额', amountText(open)]),
     rows(list, entryRow, '本期无发生'),
-    facts(['期末余额', html`<b>${fmtAmt(end)}</b>`]),
+    facts(['期末余额', html`<b>${amountText(end)}</b>`]),
   ]
   sheet(`${name} 明细账`, content, { id: 'finLedger' })
 }
@@ -52,7 +52,7 @@ async function openLedger(code: string, period: string) {
 function entryRow({ vno, vdate, summary, debit, credit, bal }: SubjectLedger['list'][number]) {
   return row({
     title: `${vno} · ${vdate}`,
-    text: [summary || '—', debit ? `借 ${fmtAmt(debit)}` : `贷 ${fmtAmt(credit)}`],
-    end: `余 ${fmtAmt(bal)}`,
+    text: [summary || '—', debit ? `借 ${amountText(debit)}` : `贷 ${amountText(credit)}`],
+    end: `余 ${amountText(bal)}`,
   })
 }

@@ -14,7 +14,7 @@ import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { fmtAmt } from './pieces'
+import { amountText } from './pieces'
 
 type Line = { code?: string; debit?: number; credit?: number }
 
@@ -40,7 +40,7 @@ function voucherRow(
   { vno, source, vdate, summary, items, debit, credit, balanced }: Voucher,
   open?: () => unknown,
 ) {
-  const side = (amount: number) => html`<span>${amount ? fmtAmt(amount) : ''}</span>`
+  const side = (amount: number) => html`<span>${amount ? amountText(amount) : ''}</span>`
   const lines = items.map(
     (line) =>
       html`<span class="voucher-line">
@@ -51,7 +51,7 @@ function voucherRow(
   return row({
     title: vno,
     mark: [tag(VOUCHER_SOURCES[source], 'blue'), tag(vdate)],
-    text: [summary || '—', ...lines, html`借 ${fmtAmt(debit)} / 贷 ${fmtAmt(credit)} ${verdict}`],
+    text: [summary || '—', ...lines, html`借 ${amountText(debit)} / 贷 ${amountText(credit)} ${verdict}`],
     open,
   })
 }

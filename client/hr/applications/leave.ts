@@ -14,7 +14,7 @@ import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
-import { myEmp } from '../../org/people/myself'
+import { myRecord } from '../../org/people/myself'
 import { ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -25,13 +25,13 @@ import { state } from '../../shell/state'
 import { backToHr, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
 import { LEAVES } from '../requests'
 
-const LEAVEQUOTA = mirror('leaveQuota')
+const LEAVE_QUOTAS = mirror('leaveQuota')
 const COLOURS = { annual: 'blue', personal: 'amber', sick: 'green', comp: 'pur' } as const
 
 export async function vLeave() {
   state.v = 'leave'
   const [{ quota }] = await ready([LEAVES], apiGet('/hr/balance'), loadEmployees())
-  const { no: own } = myEmp()
+  const { no: own } = myRecord()
   const day = (label: string) => field.date(label, { value: dayText(1), required: '请选择请假起止日期' })
   const entry = form({
     type: field.one('请假类型', LEAVE_TYPES, { value: '事假', required: true }),
@@ -128,10 +128,10 @@ const wholeDays = ({ annual = 0, personal = 0, sick = 0, comp = 0 }: Partial<Tot
 
 export async function vQuotaMgr() {
   state.v = 'quota'
-  await ready([LEAVEQUOTA])
+  await ready([LEAVE_QUOTAS])
   const total = (key: QuotaKey) =>
     field.number(`${QUOTAS[key]} · 年度总额（天）`, {
-      value: LEAVEQUOTA[0]?.[key],
+      value: LEAVE_QUOTAS[0]?.[key],
       min: 0,
       max: 366,
       whole: true,

@@ -2,7 +2,7 @@
 import { FILE_KINDS } from '../../../api/hr/choices'
 import { dayText } from '../../../api/times'
 import { link } from '../../kit/buttons'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'

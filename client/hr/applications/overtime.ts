@@ -48,7 +48,7 @@ function creditCard(credit: number) {
       '可兑换调休',
       `${credit} 小时`,
       inDays,
-      button('兑换调休', () => exchangeOt(credit), 'small'),
+      button('兑换调休', () => exchangeOvertime(credit), 'small'),
     ),
   )
 }
@@ -88,7 +88,7 @@ function overtimeRow(request: Overtime) {
   })
 }
 
-function exchangeOt(credit: number) {
+function exchangeOvertime(credit: number) {
   const days = Math.floor(credit / HOURS_A_DAY)
   if (!days) return say(`可兑换调休不足\n当前 ${credit} 小时，至少 8 小时（1 天）才可兑换`)
   const hours = days * HOURS_A_DAY

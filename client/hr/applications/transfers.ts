@@ -7,8 +7,8 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
-import { DEPTS, placeOf, shownName } from '../../org/people/departments'
-import { _indT } from '../../shell/industry-words'
+import { DEPTS, placeOf, shownName } from '../../org/departments/departments'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -25,12 +25,12 @@ export async function vTransfer(emp?: string) {
   const entry = form({
     emp: employeeField(({ name, dept, pos }) => `${name}（${placeOf({ dept, pos })}）`, emp),
     dept: field.text('调入部门', {
-      hint: _indT('如 印刷车间'),
+      hint: worded('如 印刷车间'),
       max: 50,
       required,
       suggest: DEPTS.map(({ n }) => shownName(n)),
     }),
-    pos: field.text('调入岗位', { hint: _indT('如 副机长'), max: 50, required }),
+    pos: field.text('调入岗位', { hint: worded('如 副机长'), max: 50, required }),
     date: field.date('生效日期', { value: dayText(7) }),
     kind: field.one('调岗类型', TRANSFER_KINDS, { value: '平级调动', required: true }),
     reason: field.text('调岗原因', { hint: '请填写调岗原因', max: 500 }),

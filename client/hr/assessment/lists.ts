@@ -10,7 +10,7 @@ import { photoRow } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { EMPLOYEES } from '../../org/people/employees'
-import { myEmp } from '../../org/people/myself'
+import { myRecord } from '../../org/people/myself'
 import { ifMay } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -18,7 +18,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, buttons, over, signed } from '../pieces'
-import { ASSESS, countOf, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
+import { ASSESSMENTS, countOf, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 const FILTERS = {
   全部: () => true,
@@ -32,9 +32,9 @@ let filter: Filter = '全部'
 
 export async function vAssess() {
   state.v = 'assess'
-  await ready([ASSESS])
+  await ready([ASSESSMENTS])
   const valid = validRecords().filter(isOfThisMonth)
-  const voided = ASSESS.filter(isOfThisMonth).length - valid.length
+  const voided = ASSESSMENTS.filter(isOfThisMonth).length - valid.length
   const filters = asOptions(Object.keys(FILTERS) as Filter[])
   const draw = (): void =>
     c(
@@ -56,7 +56,7 @@ export async function vAssess() {
         ),
         card('考核记录', [
           chips(filters, filter, (chosen) => ((filter = chosen), draw())),
-          rows(ASSESS.filter(FILTERS[filter]).toReversed(), recordRow, '暂无考核记录'),
+          rows(ASSESSMENTS.filter(FILTERS[filter]).toReversed(), recordRow, '暂无考核记录'),
         ]),
       ),
     )
@@ -102,9 +102,9 @@ function voidAssess({ id, name, type, score }: Assessment) {
 
 export async function vAssessDetail(id: string) {
   state.v = 'assess'
-  await ready([ASSESS], loadEmployees())
+  await ready([ASSESSMENTS], loadEmployees())
   const back = backTo('返回考核记录', 'vAssess')
-  const record = ASSESS.by('id').get(id)
+  const record = ASSESSMENTS.by('id').get(id)
   if (!record) return c(page({ back }, callout('考核单不存在', 'gray')))
   const { emp, name, dept, type, item, date, by, result, note, imgs, loc, st } = record
   const pos = EMPLOYEES.find(({ no }) => no === emp)?.pos
@@ -158,8 +158,8 @@ const place = ({ addr, lat, lng, at, mock }: Position) =>
 
 export async function vMyAssess() {
   state.v = 'myassess'
-  await ready([ASSESS], loadEmployees())
-  const { no } = myEmp()
+  await ready([ASSESSMENTS], loadEmployees())
+  const { no } = myRecord()
   const all = validRecords().filter(({ emp }) => emp === no)
   const mine = all.filter(isOfThisMonth)
   const earlier = all.filter((record) => !isOfThisMonth(record))

@@ -10,7 +10,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
@@ -21,10 +21,10 @@ import { employeesOf, peopleField } from '../people-picker'
 import { buttons, figure, signed } from '../pieces'
 import { takePosition } from '../position'
 import {
-  ASSESS,
+  ASSESSMENTS,
   backToList,
   isOfThisMonth,
-  KRULES,
+  TEMPLATES,
   points,
   scoreOf,
   typesInOrder,
@@ -34,7 +34,7 @@ import {
 
 export async function vAssessNew() {
   state.v = 'assessnew'
-  await ready([ASSESS, KRULES], loadEmployees())
+  await ready([ASSESSMENTS, TEMPLATES], loadEmployees())
   const head = { back: backToList(), title: '新增考核单', sub: '保存后自动生成奖惩记录' }
   const types = typesInOrder()
   if (!types.length)
@@ -64,7 +64,7 @@ export async function vAssessNew() {
       }),
       emps: peopleField(
         '被考核员工',
-        activeEmps()
+        workingEmployees()
           .slice(0, 1)
           .map(({ no }) => no),
         { required: '请从通讯录选择被考核员工', isMany: () => isMany },
@@ -186,7 +186,8 @@ function scoreLine(type: AssessType, emps: string[]) {
 
 /** A notice reaches only an employee who has an account. */
 function noticeLines(records: Assessment[]) {
-  const hasAccount = ({ emp }: Assessment) => activeEmps().some(({ no, userId }) => no === emp && userId)
+  const hasAccount = ({ emp }: Assessment) =>
+    workingEmployees().some(({ no, userId }) => no === emp && userId)
   const untold = isDemoCo() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
   return [
     ...(untold.length < records.length ? ['✓ 已推送消息通知被考核人'] : []),

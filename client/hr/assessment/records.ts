@@ -8,8 +8,8 @@ import { backTo } from '../../shell/routing'
 import { EMPLOYEES } from '../../org/people/employees'
 import { signed } from '../pieces'
 
-export const ASSESS = mirror('assess')
-export const KRULES = mirror('assessTypes')
+export const ASSESSMENTS = mirror('assess')
+export const TEMPLATES = mirror('assessTypes')
 
 /** For whom and how a type is reckoned, with the name that its department has today. */
 export function metaOf({ meta }: Pick<AssessType, 'meta'>) {
@@ -18,10 +18,10 @@ export function metaOf({ meta }: Pick<AssessType, 'meta'>) {
   return { dept: today ?? dept, cycle, base, note }
 }
 
-export const typesInOrder = () => KRULES.toSorted((a, b) => a.order - b.order)
+export const typesInOrder = () => TEMPLATES.toSorted((a, b) => a.order - b.order)
 
 /** Newest first, without the voided ones. */
-export const validRecords = (): Assessment[] => ASSESS.filter(({ st }) => !st).toReversed()
+export const validRecords = (): Assessment[] => ASSESSMENTS.filter(({ st }) => !st).toReversed()
 export const isOfThisMonth = ({ date }: Assessment) => date.startsWith(thisMonth())
 
 export const scoreOf = (records: readonly Assessment[]) => sum(records, ({ score }) => score)

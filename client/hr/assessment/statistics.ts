@@ -12,7 +12,7 @@ import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { figure, saveTable, signed } from '../pieces'
-import { ASSESS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
+import { ASSESSMENTS, backToList, isOfThisMonth, points, scoreOf, total, validRecords } from './records'
 
 function byPerson(records: Assessment[]) {
   return [...groupBy(records, ({ emp }) => emp).values()].map((theirs) => {
@@ -29,7 +29,7 @@ function byPerson(records: Assessment[]) {
 
 export async function vAssessRank() {
   state.v = 'assessrank'
-  await ready([ASSESS])
+  await ready([ASSESSMENTS])
   const ranking = byPerson(validRecords().filter(isOfThisMonth)).sort(
     (a, b) => b.score - a.score || b.count - a.count,
   )
@@ -62,7 +62,7 @@ export async function vAssessRank() {
 
 export async function vAssessStat() {
   state.v = 'assess'
-  await ready([ASSESS])
+  await ready([ASSESSMENTS])
   const valid = validRecords()
   const [rewards, penalties] = [
     valid.filter(({ score }) => score > 0),
@@ -85,7 +85,7 @@ export async function vAssessStat() {
         figure(
           '净得分（奖励 - 处罚）',
           total(scoreOf(valid), ' 分'),
-          button('⬆ 导出 CSV', () => assessStatExport(valid), 'small'),
+          button('⬆ 导出 CSV', () => exportStatistics(valid), 'small'),
         ),
       ),
       html`<div class="two">
@@ -134,7 +134,7 @@ function shares(records: Assessment[], keyOf: (record: Assessment) => string) {
   )
 }
 
-function assessStatExport(records: Assessment[]) {
+function exportStatistics(records: Assessment[]) {
   const file = `考核统计-${dayText()}.csv`
   saveTable(file, [
     ['单号', '员工', '部门', '类型', '事项', '结果', '分值', '日期', '考核人'],

@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { card, note, notes, page, stack } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -17,8 +17,8 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, distinct, over, signed } from '../pieces'
-import { backToList, KRULES, metaOf, points, typesInOrder } from './records'
-import { deptOptions, shownName } from '../../org/people/departments'
+import { backToList, TEMPLATES, metaOf, points, typesInOrder } from './records'
+import { deptOptions, shownName } from '../../org/departments/departments'
 
 type Type = Stored<'assessTypes'>
 
@@ -44,13 +44,13 @@ const told = (done: string) => ({ alert: true, done, next: () => show('vKRules')
 
 export async function vKRules() {
   state.v = 'krules'
-  await ready([KRULES])
+  await ready([TEMPLATES])
   c(
     page(
       {
         back: backToList(),
         title: '考核规则模板',
-        sub: `${KRULES.length} 类 · 共 ${KRULES.flatMap(({ rules }) => rules).length} 条规则`,
+        sub: `${TEMPLATES.length} 类 · 共 ${TEMPLATES.flatMap(({ rules }) => rules).length} 条规则`,
       },
       html`<div class="two">${typesInOrder().map(typeCard)}</div>`,
       ifMay('hr.edit', actions(button('+ 新增考核类型', () => show('vKTypeNew'), 'main'))),
@@ -66,7 +66,7 @@ function typeCard(type: Type) {
   const byScore = [...rules.entries()].sort(([, a], [, b]) => a.score - b.score)
   const delKRule = (at: number, { name, score }: Rule) =>
     menu(over(`确定删除规则「${name}（${score}）」？`, '已生成的考核单不受影响'), [
-      ['确认删除', () => doDelKRule(type, at), 'danger'],
+      ['确认删除', () => deleteRule(type, at), 'danger'],
     ])
   return card(
     edits ? link(html`${name} ›`, () => show('vKTypeEdit', id)) : html`${name}`,
@@ -86,18 +86,18 @@ function typeCard(type: Type) {
       ),
       edits ? buttons(button('+ 添加规则', () => show('vKRuleNew', id), 'small')) : nothing,
     ),
-    [`${rules.length} 条`, edits ? html` · ${link('删除类型', () => delKType(type))}` : nothing],
+    [`${rules.length} 条`, edits ? html` · ${link('删除类型', () => deleteType(type))}` : nothing],
   )
 }
 
-function doDelKRule({ id, rules }: Type, at: number) {
+function deleteRule({ id, rules }: Type, at: number) {
   return saved(
     apiPost('/hr/assess/rule/del', { type: id, at, rule: rules[at]! }),
     told(`已删除规则：${rules[at]!.name}`),
   )
 }
 
-function delKType({ id, name, rules: { length } }: Type) {
+function deleteType({ id, name, rules: { length } }: Type) {
   const doDelKType = () =>
     saved(apiPost('/hr/assess/type/del', { id }), told(`已删除考核类型：${name}（含 ${length} 条规则）`))
   menu(
@@ -114,8 +114,8 @@ export const vKRuleEdit = (id: number, at: number) => ruleForm(id, at)
 
 async function ruleForm(id: number, at?: number) {
   state.v = 'krules'
-  await ready([KRULES])
-  const type = KRULES.by('id').get(id)
+  await ready([TEMPLATES])
+  const type = TEMPLATES.by('id').get(id)
   const old = at === undefined ? undefined : type?.rules[at]
   if (!type || (at !== undefined && !old)) return show('vKRules')
   const natureOf = (score: number) => (score > 0 ? '加分' : '扣分')
@@ -150,7 +150,7 @@ async function ruleForm(id: number, at?: number) {
     },
   )
   const fillIn = ({ name, score }: Rule) => edit.set({ name, score, nature: natureOf(score) })
-  const vKRuleDel = async () => (await ask(`确认删除规则「${old!.name}」？`)) && doDelKRule(type, at!)
+  const vKRuleDel = async () => (await ask(`确认删除规则「${old!.name}」？`)) && deleteRule(type, at!)
   const quick = () => [
     note('常用规则（点击快速填入）'),
     buttons(...QUICK.map((rule) => button(ruleText(rule), () => fillIn(rule), 'small'))),
@@ -197,15 +197,15 @@ const typeOf = ({ name, dept, cycle, base = 0, note }: Partial<TypeFields> & Omi
 
 async function typeForm(id = 0) {
   state.v = 'krules'
-  await ready([KRULES], loadEmployees())
-  const old = KRULES.by('id').get(id)
+  await ready([TEMPLATES], loadEmployees())
+  const old = TEMPLATES.by('id').get(id)
   if (id && !old) return show('vKRules')
   const { dept, cycle, base, note } = metaOf(old ?? {})
   const edit = form({
     name: field.text('类型名称', { value: old?.name, hint: '如 环保考核', max: 50, required: true }),
     dept: field.one(
       '适用部门',
-      deptOptions(distinct(['全部', ...activeEmps().map((each) => each.dept), dept]).filter(Boolean)),
+      deptOptions(distinct(['全部', ...workingEmployees().map((each) => each.dept), dept]).filter(Boolean)),
       { value: dept, required: true },
     ),
     cycle: field.one('考核周期', CYCLES, { value: cycle, required: true }),
@@ -242,7 +242,7 @@ async function typeForm(id = 0) {
                   : `已新增考核类型：${name}${picked.length ? `（含 ${picked.length} 条规则）` : ''}`,
               ),
             ),
-          { beside: old && button('删除类型', () => delKType(old), 'danger') },
+          { beside: old && button('删除类型', () => deleteType(old), 'danger') },
         ),
       ),
     ),

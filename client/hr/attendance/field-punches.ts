@@ -20,7 +20,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, stateTag } from '../pieces'
 import { locate, onMap, plant } from '../position'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 
 export async function vFieldPunch() {
   state.v = 'fieldpunch'

@@ -7,7 +7,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
-import { myEmp } from '../../org/people/myself'
+import { myRecord } from '../../org/people/myself'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -16,14 +16,14 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { stateTag, verdictButtons } from '../pieces'
 
-export const FIXCARDS = mirror('fixCards')
-export const waitingFixCards = () => FIXCARDS.filter(({ st }) => stateOf(st).waits).length
+export const FIX_CARDS = mirror('fixCards')
+export const waitingFixCards = () => FIX_CARDS.filter(({ st }) => stateOf(st).waits).length
 
 export async function vFixCard() {
   state.v = 'fixcard'
-  await ready([FIXCARDS], loadEmployees())
-  const { no } = myEmp()
-  const mine = FIXCARDS.filter(({ emp }) => emp === no).toReversed()
+  await ready([FIX_CARDS], loadEmployees())
+  const { no } = myRecord()
+  const mine = FIX_CARDS.filter(({ emp }) => emp === no).toReversed()
   const entry = form({
     date: field.date('补卡日期', { value: dayText(), max: dayText() }),
     period: field.one('补卡时段', FIX_PERIODS, { value: '上班卡', required: true }),
@@ -51,11 +51,11 @@ export async function vFixCard() {
 
 export async function vFixApprove() {
   state.v = 'fixappr'
-  await ready([FIXCARDS])
+  await ready([FIX_CARDS])
   c(
     page(
       { back: backTo('返回考勤统计', 'vAttStat'), title: '补卡审批', sub: `待审批 ${waitingFixCards()} 单` },
-      rows(FIXCARDS.toReversed(), cardRow, '暂无补卡记录'),
+      rows(FIX_CARDS.toReversed(), cardRow, '暂无补卡记录'),
     ),
   )
 }

@@ -8,7 +8,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
-import { activeEmps, EMPLOYEES } from '../../org/people/employees'
+import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
 import { ifMay, may } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -20,7 +20,7 @@ import { peopleField } from '../people-picker'
 import { backToHr, buttons } from '../pieces'
 import { locate, onMap, plant } from '../position'
 
-const ATTGROUPS = mirror('attGroups')
+const ATTENDANCE_GROUPS = mirror('attGroups')
 
 const NEW_GROUP = {
   id: 0,
@@ -42,12 +42,12 @@ const NEW_GROUP = {
 
 export async function vAttGroup() {
   state.v = 'attgroup'
-  await ready([ATTGROUPS], loadEmployees())
+  await ready([ATTENDANCE_GROUPS], loadEmployees())
   c(
     page(
       { back: backToHr(), title: '考勤组设置', sub: '时间 · 地点 · 人员 · 迟到/旷工标准' },
       callout('📍 每个考勤组可单独标注打卡位置（地图坐标 + 有效范围），员工打卡时按此校验'),
-      html`<div class="two">${ATTGROUPS.map(groupCard)}</div>`,
+      html`<div class="two">${ATTENDANCE_GROUPS.map(groupCard)}</div>`,
       ifMay('hr.edit', actions(button('+ 新增考勤组', () => show('vAttGroupEdit'), 'main'))),
     ),
   )
@@ -79,9 +79,9 @@ function groupCard(group: AttGroup, at: number) {
 
 export async function vAttGroupEdit(id?: number) {
   state.v = 'attgroupedit'
-  await ready([ATTGROUPS], loadEmployees())
-  const group = ATTGROUPS.find((each) => each.id === id) ?? NEW_GROUP
-  const working = new Set(activeEmps().map(({ no }) => no))
+  await ready([ATTENDANCE_GROUPS], loadEmployees())
+  const group = ATTENDANCE_GROUPS.find((each) => each.id === id) ?? NEW_GROUP
+  const working = new Set(workingEmployees().map(({ no }) => no))
   const minutes = (label: string, value: number) => field.number(label, { value, min: 0, max: 1440 })
   /** Where the coordinate came from, while the field holds that one. */
   let marked = { coord: '', source: '' }

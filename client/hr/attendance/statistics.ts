@@ -3,7 +3,7 @@ import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 import { asOptions, chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { today } from '../../kit/dates'
@@ -12,13 +12,13 @@ import { barRow, columns, kpi, kpis, tag, toned } from '../../kit/figures'
 import { card, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
-import { myEmp } from '../../org/people/myself'
+import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { distinct, myScope, over, saveTable, scopeNotice } from '../pieces'
-import { FIXCARDS, waitingFixCards } from './fix-cards'
+import { FIX_CARDS, waitingFixCards } from './fix-cards'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
 const rateOf = ({ came, expected }: { came: number; expected: number }) =>
@@ -27,9 +27,9 @@ const rateOf = ({ came, expected }: { came: number; expected: number }) =>
 export async function vAttStat() {
   state.v = 'attstat'
   await ready([], loadEmployees())
-  const [day] = await ready([FIXCARDS], apiGet('/att/stats'))
+  const [day] = await ready([FIX_CARDS], apiGet('/att/stats'))
   const { all } = myScope()
-  const { dept = '' } = myEmp()
+  const { dept = '' } = myRecord()
   const kinds = distinct(['事假', '病假', ...day.leave]).map(
     (kind) => `${kind} ${day.leave.filter((each) => each === kind).length}`,
   )
@@ -108,11 +108,11 @@ function chooseMonth() {
   const months = [0, 1, 2].map((back) => monthBefore(thisMonth(), back))
   menu(
     '导出考勤月报',
-    months.map((month) => [month, () => exportAttMonth(month)]),
+    months.map((month) => [month, () => exportAttendance(month)]),
   )
 }
 
-async function exportAttMonth(month: string) {
+async function exportAttendance(month: string) {
   const reply = await here(apiGet(`/att/month?month=${month}`))
   if (!reply.ok) return say(`导出失败：${reply.msg}`)
   const { expected, people } = reply.data

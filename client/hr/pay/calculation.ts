@@ -28,8 +28,8 @@ import { state } from '../../shell/state'
 import { isDemoCo, onReload } from '../../shell/storage/lists'
 import { distinct, over } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
-import { exportPay } from './sheet'
-import { deptOptions, shownName } from '../../org/people/departments'
+import { exportSheet } from './sheet'
+import { deptOptions, shownName } from '../../org/departments/departments'
 
 const CHAIN = '部门经理核实 → 财务核准 → 总经理签批 → 会计记账 → 财务打款'
 
@@ -90,7 +90,7 @@ export async function vSalaryCalc() {
           chips(depts, dept, (chosen) => ((dept = chosen), draw())),
         ),
         actions(
-          ifMay('hr.edit', button('🧮 按考勤与工单自动核算', autoCalcPayroll)),
+          ifMay('hr.edit', button('🧮 按考勤与工单自动核算', calculateByWork)),
           button('📋 考勤与工单数据', () => show('vAttendBoard')),
         ),
         card(
@@ -111,10 +111,10 @@ export async function vSalaryCalc() {
         card(
           '',
           may('hr.edit')
-            ? said.view('📤 提交工资核算', submitSalaryCalc, {
-                beside: button('📥 导出工资表', () => exportPay(sheet)),
+            ? said.view('📤 提交工资核算', submitForApproval, {
+                beside: button('📥 导出工资表', () => exportSheet(sheet)),
               })
-            : button('📥 导出工资表', () => exportPay(sheet)),
+            : button('📥 导出工资表', () => exportSheet(sheet)),
         ),
         notes(
           '主管核算本部门员工工资，可逐个调整应发/扣款',
@@ -127,7 +127,7 @@ export async function vSalaryCalc() {
   draw()
 }
 
-function autoCalcPayroll() {
+function calculateByWork() {
   return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
     done: ({ count, idle }) =>
       `已按考勤与工单自动核算 ${count} 人工资${idle.length ? `；${idle.join('、')} 本月没有报工，工资条未改动` : ''}`,
@@ -135,7 +135,7 @@ function autoCalcPayroll() {
   })
 }
 
-function submitSalaryCalc({ note }: { note: string }) {
+function submitForApproval({ note }: { note: string }) {
   return saved(apiPost('/hr/pay/submit', { month: payrollMonth(), dept, note }), {
     async next({ no, dept, count, gross, cut, net, chain }) {
       await show('vSalary')
@@ -177,7 +177,7 @@ export async function vAttendBoard() {
             ]),
         '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
       ),
-      ifMay('hr.edit', actions(button('🧮 按此数据自动核算', autoCalcPayroll, 'main'))),
+      ifMay('hr.edit', actions(button('🧮 按此数据自动核算', calculateByWork, 'main'))),
     ),
   )
 }

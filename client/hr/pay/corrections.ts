@@ -25,7 +25,7 @@ import { state } from '../../shell/state'
 import { distinct } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { printPayslip } from './payslip'
-import { deptOptions, shownName } from '../../org/people/departments'
+import { deptOptions, shownName } from '../../org/departments/departments'
 
 const back = () => backTo('返回工资管理', 'vSalary')
 const toSheet = () => show('vSalary')

@@ -19,7 +19,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
 import { minus, monthChips, payStateTag } from './month'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 
 export async function vMyPayslip(wanted = '') {
   state.v = 'salary'

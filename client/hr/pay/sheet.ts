@@ -13,7 +13,7 @@ import {
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
 import { inWan } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 import { ask, myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
@@ -26,7 +26,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { myEmp } from '../../org/people/myself'
+import { myRecord } from '../../org/people/myself'
 import { buttons, myScope, over, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
@@ -66,10 +66,10 @@ export async function vSalary() {
           'hr.edit',
           button(`📤 一键发放（${toPay} 人）`, () => payAll(sheet), 'small main'),
         ),
-        button('📥 导出', () => exportPay(sheet), 'small'),
+        button('📥 导出', () => exportSheet(sheet), 'small'),
         ifMay('hr.edit', [
           button('👥 部门批量调整', () => show('vPayBatch'), 'small'),
-          button('🧮 重算个税', () => recalcTaxAll(month), 'small'),
+          button('🧮 重算个税', () => recalculateTax(month), 'small'),
           button('✍ 部门工资核算 / 提交核算', () => show('vSalaryCalc'), 'small'),
         ]),
       ),
@@ -98,7 +98,7 @@ export async function vSalary() {
 }
 
 /** 中层 by itself doesn't bring colleagues' pay: their department's head sees it, and whoever has a role for it. */
-const seesPay = () => myScope().all || Boolean(state.permRoleName) || myEmp().isHead
+const seesPay = () => myScope().all || Boolean(state.permRoleName) || myRecord().isHead
 
 function changedSince(slips: Slip[]) {
   const names = slips.filter(({ st, changed }) => st === '待发放' && changed).map(({ name }) => name)
@@ -135,7 +135,7 @@ function slipActions(sheet: PaySheet, slip: Slip) {
   if (!may('hr.edit') || slip.own) return buttons(reads)
   const last = {
     待发放: link('发放', () => payOne(sheet, slip)),
-    已发放: link('撤回', () => payRevoke(slip)),
+    已发放: link('撤回', () => takeBack(slip)),
     已确认: undefined,
   }[st]
   return buttons(
@@ -191,12 +191,12 @@ async function payOne(sheet: PaySheet, slip: Slip) {
     })
 }
 
-async function payRevoke({ month, no, name }: Payslip) {
+async function takeBack({ month, no, name }: Payslip) {
   if (await ask(`撤回 ${name} 的工资条？\n撤回后员工端将不可见`))
     await saved(apiPost('/hr/pay/revoke', { month, no }), { alert: true, done: '已撤回', next: redraw })
 }
 
-async function recalcTaxAll(month: string) {
+async function recalculateTax(month: string) {
   if (!(await ask('按累计预扣法重算本月个税？\n将覆盖当前个税值（已发放的工资条不受影响）'))) return
   await saved(apiPost('/hr/pay/tax', { month }), {
     alert: true,
@@ -206,7 +206,7 @@ async function recalcTaxAll(month: string) {
   })
 }
 
-export function exportPay({ month, slips }: PaySheet) {
+export function exportSheet({ month, slips }: PaySheet) {
   const file = `工资表-${month}.csv`
   const lines = slips.map((slip) => {
     const { no, name, dept, base, ot, perf, bonus, ins, fund, tax, deduct, st, paidAt, confirmAt } = slip

@@ -1,5 +1,5 @@
 /** What the system keeps of nobody, made up from the employee number for the demonstration's dossiers. */
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import type { Employee } from '../../../api/org/people'
 import { dayText, monthBefore, thisMonth } from '../../../api/times'
 
@@ -51,6 +51,6 @@ export const DEMO_REWARDS = [
 
 export const DEMO_TRAINING = [
   ['安全生产培训', dayText(-286), '合格'],
-  [_indT('印刷工艺提升'), dayText(-189), '合格'],
+  [worded('印刷工艺提升'), dayText(-189), '合格'],
   ['消防应急演练', dayText(-138), '参与'],
 ]

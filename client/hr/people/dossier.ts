@@ -6,7 +6,7 @@ import { editOf } from '../../../api/edits'
 import { inScope, isWorking } from '../../../api/org/employee-rules'
 import { maskTel } from '../../../api/phones'
 import { actions, button } from '../../kit/buttons'
-import { shownName } from '../../org/people/departments'
+import { shownName } from '../../org/departments/departments'
 import { say } from '../../kit/dialogs'
 import { face } from '../../kit/face'
 import { tag } from '../../kit/figures'
@@ -16,7 +16,7 @@ import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { loadEmployees } from '../../org/people/choices'
 import {
-  activeEmps,
+  workingEmployees,
   changeEmployee,
   type Employee,
   EMPLOYEES,
@@ -30,7 +30,7 @@ import { backTo, c, doNav, here, nav, redraw, screenNow, show } from '../../shel
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { ASSESS, validRecords } from '../assessment/records'
+import { ASSESSMENTS, validRecords } from '../assessment/records'
 import { buttons, contractTag, myScope, over, signed } from '../pieces'
 import { DEMO_REWARDS, DEMO_TRAINING, demoDetails, numberOf } from './demo-dossier'
 import { saveEmployees } from './import'
@@ -43,7 +43,7 @@ export async function openEmp(no = state.emp): Promise<void> {
   const employee = EMPLOYEES.find((each) => each.no === no)
   if (!employee) return c(page({ back: backToContacts() }, callout('没有这位员工的档案', 'gray')))
   if (!inScope(myScope(), employee)) return c(basicCard(employee))
-  const [extras] = await ready([ASSESS], apiGet(`/hr/dossier?no=${encodeURIComponent(employee.no)}`))
+  const [extras] = await ready([ASSESSMENTS], apiGet(`/hr/dossier?no=${encodeURIComponent(employee.no)}`))
   c(fullDossier(employee, extras))
 }
 
@@ -53,7 +53,7 @@ function basicCard(employee: Employee) {
   const { no, name, dept, pos, tags = [], join } = employee
   const number = telOf(employee)
   const isOwn = no === myScope().no
-  const colleagues = activeEmps().filter((each) => each.dept === dept && each.no !== no)
+  const colleagues = workingEmployees().filter((each) => each.dept === dept && each.no !== no)
   return page(
     { back: backToContacts(), title: name, tools: messageButton(employee) },
     card('', head(employee, nothing)),
@@ -71,7 +71,7 @@ function basicCard(employee: Employee) {
       ),
     ),
     actions(
-      button('💬 发消息', () => chatWith(employee), 'main'),
+      messageButton(employee, 'main'),
       number ? html`<a class="btn" href="tel:${number}">📞 拨打电话</a>` : nothing,
     ),
     isOwn ? selfService(no) : nothing,
@@ -235,7 +235,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
           'hr.edit',
           button(
             isWorking(employee) ? '办理离职' : '办理复职',
-            () => toggleEmpStatus(employee),
+            () => toggleWorking(employee),
             'small danger',
           ),
         ),
@@ -263,7 +263,11 @@ function head(employee: Employee, mark: View, below?: View) {
 
 const headMark = ({ isHead }: Employee) => (isHead ? tag('部门主管', 'pur') : nothing)
 const dial = (number: string, text: string) => html`<a class="link" href="tel:${number}">${text}</a>`
-const messageButton = (employee: Employee) => button('💬 发消息', () => chatWith(employee), 'small')
+const messageButton = (employee: Employee, look: 'main' | 'small' = 'small') =>
+  ifMay(
+    'chat.edit',
+    button('💬 发消息', () => chatWith(employee), look),
+  )
 
 async function chatWith({ name, userId }: Employee) {
   if (!userId && !isDemoCo()) return say(`${name} 还没有开通账号，暂时不能发消息`)
@@ -281,7 +285,7 @@ async function setAvatar(employee: Employee) {
   })
 }
 
-async function toggleEmpStatus(employee: Employee) {
+async function toggleWorking(employee: Employee) {
   const stillShown = screenNow()
   const { changeWorking } = await import('../../org/people/leaving')
   await changeWorking(employee, () => stillShown() && redraw())

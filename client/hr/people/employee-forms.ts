@@ -6,12 +6,12 @@ import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, locked, page } from '../../kit/page'
-import { DEPTS, loadDepts, deptOptions, placeOf, shownName } from '../../org/people/departments'
+import { DEPTS, loadDepts, deptOptions, placeOf, shownName } from '../../org/departments/departments'
 import {
   changeEmployee,
   type Employee,
   EMPLOYEES,
-  empsReload,
+  reloadEmployees,
   openEmployee,
 } from '../../org/people/employees'
 import { may } from '../../shell/may'
@@ -84,7 +84,7 @@ export async function vEmpNew() {
               const request = apiPost('/hr/emp/add', { no, pos, dept, ...values })
               if (await here(saved(request, { alert: true, done, next: () => nav('hr') }))) return
               // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
-              await here(empsReload())
+              await here(reloadEmployees())
               no = nextEmpNo(EMPLOYEES)
               draw()
             },

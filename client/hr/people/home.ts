@@ -5,7 +5,7 @@ import { groupBy } from '../../../api/groups'
 import type { Risk, Risks } from '../../../api/hr/statistics'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { button } from '../../kit/buttons'
-import { placeOf, shownName } from '../../org/people/departments'
+import { placeOf, shownName } from '../../org/departments/departments'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { kpi, kpis, tag } from '../../kit/figures'
@@ -18,8 +18,17 @@ import { apiGet } from '../../shell/rest'
 import { c, here, type PlainScreen, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
-import { backToHr, buttons, contractTag, freshEmployees, hrEmps, myScope, over, scopeNotice } from '../pieces'
-import { empExport } from './import'
+import {
+  backToHr,
+  buttons,
+  contractTag,
+  freshEmployees,
+  employeesInSight,
+  myScope,
+  over,
+  scopeNotice,
+} from '../pieces'
+import { exportEmployees } from './import'
 
 let chosenDept = '全部'
 onReload(() => (chosenDept = '全部'))
@@ -29,7 +38,7 @@ type Entry = [title: string, line: string, screen: PlainScreen, colour?: Colour]
 export async function vHr() {
   state.v = 'hr'
   const [counts] = await ready([], apiGet('/hr/counts'), freshEmployees())
-  const people = hrEmps()
+  const people = employeesInSight()
   const employed = people.filter(isWorking).length
   const inState = (cst: string) =>
     people.filter((each) => isWorking(each) && contractState(each) === cst).length
@@ -173,7 +182,7 @@ function tools() {
   return buttons(
     button('➕ 新增员工', () => show('vEmpNew'), 'small main'),
     button('📥 批量导入', () => show('vEmpImport'), 'small'),
-    button('📤 导出档案', empExport, 'small'),
+    button('📤 导出档案', exportEmployees, 'small'),
   )
 }
 

@@ -11,9 +11,9 @@ import { field, form } from '../../kit/form'
 import { card, locked, note, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
 import { decodeText } from '../../kit/texts'
-import { DEPTS, loadDepts } from '../../org/people/departments'
+import { DEPTS, loadDepts } from '../../org/departments/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
-import { _indWalk } from '../../shell/industry-words'
+import { reword } from '../../shell/industry-words'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, nav } from '../../shell/routing'
@@ -23,7 +23,7 @@ import { backToHr, buttons, freshEmployees, myScope, over, saveTable } from '../
 
 const HEADINGS = ['姓名', '手机号', '部门', '岗位', '入职日期', '基本工资']
 const examples = () =>
-  _indWalk([
+  reword([
     ['王建国', '13800001111', '印刷车间', '机长', dayText(), 7000],
     ['刘春梅', '13800002222', '后道车间', '模切工', dayText(), 6500],
   ])
@@ -61,7 +61,7 @@ export async function vEmpImport() {
         buttons(
           button('⬇ 下载模板', saveTemplate, 'small'),
           button('📂 上传 CSV', empReadFile, 'small'),
-          button('⬆ 导出全部', empExport, 'small'),
+          button('⬆ 导出全部', exportEmployees, 'small'),
         ),
         card('', pasted.view('解析并预览', empParse)),
         parsed ? preview(parsed) : nothing,
@@ -113,7 +113,7 @@ function saveTemplate() {
   return say(`模板已下载\n请按「${HEADINGS}」填写`)
 }
 
-export const empExport = () => saveEmployees(EMPLOYEES, `员工档案-${dayText()}.csv`)
+export const exportEmployees = () => saveEmployees(EMPLOYEES, `员工档案-${dayText()}.csv`)
 
 export function saveEmployees(people: Employee[], file: string) {
   saveTable(file, [

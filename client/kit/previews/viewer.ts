@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { button } from '../buttons'
 import { layer, say } from '../dialogs'
-import { endingOf, isImgName } from '../file-kinds'
+import { endingOf, isPictureName } from '../file-kinds'
 import { pictureUrl } from '../links'
 import { failed, loading, type View } from '../page'
 import { previewImg } from '../pictures'
@@ -28,7 +28,7 @@ export function previewFile({ name, source, type = '', size = 0 }: Previewed, do
     const address = source && addressOf(source, signal)
     const unreadable = () => show(failed('解析失败，请下载查看'))
     if (!address) return show(html`<p class="empty lines">${`演示附件（未真实上传）\n\n${name}`}</p>`)
-    if (type.startsWith('image/') || isImgName(name))
+    if (type.startsWith('image/') || isPictureName(name))
       return show(html`<img src=${address} alt=${name} @error=${unreadable} />`)
     if (type.startsWith('video/') || ['mp4', 'mov', 'webm'].includes(ending))
       return show(html`<video src=${address} controls playsinline @error=${unreadable}></video>`)
@@ -60,7 +60,7 @@ function notShown(name: string, ending: string, size: number) {
 export function previewUrl(url: string | undefined, name = '') {
   const address = pictureUrl(url)
   if (!address) return void say('附件尚未同步到本地，请先同步审批')
-  if (isImgName(name)) return previewImg(address)
+  if (isPictureName(name)) return previewImg(address)
   const ending = endingOf(name)
   const kind = readableAs(ending)
   const inBrowser = (text: string) =>

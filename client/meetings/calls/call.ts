@@ -6,13 +6,13 @@ import { capture, stopTracks, video } from '../../kit/media'
 import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
-import { secTouchSession } from '../../shell/ways-in/lockout'
-import { fmtDur } from '../duration'
+import { touchSession } from '../../shell/ways-in/lockout'
+import { durationText } from '../duration'
 import { control, trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
-import { hearers, isReady, send, vcConnect } from './socket'
+import { hearers, isReady, send, connect } from './socket'
 
-export { vcConnect }
+export { connect }
 
 interface Call {
   callId: string
@@ -35,9 +35,9 @@ const timers = new Timers()
 /** The camera that was chosen last is the next call's too. */
 let facing: 'user' | 'environment' = 'user'
 
-export async function vcStart(peer: number, name: string, mode: CallMode) {
+export async function callUser(peer: number, name: string, mode: CallMode) {
   if (!isReady()) {
-    vcConnect()
+    connect()
     return say('正在连接通话服务，请稍候重试')
   }
   if (call) return say('当前已有通话')
@@ -49,16 +49,16 @@ export async function vcStart(peer: number, name: string, mode: CallMode) {
     stage: 'calling',
     early: [],
   })
-  vcSend({ t: 'call', mode })
+  sendSignal({ t: 'call', mode })
 }
 
 function begin(next: Call) {
   call = next
-  endings.add(vcHangup)
+  endings.add(hangUp)
   panel = layer(() => panelOf(next), { id: 'vcPanel', as: 'full', firm: true })
 }
 
-function vcSend(signal: CallSignal) {
+function sendSignal(signal: CallSignal) {
   if (call) send({ ...signal, to: call.peer, callId: call.callId })
 }
 
@@ -69,14 +69,14 @@ hearers.call = (news) => {
   if (call && !belongsTo(call, news)) return
   switch (news.t) {
     case 'accept':
-      return call?.stage === 'calling' && vcStartMedia(call, true)
+      return call?.stage === 'calling' && talk(call, true)
     case 'sdp':
     case 'ice':
       return call?.link ? call.link.take(news) : call?.early.push(news)
     case 'taken':
-      return vcCleanup()
+      return finish()
     default:
-      return news.t in ENDED && vcCleanup(ENDED[news.t])
+      return news.t in ENDED && finish(ENDED[news.t])
   }
 }
 
@@ -99,20 +99,20 @@ function ring({ from, fromName, callId, mode }: CallNews & { mode: CallMode }) {
   if (navigator.userActivation?.hasBeenActive ?? true) navigator.vibrate?.([300, 200, 300, 200, 300])
 }
 
-function vcAccept(own: Call) {
+function accept(own: Call) {
   if (own.stage !== 'ringing') return
-  vcSend({ t: 'accept', mode: own.mode })
-  void vcStartMedia(own, false)
+  sendSignal({ t: 'accept', mode: own.mode })
+  void talk(own, false)
 }
 
-function vcReject() {
-  vcSend({ t: 'reject' })
-  vcCleanup()
+function reject() {
+  sendSignal({ t: 'reject' })
+  finish()
 }
 
-function vcHangup(reason?: string) {
-  vcSend({ t: 'hangup' })
-  vcCleanup(reason)
+function hangUp(reason?: string) {
+  sendSignal({ t: 'hangup' })
+  finish(reason)
 }
 
 const camera = (facingMode: string) => ({
@@ -122,7 +122,7 @@ const camera = (facingMode: string) => ({
   frameRate: { ideal: 24 },
 })
 
-async function vcStartMedia(own: Call, isCaller: boolean) {
+async function talk(own: Call, isCaller: boolean) {
   const isVideo = own.mode === 'video'
   own.stage = 'talking'
   hearers.talk?.(true)
@@ -131,40 +131,40 @@ async function vcStartMedia(own: Call, isCaller: boolean) {
   const stream = await capture({ audio: true, video: isVideo && camera(facing) })
   // The call may have ended while the user was asked for the permission.
   if (call !== own) return stopTracks(stream)
-  if (!stream) return vcHangup(isVideo ? '无法访问摄像头/麦克风，请允许权限' : '无法访问麦克风，请允许权限')
+  if (!stream) return hangUp(isVideo ? '无法访问摄像头/麦克风，请允许权限' : '无法访问麦克风，请允许权限')
   own.stream = stream
   panel?.redraw()
   const servers = await asked
   if (call !== own) return
   try {
     const link = (own.link = new Peer(servers, stream, {
-      describe: (sdp) => call === own && vcSend({ t: 'sdp', sdp }),
-      propose: (cand) => vcSend({ t: 'ice', cand }),
+      describe: (sdp) => call === own && sendSignal({ t: 'sdp', sdp }),
+      propose: (cand) => sendSignal({ t: 'ice', cand }),
       changed: () => follow(own),
     }))
     for (const signal of own.early.splice(0)) void link.take(signal)
     if (isCaller) await link.offer()
   } catch {
-    if (call === own) vcHangup('无法建立连接')
+    if (call === own) hangUp('无法建立连接')
   }
 }
 
 function follow(own: Call) {
   const { state, remote } = own.link!
-  if (state === 'failed' || state === 'disconnected') return vcHangup('连接中断')
+  if (state === 'failed' || state === 'disconnected') return hangUp('连接中断')
   if (own.sec === undefined && (remote || state === 'connected')) {
     own.sec = 0
     timers.seconds((seconds) => {
       own.sec = seconds
       // Talking counts as work: the session must not end for idleness during a long call.
-      secTouchSession()
+      touchSession()
       panel?.redraw()
     })
   }
   panel?.redraw()
 }
 
-async function vcSwitchCam(own: Call) {
+async function switchCamera(own: Call) {
   const { stream, link } = own
   if (!stream || !link) return
   const next = facing === 'environment' ? 'user' : 'environment'
@@ -180,14 +180,14 @@ async function vcSwitchCam(own: Call) {
   await link.sendVideo(track)
 }
 
-function vcCleanup(reason?: string) {
+function finish(reason?: string) {
   timers.stop()
   if (call?.stage === 'talking') hearers.talk?.(false)
   call?.link?.close()
   stopTracks(call?.stream)
   panel?.close()
   call = panel = undefined
-  endings.delete(vcHangup)
+  endings.delete(hangUp)
   if (reason) toast(reason)
 }
 
@@ -208,7 +208,7 @@ function panelOf(own: Call) {
       ${showsVideo ? nothing : html`<span class="sign" aria-hidden="true">${sign}</span>`}
       <h2>${peerName}</h2>
       <p role="status">${line}</p>
-      ${sec === undefined ? nothing : html`<time class="num">${fmtDur(sec)}</time>`}
+      ${sec === undefined ? nothing : html`<time class="num">${durationText(sec)}</time>`}
     </div>
     <div class="voice-controls">${controlsOf(own)}</div>
   </div>`
@@ -216,10 +216,10 @@ function panelOf(own: Call) {
 
 function controlsOf(own: Call) {
   if (own.stage === 'ringing')
-    return html`${control('📵', '拒绝', vcReject, 'end')}${control('📞', '接听', () => vcAccept(own), 'answer')}`
-  const end = control('📵', '挂断', vcHangup, 'end')
+    return html`${control('📵', '拒绝', reject, 'end')}${control('📞', '接听', () => accept(own), 'answer')}`
+  const end = control('📵', '挂断', hangUp, 'end')
   if (own.stage === 'calling') return end
   const redraw = () => panel?.redraw()
-  const forVideo = [trackSwitch('video', own.stream, redraw), control('🔄', '翻转', () => vcSwitchCam(own))]
+  const forVideo = [trackSwitch('video', own.stream, redraw), control('🔄', '翻转', () => switchCamera(own))]
   return [trackSwitch('audio', own.stream, redraw), own.mode === 'video' ? forVideo : nothing, end]
 }

@@ -6,8 +6,8 @@ export const screens = {
 }
 
 /** Calls can come in a moment after the sign-in, when the first screen has what it needs. */
-function vcBoot() {
-  setTimeout(async () => (await import('./call').catch(() => {}))?.vcConnect(), 800)
+function awaitCalls() {
+  setTimeout(async () => (await import('./call').catch(() => {}))?.connect(), 800)
 }
 
-export const hooks: Hooks = { bars: [vcBoot] }
+export const hooks: Hooks = { bars: [awaitCalls] }

@@ -3,7 +3,7 @@ import { type CallNews, type News, type RoomNews, type Sent, SIGNED_OUT } from '
 import { backend } from '../../kit/backend'
 import { randomId } from '../../kit/random'
 import { endAll } from '../../shell/endings'
-import { hasEnded, lyToken } from '../../shell/rest'
+import { hasEnded, sessionToken } from '../../shell/rest'
 
 /** Tells this page from the user's other devices and windows. */
 const PAGE = randomId()
@@ -21,27 +21,27 @@ export const hearers: {
 
 export const isReady = () => ready
 
-export function vcConnect() {
-  const address = vcWsUrl()
+export function connect() {
+  const address = socketAddress()
   if (socket || !address || hasEnded()) return
   clearTimeout(retry)
   try {
     socket = new WebSocket(address)
   } catch {
-    retry = setTimeout(vcConnect, 6000)
+    retry = setTimeout(connect, 6000)
     return
   }
-  socket.addEventListener('message', ({ data }) => vcOnMsg(parse(data)))
+  socket.addEventListener('message', ({ data }) => tellHearers(parse(data)))
   socket.addEventListener('close', ({ code }) => {
     socket = undefined
     ready = false
     if (code === SIGNED_OUT) endAll()
-    else retry = setTimeout(vcConnect, 4000)
+    else retry = setTimeout(connect, 4000)
   })
 }
 
-function vcWsUrl() {
-  const token = lyToken()
+function socketAddress() {
+  const token = sessionToken()
   if (!token) return ''
   return new URL(backend(`/ws/call?token=${token}&page=${PAGE}`), location.href).href.replace(/^http/, 'ws')
 }
@@ -51,7 +51,7 @@ export function send(message: Sent) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message))
 }
 
-function vcOnMsg(news?: News) {
+function tellHearers(news?: News) {
   if (typeof news?.t !== 'string') return
   if (news.t === 'ready') ready = true
   else if (news.t.startsWith('room-')) hearers.room?.(news as RoomNews)

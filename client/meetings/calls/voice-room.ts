@@ -10,8 +10,8 @@ import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { c, leaving, passOver, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { secTouchSession } from '../../shell/ways-in/lockout'
-import { fmtDur } from '../duration'
+import { touchSession } from '../../shell/ways-in/lockout'
+import { durationText } from '../duration'
 import { control, trackSwitch } from './controls'
 import { iceServers, Peer } from './peers'
 import { hearers, isReady, send } from './socket'
@@ -20,7 +20,7 @@ export function vMeetHome() {
   state.v = 'voicehome'
   const join = (event: SubmitEvent) => {
     event.preventDefault()
-    return mtJoinByCode(new FormData(event.target as HTMLFormElement).get('code') as string)
+    return joinByCode(new FormData(event.target as HTMLFormElement).get('code') as string)
   }
   const steps = [
     '发起会议后，把房间号发给同事',
@@ -35,7 +35,7 @@ export function vMeetHome() {
         '',
         html`<div class="form">
           <p class="note">最多 6 人同时语音，无需加好友</p>
-          ${button('＋ 发起新会议', mtCreate, 'main')}
+          ${button('＋ 发起新会议', createRoom, 'main')}
           <form class="voice-join" @submit=${join}>
             <input
               class="search"
@@ -61,12 +61,12 @@ export function vMeetHome() {
 /** Without I, O, 0 and 1, which look alike. */
 const ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 
-function mtCreate() {
+function createRoom() {
   const code = Array.from(crypto.getRandomValues(new Uint8Array(6)), (byte) => ALPHABET[byte % 32])
   return show('vMeetVideo', code.join(''))
 }
 
-function mtJoinByCode(typed: string) {
+function joinByCode(typed: string) {
   const code = typed.trim().toUpperCase()
   return code.length < 4 ? say('请输入正确的房间号') : show('vMeetVideo', code)
 }
@@ -91,9 +91,9 @@ export async function vMeetVideo(roomId: string): Promise<void> {
   state.v = 'voiceroom'
   const own: VoiceRoom = (room = { roomId, me: 0, peers: new Map(), servers: [], line: '正在加入…' })
   passOver()
-  leaving(mtLeave)
+  leaving(leaveRoom)
   endings.add(goHome)
-  mtRender(own)
+  draw(own)
   if (!isReady()) return say('通话服务未连接，请稍候重试')
 
   const asked = iceServers()
@@ -106,7 +106,7 @@ export async function vMeetVideo(roomId: string): Promise<void> {
   // Someone who joins much later needs a TURN credential that still holds.
   timers.every(20 * 60_000, async () => (own.servers = await iceServers()))
   send({ t: 'room-join', roomId })
-  mtRender(own)
+  draw(own)
 }
 
 const goHome = (): Promise<void> => show('vMeetHome')
@@ -116,7 +116,7 @@ async function giveUp(reason: string) {
   await say(reason)
 }
 
-function mtLeave() {
+function leaveRoom() {
   if (!room) return
   send({ t: 'room-leave' })
   for (const { link } of room.peers.values()) link.close()
@@ -130,8 +130,8 @@ hearers.room = (news) => {
   const own = room
   // Until the admission, whatever else arrives was meant for a room that the user has left.
   if (!own?.local || !(own.me || news.t === 'room-joined' || news.t === 'room-full')) return
-  mtOnMsg(own, news)
-  mtRender(own)
+  follow(own, news)
+  draw(own)
 }
 
 /** The room must not overhear a private call. */
@@ -144,29 +144,29 @@ hearers.talk = (isTalking) => {
   } else {
     microphone.enabled = room.wasHeard ?? microphone.enabled
   }
-  mtRender(room)
+  draw(room)
 }
 
 /** Who joins makes an offer to each member, and they answer. */
-function mtOnMsg(own: VoiceRoom, news: RoomNews) {
+function follow(own: VoiceRoom, news: RoomNews) {
   switch (news.t) {
     case 'room-joined': {
       own.me = news.me
       own.line = `已加入 · 上限 ${news.max ?? ROOM_SEATS} 人`
       for (const { uid, name } of news.members)
-        mtPc(own, uid, name)
+        linkTo(own, uid, name)
           .offer()
           .catch(() => {})
       const tick = (seconds: number) => {
         // Listening to somebody counts as work, so the session doesn't end for idleness.
-        if (own.peers.size) secTouchSession()
-        own.line = `通话中 ${fmtDur(seconds)} · ${own.peers.size + 1} 人在会`
-        mtRender(own)
+        if (own.peers.size) touchSession()
+        own.line = `通话中 ${durationText(seconds)} · ${own.peers.size + 1} 人在会`
+        draw(own)
       }
       return void timers.seconds(tick)
     }
     case 'room-sdp':
-      return void mtPc(own, news.from, news.fromName).take(news)
+      return void linkTo(own, news.from, news.fromName).take(news)
     case 'room-ice':
       return void own.peers.get(news.from)?.link.take(news)
     case 'room-left':
@@ -181,13 +181,13 @@ function mtOnMsg(own: VoiceRoom, news: RoomNews) {
 }
 
 /** The connection to a member, which is made when there is none. */
-function mtPc(own: VoiceRoom, to: number, name = '同事') {
+function linkTo(own: VoiceRoom, to: number, name = '同事') {
   const known = own.peers.get(to)
   if (known) return known.link
   const link = new Peer(own.servers, own.local!, {
     describe: (sdp) => send({ t: 'room-sdp', to, sdp }),
     propose: (cand) => send({ t: 'room-ice', to, cand }),
-    changed: () => mtRender(own),
+    changed: () => draw(own),
   })
   own.peers.set(to, { link, name })
   return link
@@ -195,7 +195,7 @@ function mtPc(own: VoiceRoom, to: number, name = '同事') {
 
 const STATUS: Partial<Record<RTCPeerConnectionState, string>> = { connected: '已连接', connecting: '连接中' }
 
-function mtRender(own: VoiceRoom) {
+function draw(own: VoiceRoom) {
   if (room !== own) return
   const members = [...own.peers].sort(([a], [b]) => a - b)
   c(
@@ -214,7 +214,7 @@ function mtRender(own: VoiceRoom) {
         ${members.map(([, { link, name }]) => tile(name, STATUS[link.state] ?? '等待', 'green'))}
       </div>`,
       html`<div class="voice-controls">
-        ${trackSwitch('audio', own.local, () => mtRender(own))} ${control('📵', '退出', goHome, 'end')}
+        ${trackSwitch('audio', own.local, () => draw(own))} ${control('📵', '退出', goHome, 'end')}
       </div>`,
     ),
   )

@@ -3,8 +3,8 @@ import { html, nothing } from 'lit-html'
 import type { Seat } from '../../../api/meetings/rooms'
 import {
   agendaTimeline,
-  meetAgAddMin,
-  meetAgSeatAuto,
+  plusMinutes,
+  seatEverybody,
   MOST_AGENDA_ITEMS,
   seatsOfParticipants,
   usableSeats,
@@ -34,7 +34,7 @@ interface Agenda {
 
 export function agendaEditor(agenda: Agenda) {
   const { items, redraw } = agenda
-  const meetAgAdd = () => {
+  const add = () => {
     if (items.length >= MOST_AGENDA_ITEMS) return toast('最多 20 项议程', false)
     items.push({ title: '', start: '', end: '', attendees: [], seats: {} })
     redraw()
@@ -42,9 +42,9 @@ export function agendaEditor(agenda: Agenda) {
   return block(
     `会议议程（${items.length} 项）`,
     items.length
-      ? [items.map((item, at) => itemEditor(agenda, item, at)), meetAgTimeline(agenda)]
+      ? [items.map((item, at) => itemEditor(agenda, item, at)), timeline(agenda)]
       : note('还没有议程，点右上角「＋ 添加议程」'),
-    link('＋ 添加议程', meetAgAdd),
+    link('＋ 添加议程', add),
   )
 }
 
@@ -58,11 +58,11 @@ function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
       .value=${typed(item[name])}
       @input=${({ target }: Event) => ((item[name] = (target as HTMLInputElement).value), redraw())}
     />`
-  const meetAgChain = () => {
+  const startAfterPrevious = () => {
     const { end } = items[at - 1]!
     if (!end) return toast('上一项还没填结束时间', false)
     item.start = end
-    item.end ||= meetAgAddMin(end, 20)
+    item.end ||= plusMinutes(end, 20)
     redraw()
   }
   const seated = Object.keys(item.seats).length
@@ -72,13 +72,13 @@ function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
       ${removeButton(`第 ${at + 1} 项议程`, () => (items.splice(at, 1), redraw()))}
     </div>
     <div class="meet-line">
-      ${input('start', '开始 09:00')}${input('end', '结束 09:20')}${at ? button('接上项', meetAgChain, 'small') : nothing}
+      ${input('start', '开始 09:00')}${input('end', '结束 09:20')}${at ? button('接上项', startAfterPrevious, 'small') : nothing}
     </div>
     ${line(
       note(dotted(`参与 ${item.attendees.length} 人`, seated > 0 && `已排座 ${seated}`)),
       html`<span class="buttons">
-        ${button('👥 选人', () => meetAgPick(agenda, item, at), 'small')}
-        ${button('🪑 排座', () => meetAgSeatOpen(agenda, item, at), 'small')}
+        ${button('👥 选人', () => chooseParticipants(agenda, item, at), 'small')}
+        ${button('🪑 排座', () => arrangeSeats(agenda, item, at), 'small')}
       </span>`,
     )}
     ${item.attendees.length ? note(names(item.attendees)) : nothing}
@@ -87,7 +87,7 @@ function itemEditor(agenda: Agenda, item: AgendaItem, at: number) {
 
 const COLOURS = ['#3b82f6', '#0ea5e9', '#22c55e', '#f59e0b', '#8b5cf6', '#ec4899']
 
-function meetAgTimeline({ items, start, end }: Agenda) {
+function timeline({ items, start, end }: Agenda) {
   const span = (instantOf(end) - instantOf(start)) / 60_000
   if (!(span > 0)) return nothing
   const { segments, warnings } = agendaTimeline(items, start.slice(11), span)
@@ -106,9 +106,9 @@ function meetAgTimeline({ items, start, end }: Agenda) {
   ]
 }
 
-function meetAgPick(agenda: Agenda, item: AgendaItem, at: number) {
+function chooseParticipants(agenda: Agenda, item: AgendaItem, at: number) {
   const chosen = new Set(item.attendees.map(({ id }) => id))
-  const meetAgPickOk = () => {
+  const confirm = () => {
     item.attendees = agenda.people.filter(({ id }) => chosen.has(id)).map(({ id, name }) => ({ id, name }))
     item.seats = seatsOfParticipants(item)
     box.close()
@@ -119,13 +119,13 @@ function meetAgPick(agenda: Agenda, item: AgendaItem, at: number) {
     ({ redraw, close }) => [
       note('每个议程的参与人可以不同'),
       ticks(agenda.people, chosen, whereabouts, redraw, note('没有可选人员')),
-      actionBar(button('取消', close), button('确定', meetAgPickOk, 'main')),
+      actionBar(button('取消', close), button('确定', confirm, 'main')),
     ],
     { id: 'meetAgPick' },
   )
 }
 
-function meetAgSeatOpen({ layout, redraw }: Agenda, item: AgendaItem, at: number) {
+function arrangeSeats({ layout, redraw }: Agenda, item: AgendaItem, at: number) {
   if (!item.attendees.length) return toast('先选参与人', false)
   if (!layout?.length) return toast(layout ? '该会议室还没设置座位布局' : '请先关联会议室', false)
   const seats = usableSeats(layout)
@@ -140,7 +140,7 @@ function meetAgSeatOpen({ layout, redraw }: Agenda, item: AgendaItem, at: number
     box.redraw()
   }
 
-  function meetAgSeatClick(label: string) {
+  function chooseSeat(label: string) {
     const holder = holderOf(label)
     if (holder) {
       delete item.seats[holder.id]
@@ -161,11 +161,7 @@ function meetAgSeatOpen({ layout, redraw }: Agenda, item: AgendaItem, at: number
 
   const seatButton = ({ label }: Seat) => {
     const holder = holderOf(label)
-    return html`<button
-      type="button"
-      class=${holder ? 'green' : 'blue'}
-      @click=${() => meetAgSeatClick(label)}
-    >
+    return html`<button type="button" class=${holder ? 'green' : 'blue'} @click=${() => chooseSeat(label)}>
       ${label}${holder ? html`<b>${[...holder.name].slice(0, 3).join('')}</b>` : nothing}
     </button>`
   }
@@ -179,7 +175,7 @@ function meetAgSeatOpen({ layout, redraw }: Agenda, item: AgendaItem, at: number
         : success('全部已排座'),
       seatGrid(seats, seatButton),
       actionBar(
-        button('⚡ 自动排座', () => plan(meetAgSeatAuto(item, layout))),
+        button('⚡ 自动排座', () => plan(seatEverybody(item, layout))),
         button('清空', () => plan({})),
         button('完成', close, 'main'),
       ),

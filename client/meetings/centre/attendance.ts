@@ -23,16 +23,16 @@ import { roleName } from '../../shell/state'
 /** `reopen` shows the meeting anew, after an invitation has changed its attendees. */
 export function replyBlock(session: Session, me: number, redraw: () => void, reopen: () => unknown) {
   let replies: Replies | undefined
-  const meetReplyLoad = async () => {
+  const load = async () => {
     const reply = await here(apiGet(`/meet/session/replies?session_id=${session.id}`))
     if (reply.ok) replies = reply.data
     else toast(reply.msg || '回执加载失败', false)
     redraw()
   }
-  void meetReplyLoad()
+  void load()
   return () => {
     if (replies?.is_host) return hostsView(replies, reopen)
-    return replies?.me_in ? ownReply(session, me, replies, meetReplyLoad) : nothing
+    return replies?.me_in ? ownReply(session, me, replies, load) : nothing
   }
 }
 
@@ -41,14 +41,14 @@ function hostsView({ stats, list, invites }: Replies, reopen: () => unknown) {
     if (status === 'ok') return tag(`${name} · 已确认`, 'green')
     return status === 'delegate' ? tag(`${name} · 代会·${delegate_name}`, 'amber') : tag(`${name} · 待回复`)
   }
-  const meetInvHandle = (id: number, action: 'ok' | 'no', done: string) =>
+  const decide = (id: number, action: 'ok' | 'no', done: string) =>
     saved(apiPost('/meet/session/invite/handle', { id, action }), { done, next: reopen })
   const invitation = ({ id, from_name, to_name }: Replies['invites'][number]) =>
     line(
       `${from_name} 邀请 ${to_name}`,
       html`<span class="buttons">
-        ${button('通过', () => meetInvHandle(id, 'ok', '已通过'), 'small main')}
-        ${button('拒绝', () => meetInvHandle(id, 'no', '已拒绝'), 'small danger')}
+        ${button('通过', () => decide(id, 'ok', '已通过'), 'small main')}
+        ${button('拒绝', () => decide(id, 'no', '已拒绝'), 'small danger')}
       </span>`,
     )
   return block(`参会回执（已确认 ${stats.ok} · 代会 ${stats.delegate} · 待回复 ${stats.none}）`, [
@@ -62,28 +62,28 @@ function hostsView({ stats, list, invites }: Replies, reopen: () => unknown) {
 }
 
 function ownReply(session: Session, me: number, { my_status, my_delegate }: Replies, reload: () => unknown) {
-  const meetReply = (status: 'ok' | 'delegate', delegate_name = '') =>
+  const answer = (status: 'ok' | 'delegate', delegate_name = '') =>
     saved(apiPost('/meet/session/reply', { session_id: session.id, status, delegate_name }), {
       done: status === 'ok' ? '已确认参会' : '已提交代会信息',
       failed: '提交失败',
       next: reload,
     })
-  const meetReplyDelegate = async () => {
+  const sendDelegate = async () => {
     const name = (await askText('请输入代会人姓名'))?.trim()
-    if (name) await meetReply('delegate', name)
+    if (name) await answer('delegate', name)
   }
   return block('我的回执', [
     my_status === 'ok' ? success('✅ 已确认参会') : nothing,
     my_status === 'delegate' ? warning(`🔄 已安排 ${my_delegate} 代会`) : nothing,
     html`<div class="buttons meet-reply ${my_status === 'ok' ? 'green' : 'amber'}">
-      ${button('✓ 确认参会', () => meetReply('ok'), my_status === 'ok' ? 'small main' : 'small')}
-      ${button('🔄 找人代会', meetReplyDelegate, my_status === 'delegate' ? 'small main' : 'small')}
-      ${button('＋ 邀请他人', () => meetInvitePick(session, me, reload), 'small')}
+      ${button('✓ 确认参会', () => answer('ok'), my_status === 'ok' ? 'small main' : 'small')}
+      ${button('🔄 找人代会', sendDelegate, my_status === 'delegate' ? 'small main' : 'small')}
+      ${button('＋ 邀请他人', () => inviteOthers(session, me, reload), 'small')}
     </div>`,
   ])
 }
 
-async function meetInvitePick(
+async function inviteOthers(
   { id: session_id, host_id, attendees }: Session,
   me: number,
   sent: () => unknown,
@@ -93,7 +93,7 @@ async function meetInvitePick(
   const present = [me, host_id, ...attendees.map(({ id }) => id)]
   const offered = reply.data.users.filter(({ id }) => !present.includes(id))
   const chosen = new Set<number>()
-  const meetInviteSend = () => {
+  const send = () => {
     if (!chosen.size) return toast('请选择要邀请的人', false)
     return saved(apiPost('/meet/session/invite', { session_id, user_ids: [...chosen] }), {
       done: '已发送邀请，等待发起人确认',
@@ -106,7 +106,7 @@ async function meetInvitePick(
     ({ redraw }) => [
       note('邀请需发起人确认，通过后对方才会加入会议'),
       ticks(offered, chosen, ({ pos, role }) => pos || roleName(role), redraw, note('没有可邀请的人')),
-      actionBar(button('发送邀请', meetInviteSend, 'main')),
+      actionBar(button('发送邀请', send, 'main')),
     ],
     { id: 'meetInvite' },
   )
@@ -124,10 +124,10 @@ export function checkinBlock(session_id: number, redraw: () => void) {
     {
       door_id: field.select('人脸签到（关联门禁，刷卡/刷脸自动签到）', choices, { required: true, value: 0 }),
     },
-    ({ door_id = 0 }) => door_id !== checkins?.door_id && meetCheckinDoor(door_id),
+    ({ door_id = 0 }) => door_id !== checkins?.door_id && linkDoor(door_id),
   )
 
-  async function meetCheckinLoad() {
+  async function load() {
     const [state, known] = await Promise.all([
       here(apiGet(`/meet/session/checkins?session_id=${session_id}`)),
       settled(apiGet('/meet/doors')),
@@ -139,32 +139,32 @@ export function checkinBlock(session_id: number, redraw: () => void) {
   }
 
   /** The list is loaded again after a refusal too, so that it shows the door that is really linked. */
-  async function meetCheckinDoor(door_id: number): Promise<void> {
+  async function linkDoor(door_id: number): Promise<void> {
     await saved(apiPost('/meet/session/door', { session_id, door_id }), {
       done: '已保存',
       failed: '保存失败',
     })
-    await meetCheckinLoad()
+    await load()
   }
 
-  const meetCheckinToggle = (on: 0 | 1) =>
+  const openCheckin = (on: 0 | 1) =>
     saved(apiPost('/meet/session/checkin/open', { session_id, on }), {
       done: on ? '已开启签到' : '已关闭签到',
-      next: meetCheckinLoad,
+      next: load,
     })
 
   const hostsControls = ({ checkin_on, url, door_name }: Checkins) => [
     checkin_on
       ? actions(
-          button('关闭扫码签到', () => meetCheckinToggle(0), 'danger'),
-          button('显示签到二维码', () => meetQrShow(url)),
+          button('关闭扫码签到', () => openCheckin(0), 'danger'),
+          button('显示签到二维码', () => showCode(url)),
         )
-      : button('开启扫码签到', () => meetCheckinToggle(1), 'main'),
+      : button('开启扫码签到', () => openCheckin(1), 'main'),
     linked.fields(),
     door_name ? success(`✓ 已关联「${door_name}」，参会人刷门禁通过时自动签到`) : nothing,
   ]
 
-  void meetCheckinLoad()
+  void load()
   return () => {
     if (!checkins?.is_host && !checkins?.checkin_on) return nothing
     const { is_host, stats, list } = checkins
@@ -177,7 +177,7 @@ export function checkinBlock(session_id: number, redraw: () => void) {
   }
 }
 
-function meetQrShow(path: string) {
+function showCode(path: string) {
   if (!path) return toast('请先开启扫码签到', false)
   const address = new URL(backend(path), location.href).href
   layer(

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
-import { BOOKING, clockText, coversHour, meetNowStr, usableSeats } from '../../../api/meetings/rules'
+import { BOOKING, clockText, coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
 import { actionBar, button } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -11,16 +11,16 @@ import { field, form } from '../../kit/form'
 import { card, empty, note } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { todoBadgeSync } from '../../messaging/notices/badges'
+import { countTodos } from '../../messaging/notices/badges'
 import { ifMay, may } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { meetCtrlPanel } from './devices'
+import { controlDevices } from './devices'
 import { thumbnails } from './photos'
 import { type Centre, line, names } from './pieces'
-import { meetDemo } from './rooms'
+import { addSampleRooms } from './rooms'
 
-export function meetRenderBook(centre: Centre) {
+export function roomsToBook(centre: Centre) {
   if (!centre.rooms.length) {
     const next = [
       note(
@@ -28,7 +28,7 @@ export function meetRenderBook(centre: Centre) {
       ),
       ifMay(
         'office.edit',
-        button('生成演示会议室', () => meetDemo(centre)),
+        button('生成演示会议室', () => addSampleRooms(centre)),
       ),
     ]
     return card('', empty('还没有会议室', next, '🏛'))
@@ -51,15 +51,15 @@ function roomCard(centre: Centre, room: Room) {
     ${room.note ? note(room.note) : nothing} ${thumbnails(room.photos, { most: 8 })}
     ${last ? note(`🪑 ${last.r} 排 × ${last.c} 列，${usableSeats(seat_layout).length} 个座位可用`) : nothing}
     ${admins.length ? note(dotted(`管理员 ${names(admins)}`, room.need_approve === 1 && '需审批')) : nothing}
-    ${meetHourBlocks(room, books)} ${books.length ? books.slice(0, 3).map(booked) : note('今天全天空闲')}
-    ${button('预约这个会议室', () => meetBook(centre, room), 'main')}
+    ${hourBlocks(room, books)} ${books.length ? books.slice(0, 3).map(booked) : note('今天全天空闲')}
+    ${button('预约这个会议室', () => bookRoom(centre, room), 'main')}
   </section>`
 }
 
 const hoursOf = ({ open_h, close_h }: Room) =>
   Array.from({ length: close_h - open_h }, (_, at) => open_h + at)
 
-function meetHourBlocks(room: Room, books: Booking[]) {
+function hourBlocks(room: Room, books: Booking[]) {
   const { open_h, close_h } = room
   const hourBlock = (hour: number) => {
     const taken = books.findLast((booking) => coversHour(booking, hour))
@@ -71,7 +71,7 @@ function meetHourBlocks(room: Room, books: Booking[]) {
     <div class="meet-line note num">${marks.map((hour) => html`<span>${hour}:00</span>`)}</div>`
 }
 
-function meetBook(centre: Centre, room: Room) {
+function bookRoom(centre: Centre, room: Room) {
   const hours = hoursOf(room).map((hour) => clockText(hour * 60))
   const usual = [0, 5, 10, 15, 30, 60]
   const reminders = usual.includes(room.remind_min) ? usual : [room.remind_min, ...usual]
@@ -110,7 +110,7 @@ function meetBook(centre: Centre, room: Room) {
 }
 
 /** Today's bookings, then those of each later day that has some. */
-export function meetRenderMine(centre: Centre) {
+export function ownBookings(centre: Centre) {
   const days = new Map<string, Booking[]>([[centre.date, []], ...groupBy(centre.mine, ({ date }) => date)])
   const none = empty('今天还没有预约', note('去「预约会议室」创建'))
   return [...days].map(([date, books]) =>
@@ -127,7 +127,7 @@ export function meetRenderMine(centre: Centre) {
 function bookingRow(centre: Centre, booking: Booking) {
   const { id, title, room_name, date, start, end, attendees, user_name } = booking
   const about = dotted(room_name || '会议室', `${start}-${end}`, `${attendees} 人`, user_name)
-  const cancel = button('取消预约', () => meetCancel(centre, id), 'small')
+  const cancel = button('取消预约', () => cancelBooking(centre, id), 'small')
   if (booking.status === BOOKING.waiting) {
     return row({
       title,
@@ -138,24 +138,24 @@ function bookingRow(centre: Centre, booking: Booking) {
     })
   }
   if (booking.can_ctrl) {
-    const buttons = button('🎛 控制设备（临时权限已开启）', () => meetCtrlPanel(centre, id), 'small main')
+    const buttons = button('🎛 控制设备（临时权限已开启）', () => controlDevices(centre, id), 'small main')
     return row({ title, edge: 'green', mark: tag('进行中', 'green'), text: about, buttons })
   }
-  if (`${date} ${end}` <= meetNowStr()) return row({ title, edge: 'gray', mark: tag('已结束'), text: about })
+  if (`${date} ${end}` <= minuteText()) return row({ title, edge: 'gray', mark: tag('已结束'), text: about })
   const text = [about, '设备控制权限在预约开始前 10 分钟自动开启，结束后关闭']
   return row({ title, edge: 'gray', mark: tag('未开始'), text, buttons: cancel })
 }
 
 export function approvalButtons(centre: Centre, id: number) {
-  const meetApprove = (action: 'ok' | 'no', done: string) =>
+  const decide = (action: 'ok' | 'no', done: string) =>
     saved(apiPost('/meet/approve', { id, action }), { done, next: () => changed(centre) })
   return [
-    button('同意', () => meetApprove('ok', '已通过'), 'small main'),
-    button('拒绝', () => meetApprove('no', '已拒绝'), 'small danger'),
+    button('同意', () => decide('ok', '已通过'), 'small main'),
+    button('拒绝', () => decide('no', '已拒绝'), 'small danger'),
   ]
 }
 
-async function meetCancel(centre: Centre, id: number) {
+async function cancelBooking(centre: Centre, id: number) {
   if (!(await ask('确认取消这条预约？\n取消后会通知该会议室管理员'))) return
   await saved(apiPost('/meet/cancel', { id }), {
     done: '已取消',
@@ -166,6 +166,6 @@ async function meetCancel(centre: Centre, id: number) {
 
 /** A booking that waits for approval is counted on the to-do tab too. */
 function changed(centre: Centre) {
-  void todoBadgeSync()
+  void countTodos()
   return centre.reload()
 }

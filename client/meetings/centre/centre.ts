@@ -12,24 +12,24 @@ import { apiGet } from '../../shell/rest'
 import { doNav } from '../../shell/routing'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { approvalButtons, meetRenderBook, meetRenderMine } from './bookings'
-import { meetCtrlPanel } from './devices'
+import { approvalButtons, roomsToBook, ownBookings } from './bookings'
+import { controlDevices } from './devices'
 import type { Centre } from './pieces'
-import { meetRenderMgr } from './rooms'
-import { meetRenderSessions, meetSessionView } from './sessions'
+import { roomsToManage } from './rooms'
+import { sessionsTab, openSession } from './sessions'
 
 const TABS = [
-  [meetRenderSessions, '📅 会议'],
-  [meetRenderBook, '预约会议室'],
-  [meetRenderMine, '我的预约'],
-  [meetRenderMgr, '会议室管理'],
+  [sessionsTab, '📅 会议'],
+  [roomsToBook, '预约会议室'],
+  [ownBookings, '我的预约'],
+  [roomsToManage, '会议室管理'],
 ] as const
 
 /** With a meeting's id, that meeting opens above the list; with `mine`, the user's own bookings are shown. */
 export function vMeet(wanted?: number | 'mine') {
   state.v = 'meet'
   const date = dayText()
-  let tab: (centre: Centre) => View = wanted === 'mine' ? meetRenderMine : meetRenderSessions
+  let tab: (centre: Centre) => View = wanted === 'mine' ? ownBookings : sessionsTab
   let banner: View = nothing
   return service({
     frame: (content, { redraw }) =>
@@ -70,7 +70,7 @@ export function vMeet(wanted?: number | 'mine') {
       }
       banner = [active.map((use) => inUseCard(centre, use)), pendingCard(centre)]
       // Only once: this is drawn again after every change.
-      if (typeof wanted === 'number') void meetSessionView(centre, wanted)
+      if (typeof wanted === 'number') void openSession(centre, wanted)
       wanted = undefined
       return tab(centre)
     },
@@ -82,7 +82,7 @@ function inUseCard(centre: Centre, { booking_id, room_name, title, start, end, d
     <small>你正在使用</small>
     <b>${room_name} · ${title}</b>
     ${note(`${start} - ${end} · 设备临时控制已开启`)}
-    ${button(`控制会议室设备（${devices.length}）`, () => meetCtrlPanel(centre, booking_id), 'main')}
+    ${button(`控制会议室设备（${devices.length}）`, () => controlDevices(centre, booking_id), 'main')}
   </section>`
 }
 

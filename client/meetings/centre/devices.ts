@@ -14,9 +14,9 @@ const SIGNS: Record<string, string> = { light: '💡', ac: '❄️', projector: 
 
 type Command = (action: DeviceCommand['action']) => unknown
 
-export function meetCtrlPanel(centre: Centre, booking_id: number) {
+export function controlDevices(centre: Centre, booking_id: number) {
   const devices = centre.inUse.find((use) => use.booking_id === booking_id)?.devices ?? []
-  const meetCtrl = (device_id: number, action: DeviceCommand['action']) =>
+  const control = (device_id: number, action: DeviceCommand['action']) =>
     saved(apiPost('/meet/ctrl', { booking_id, device_id, action }), {
       done: '已执行',
       next: () => (box.close(), centre.reload()),
@@ -26,7 +26,7 @@ export function meetCtrlPanel(centre: Centre, booking_id: number) {
     () => [
       callout('临时控制权限已开启（仅你的预约时段内有效）', 'green'),
       rows(
-        devices.map((device) => deviceRow(device, (action) => meetCtrl(device.id, action))),
+        devices.map((device) => deviceRow(device, (action) => control(device.id, action))),
         '该会议室还没有绑定设备',
       ),
       note('预约结束后权限自动回收，其他人无法操作'),

@@ -1,7 +1,7 @@
 /** The sheet in which a meeting is started or changed. */
 import { nothing } from 'lit-html'
 import type { Booking } from '../../../api/meetings/bookings'
-import { agendaByIds, meetNowStr, MOST_FILE_BYTES } from '../../../api/meetings/rules'
+import { agendaByIds, minuteText, MOST_FILE_BYTES } from '../../../api/meetings/rules'
 import type { Material, Person, Session } from '../../../api/meetings/sessions'
 import { actionBar, button } from '../../kit/buttons'
 import { chips, search } from '../../kit/choices'
@@ -16,7 +16,7 @@ import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { together } from '../../shell/service'
 import { agendaEditor } from './agenda'
-import { block, type Centre, line, meetFmtSize, removeButton, ticks, upload, whereabouts } from './pieces'
+import { block, type Centre, line, sizeText, removeButton, ticks, upload, whereabouts } from './pieces'
 
 const TYPES = ['生产例会', '部门例会', '项目评审会', '安全会议', '培训会议', '客户接待', '其他']
 const FORMS = [
@@ -30,7 +30,7 @@ const SEATING = [
 ] as const
 
 /** Without an id, for a new meeting. `after` runs when the meeting has been saved. */
-export async function meetSessionEdit(centre: Centre, id = 0, after: () => unknown = centre.reload) {
+export async function editSession(centre: Centre, id = 0, after: () => unknown = centre.reload) {
   const none = Promise.resolve({ ok: true as const, data: undefined })
   const reply = await here(
     together(apiGet('/meet/users'), apiGet('/meet/mybookings'), id ? apiGet(`/meet/session?id=${id}`) : none),
@@ -58,11 +58,11 @@ function openEditor(
   let booking = bookings.find(({ id }) => id === session?.booking_id)
 
   const editor = sessionForm(session, bookings, ({ booking_id }) => {
-    if (booking_id !== (booking?.id ?? 0)) meetBookPick(bookings.find(({ id }) => id === booking_id))
+    if (booking_id !== (booking?.id ?? 0)) linkBooking(bookings.find(({ id }) => id === booking_id))
     box.redraw()
   })
 
-  function meetBookPick(chosen?: Booking) {
+  function linkBooking(chosen?: Booking) {
     booking = chosen
     if (!chosen) return
     const { date, start, end, room_loc, room_name } = chosen
@@ -91,7 +91,7 @@ function openEditor(
   }
   const opened = fields()
   const edits = new Editor()
-  const meetSessionSave = () =>
+  const save = () =>
     editor.submit(() =>
       saved(
         apiPost(
@@ -136,7 +136,7 @@ function openEditor(
         : nothing,
       materialsEditor(materials, redraw),
       editor.fields('note'),
-      actionBar(button(session ? '保存修改' : '发起会议', meetSessionSave, 'main')),
+      actionBar(button(session ? '保存修改' : '发起会议', save, 'main')),
     ],
     { id: 'meetEditor' },
   )
@@ -148,7 +148,7 @@ function sessionForm(
   changed: (draft: { booking_id?: number }) => void,
 ) {
   const type = session ? session.mtype || '例会' : TYPES[0]!
-  const nextHour = `${meetNowStr(Date.now() + 3_600_000).slice(0, 14)}00`
+  const nextHour = `${minuteText(Date.now() + 3_600_000).slice(0, 14)}00`
   const isNot = (mform: Session['mform']) => (): boolean => editor.draft.mform !== mform
   const offered = bookings.map(
     ({ id, date, start, end, title, room_name }) =>
@@ -199,7 +199,7 @@ function sessionForm(
 }
 
 function materialsEditor(materials: Material[], redraw: () => void) {
-  const meetUploadFile = async () => {
+  const addMaterial = async () => {
     const [file] = await chooseFiles()
     if (!file) return
     if (file.size > MOST_FILE_BYTES) return toast('文件不能超过 20MB', false)
@@ -213,10 +213,10 @@ function materialsEditor(materials: Material[], redraw: () => void) {
   return block('会议材料', [
     materials.map(({ name, size }, at) =>
       line(
-        `📎 ${name} · ${meetFmtSize(size)}`,
+        `📎 ${name} · ${sizeText(size)}`,
         removeButton(name, () => (materials.splice(at, 1), redraw())),
       ),
     ),
-    button('＋ 上传材料（PDF/Word/Excel/PPT/图片，≤20MB）', meetUploadFile, 'small'),
+    button('＋ 上传材料（PDF/Word/Excel/PPT/图片，≤20MB）', addMaterial, 'small'),
   ])
 }

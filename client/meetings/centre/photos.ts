@@ -19,7 +19,7 @@ export function thumbnails(
   if (!photos.length) return nothing
   const thumbnail = ({ url }: Photos[number], at: number) =>
     html`<div class="photo">
-      <button type="button" aria-label="查看照片 ${at + 1}" @click=${() => meetPhotoBig(photos, at)}>
+      <button type="button" aria-label="查看照片 ${at + 1}" @click=${() => enlarge(photos, at)}>
         <img src=${pictureUrl(url)} alt="" loading="lazy" />
       </button>
       ${remove ? html`<button type="button" class="off" aria-label="删除照片 ${at + 1}" @click=${() => remove(at)}>×</button>` : nothing}
@@ -30,7 +30,7 @@ export function thumbnails(
   </div>`
 }
 
-function meetPhotoBig(photos: Photos, at: number) {
+function enlarge(photos: Photos, at: number) {
   const { url, name } = photos[at]!
   layer(
     (self) =>
@@ -44,7 +44,7 @@ function meetPhotoBig(photos: Photos, at: number) {
 }
 
 /** Lets the user choose photos, and adds each to the list when it has been stored. */
-export async function meetRoomPhotoUp(photos: Photos, added: () => void) {
+export async function addPhotos(photos: Photos, added: () => void) {
   const files = await chooseFiles({ accept: 'image/*', many: true })
   if (!files.length) return
   if (photos.length >= MOST_PHOTOS) return toast('最多 12 张', false)

@@ -94,7 +94,7 @@ export async function upload(file: File) {
   return reply.data
 }
 
-export function meetFmtSize(bytes = 0) {
+export function sizeText(bytes = 0) {
   if (bytes < 1024) return `${bytes}B`
   return bytes < 1048576 ? `${Math.round(bytes / 1024)}KB` : `${(bytes / 1048576).toFixed(1)}MB`
 }

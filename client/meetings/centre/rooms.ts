@@ -1,7 +1,7 @@
 /** The tab "会议室管理", and the editor of a room with its seats, photos, devices and administrators. */
 import { html, nothing } from 'lit-html'
 import type { Room, RoomFields, Seat } from '../../../api/meetings/rooms'
-import { meetSeatGen, seatLabel, usableSeats } from '../../../api/meetings/rules'
+import { gridOfSeats, seatLabel, usableSeats } from '../../../api/meetings/rules'
 import { actionBar, actions, button, link } from '../../kit/buttons'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { Editor } from '../../kit/edits'
@@ -13,16 +13,16 @@ import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { meetRoomPhotoUp, thumbnails } from './photos'
+import { addPhotos, thumbnails } from './photos'
 import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './pieces'
 
-export function meetRenderMgr(centre: Centre) {
+export function roomsToManage(centre: Centre) {
   return [
     ifMay(
       'office.edit',
       actions(
-        button('＋ 新增会议室', () => meetRoomEdit(centre), 'main'),
-        button('演示数据', () => meetDemo(centre)),
+        button('＋ 新增会议室', () => editRoom(centre), 'main'),
+        button('演示数据', () => addSampleRooms(centre)),
       ),
     ),
     centre.rooms.length
@@ -36,7 +36,7 @@ function roomCard(centre: Centre, room: Room) {
   const tools = ifMay(
     'office.edit',
     html`<span class="buttons">
-      ${link('编辑', () => meetRoomEdit(centre, room))}${link('删除', () => meetRoomDel(centre, room.id))}
+      ${link('编辑', () => editRoom(centre, room))}${link('删除', () => deleteRoom(centre, room.id))}
     </span>`,
   )
   return html`<section class="card meet-room">
@@ -51,11 +51,11 @@ function roomCard(centre: Centre, room: Room) {
   </section>`
 }
 
-export function meetDemo(centre: Centre) {
+export function addSampleRooms(centre: Centre) {
   return saved(apiPost('/meet/demo'), { done: '已生成演示会议室', failed: '生成失败', next: centre.reload })
 }
 
-async function meetRoomDel(centre: Centre, id: number) {
+async function deleteRoom(centre: Centre, id: number) {
   if (!(await ask('删除这个会议室？相关预约不会删除'))) return
   await saved(apiPost('/meet/room/del', { id }), { done: '已删除', failed: '删除失败', next: centre.reload })
 }
@@ -80,7 +80,7 @@ const roomFields = (room?: Room) => ({
   }),
 })
 
-async function meetRoomEdit(centre: Centre, room?: Room) {
+async function editRoom(centre: Centre, room?: Room) {
   const [office, members] = await Promise.all([here(apiGet('/home/devices')), here(apiGet('/meet/users'))])
   const refusal = [office, members].find((reply) => !reply.ok)
   if (refusal) return toast((!refusal.offline && refusal.msg) || '设备加载失败', false)
@@ -112,7 +112,7 @@ async function meetRoomEdit(centre: Centre, room?: Room) {
   }
   const opened = fields()
   const edits = new Editor()
-  const meetRoomSave = () =>
+  const save = () =>
     saved(apiPost('/meet/room/save', room ? { id: room.id, ...edits.edit(opened, fields()) } : fields()), {
       done: '已保存',
       failed: '保存失败',
@@ -120,7 +120,7 @@ async function meetRoomEdit(centre: Centre, room?: Room) {
     })
 
   const build = () => {
-    seats = meetSeatGen(seats, editor.draft.rows, editor.draft.columns)
+    seats = gridOfSeats(seats, editor.draft.rows, editor.draft.columns)
     box.redraw()
   }
   const removePhoto = (at: number) => {
@@ -144,7 +144,7 @@ async function meetRoomEdit(centre: Centre, room?: Room) {
       editor.fields('note'),
       block('会议室照片（可多张，最多 12 张）', [
         photos.length ? thumbnails(photos, { remove: removePhoto }) : note('还没有照片，点下方「上传照片」'),
-        button('📷 上传照片', () => meetRoomPhotoUp(photos, redraw)),
+        button('📷 上传照片', () => addPhotos(photos, redraw)),
       ]),
       block(
         '绑定设备（预约后可临时控制）',
@@ -161,7 +161,7 @@ async function meetRoomEdit(centre: Centre, room?: Room) {
         '会议室管理员（预约/取消会通知他们）',
         ticks(people, adminIds, whereabouts, redraw, note('没有可选人员')),
       ),
-      actionBar(button('保存', () => editor.submit(meetRoomSave), 'main')),
+      actionBar(button('保存', () => editor.submit(save), 'main')),
     ],
     { id: 'meetRoom' },
   )
@@ -169,11 +169,11 @@ async function meetRoomEdit(centre: Centre, room?: Room) {
 
 /** A double tap is two taps as well, so it leaves the seat switched as it was. */
 function seatButton(seat: Seat, redraw: () => void) {
-  const meetSeatToggle = () => {
+  const toggle = () => {
     seat.off = seat.off ? 0 : 1
     redraw()
   }
-  const meetSeatRename = async () => {
+  const rename = async () => {
     const answer = await askText('修改座位标注（如：主席台）', seat.label)
     if (answer !== null) seat.label = [...answer.trim()].slice(0, 24).join('') || seatLabel(seat)
     redraw()
@@ -182,8 +182,8 @@ function seatButton(seat: Seat, redraw: () => void) {
     type="button"
     class=${seat.off ? 'gray' : 'blue'}
     aria-pressed=${!seat.off}
-    @click=${meetSeatToggle}
-    @dblclick=${meetSeatRename}
+    @click=${toggle}
+    @dblclick=${rename}
   >
     ${seat.label}
   </button>`

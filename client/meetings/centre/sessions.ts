@@ -1,6 +1,6 @@
 /** The tab "会议", and the sheet that shows one meeting. */
 import { html, nothing } from 'lit-html'
-import { HISTORY, meetSessState, SESSION, type SessionState } from '../../../api/meetings/rules'
+import { HISTORY, sessionState, SESSION, type SessionState } from '../../../api/meetings/rules'
 import type { AgendaItem, Material, Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
 import { actions, button, link } from '../../kit/buttons'
@@ -15,8 +15,8 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { checkinBlock, replyBlock } from './attendance'
-import { meetSessionEdit } from './editor'
-import { block, type Centre, meetFmtSize, names } from './pieces'
+import { editSession } from './editor'
+import { block, type Centre, sizeText, names } from './pieces'
 
 const STATES: Record<SessionState, [label: string, colour: Colour]> = {
   cancel: ['已取消', '#94a3b8'],
@@ -26,18 +26,18 @@ const STATES: Record<SessionState, [label: string, colour: Colour]> = {
   todo: ['未开始', '#2563eb'],
 }
 
-const stateTag = (session: Session) => tag(...STATES[meetSessState(session)])
+const stateTag = (session: Session) => tag(...STATES[sessionState(session)])
 const placeOf = ({ mform, location }: Session) => (mform === 'online' ? '线上会议' : location || '地点待定')
 
-export function meetRenderSessions(centre: Centre) {
+export function sessionsTab(centre: Centre) {
   // The back end sends them in the order of their starts.
   const those = (...states: SessionState[]) =>
-    centre.sessions.filter((each) => states.includes(meetSessState(each)))
+    centre.sessions.filter((each) => states.includes(sessionState(each)))
   const [running, coming, past] = [those('live', 'over'), those('todo'), those('done', 'cancel').toReversed()]
   const group = (title: string, list: Session[]) =>
     list.length ? card(title, rows(list.map((session) => sessionRow(centre, session)))) : nothing
   return [
-    button('＋ 发起会议', () => meetSessionEdit(centre), 'main'),
+    button('＋ 发起会议', () => editSession(centre), 'main'),
     group('进行中 / 待结束', running),
     group('即将开始', coming),
     running.length || coming.length
@@ -64,17 +64,17 @@ function sessionRow(centre: Centre, session: Session) {
         >${facts.filter(Boolean).map((fact) => html`<span>${fact}</span>`)}</span
       >`,
     ],
-    open: () => meetSessionView(centre, id),
+    open: () => openSession(centre, id),
   })
 }
 
-export async function meetSessionView(centre: Centre, id: number): Promise<void> {
+export async function openSession(centre: Centre, id: number): Promise<void> {
   const reply = await here(apiGet(`/meet/session?id=${id}`))
   if (!reply.ok) return toast((!reply.offline && reply.msg) || '加载失败', false)
   const session = reply.data
   const { title, mtype, mform, start_at, end_at, host_name, online_url, attendees, agenda, materials } =
     session
-  const reopen = () => Promise.all([meetSessionView(centre, id), centre.reload()])
+  const reopen = () => Promise.all([openSession(centre, id), centre.reload()])
   const replies = replyBlock(session, centre.uid, () => box.redraw(), reopen)
   const checkins = checkinBlock(id, () => box.redraw())
   const box = sheet(
@@ -91,7 +91,7 @@ export async function meetSessionView(centre: Centre, id: number): Promise<void>
       mform !== 'offline' && online_url
         ? block(
             '会议链接',
-            link(online_url, () => meetOpenUrl(online_url)),
+            link(online_url, () => openAddress(online_url)),
           )
         : nothing,
       attendees.length
@@ -139,13 +139,13 @@ function materialRow({ name, url, size }: Material) {
   return row({
     icon: '📎',
     title: name,
-    end: meetFmtSize(size),
-    open: () => meetOpenUrl(new URL(backend(url), location.href).href),
+    end: sizeText(size),
+    open: () => openAddress(new URL(backend(url), location.href).href),
   })
 }
 
 /** Opens a web address or another app's link that a colleague typed. One that would run as a script is refused. */
-function meetOpenUrl(typed: string) {
+function openAddress(typed: string) {
   try {
     // Without its "https://", an address would be taken for a page of this system.
     const { protocol, href } = new URL(
@@ -161,18 +161,18 @@ function meetOpenUrl(typed: string) {
 
 function sessionActions(centre: Centre, { id, status }: Session, box: Layer, reopen: () => unknown) {
   const next = () => (box.close(), centre.reload())
-  const meetSessStatus = (text: string, to: Session['status'], done: string) =>
+  const statusButton = (text: string, to: Session['status'], done: string) =>
     button(text, () => saved(apiPost('/meet/session/status', { id, status: to }), { done, next }))
-  const meetSessDel = async () =>
+  const remove = async () =>
     (await ask('删除后不可恢复，确认删除？')) &&
     saved(apiPost('/meet/session/del', { id }), { done: '已删除', failed: '删除失败', next })
   return [
     actions(
-      button('编辑', () => meetSessionEdit(centre, id, reopen), 'main'),
-      status === SESSION.open ? meetSessStatus('结束会议', SESSION.ended, '已结束') : nothing,
-      status === SESSION.cancelled ? nothing : meetSessStatus('取消会议', SESSION.cancelled, '已取消'),
-      status === SESSION.open ? nothing : meetSessStatus('恢复', SESSION.open, '已恢复'),
+      button('编辑', () => editSession(centre, id, reopen), 'main'),
+      status === SESSION.open ? statusButton('结束会议', SESSION.ended, '已结束') : nothing,
+      status === SESSION.cancelled ? nothing : statusButton('取消会议', SESSION.cancelled, '已取消'),
+      status === SESSION.open ? nothing : statusButton('恢复', SESSION.open, '已恢复'),
     ),
-    html`<div class="meet-delete">${link('删除会议', meetSessDel)}</div>`,
+    html`<div class="meet-delete">${link('删除会议', remove)}</div>`,
   ]
 }

@@ -7,11 +7,11 @@ import { video } from '../../kit/media'
 import type { View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { c, passOver, showBottomBar } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
-import { fmtDur } from '../duration'
-import { ctrBtn } from '../on-device/pieces'
+import { durationText } from '../duration'
+import { roundButton } from '../on-device/pieces'
 import type { SimulatedCall } from './call'
 import { fakeFeed } from './fake-feed'
 import './call.css'
@@ -48,24 +48,27 @@ function screen(call: SimulatedCall, { title, tools, stage, below, more, invite 
         <h1>${title}</h1>
         <p id="callState" role="status">${call.status}</p>
       </div>
-      <span id="callTimer" class="num" role="timer">${fmtDur(call.dur)}</span>
+      <span id="callTimer" class="num" role="timer">${durationText(call.dur)}</span>
       ${tools}
     </header>
     <div id="callGrid">${grid(call, stage)}</div>
     ${below}
     <footer>
-      ${ctrBtn(muted ? '🔇' : '🎙', '静音', () => call.toggleMute(), { id: 'mute', pressed: muted })}
+      ${roundButton(muted ? '🔇' : '🎙', '静音', () => call.toggleMute(), { id: 'mute', pressed: muted })}
       ${
         mode === 'video'
-          ? ctrBtn(camOff ? '🚫' : '📷', '关闭摄像头', () => call.toggleCam(), { id: 'cam', pressed: camOff })
+          ? roundButton(camOff ? '🚫' : '📷', '关闭摄像头', () => call.toggleCam(), {
+              id: 'cam',
+              pressed: camOff,
+            })
           : nothing
       }
-      ${ctrBtn(spk ? '🔊' : '📱', '听筒', () => call.toggleSpk(), { id: 'spk', pressed: !spk })} ${more}
-      ${ctrBtn('📵', '挂断', () => call.hangup(), { look: 'end' })}
+      ${roundButton(spk ? '🔊' : '📱', '听筒', () => call.toggleSpk(), { id: 'spk', pressed: !spk })} ${more}
+      ${roundButton('📵', '挂断', () => call.hangup(), { look: 'end' })}
       ${
         mode === 'video'
-          ? ctrBtn('🔄', '切换摄像头', () => call.flipCam(), flip)
-          : ctrBtn('➕', '邀请', invite, { id: 'add' })
+          ? roundButton('🔄', '切换摄像头', () => call.flipCam(), flip)
+          : roundButton('➕', '邀请', invite, { id: 'add' })
       }
     </footer>
   </main>`
@@ -115,7 +118,7 @@ function setFocus(call: SimulatedCall, name: string) {
 
 /** Asks one more simulated person into a voice call. */
 export function addMember(call: SimulatedCall) {
-  const doAddMember = (name: string) => {
+  const add = (name: string) => {
     call.guests.push(name)
     call.sheet?.close()
     call.draw()
@@ -125,11 +128,9 @@ export function addMember(call: SimulatedCall) {
     sheet('邀请加入通话', () => [
       html`<p class="note">多人语音 / 视频通话</p>`,
       rows(
-        activeEmps()
+        workingEmployees()
           .slice(0, 8)
-          .map(({ name }) =>
-            row({ icon: face('', name), title: name, end: '＋', open: () => doAddMember(name) }),
-          ),
+          .map(({ name }) => row({ icon: face('', name), title: name, end: '＋', open: () => add(name) })),
       ),
     ]),
   )

@@ -13,9 +13,9 @@ import { attachFakeFeeds, stopFakeFeeds } from './fake-feed'
 const camera: CameraChoice = { facing: 'user', index: 0 }
 
 /** One at a time. */
-export let _call: SimulatedCall | undefined
+export let currentCall: SimulatedCall | undefined
 
-endings.add(() => _call?.hangup())
+endings.add(() => currentCall?.hangup())
 
 export abstract class SimulatedCall {
   abstract readonly chatId: string
@@ -60,9 +60,9 @@ export abstract class SimulatedCall {
 
   /** Takes the place of a call that still runs, and opens camera and microphone. */
   async begin() {
-    _call?.leave()
+    currentCall?.leave()
     // oxlint-disable-next-line no-this-alias
-    _call = this
+    currentCall = this
     this.noCam = (await this.capture.open(this.mode === 'video')) === false
     this.draw()
   }
@@ -72,7 +72,7 @@ export abstract class SimulatedCall {
     this.timers.stop()
     if (this.ended) return false
     this.ended = true
-    _call = undefined
+    currentCall = undefined
     this.capture.close()
     this.sheet?.close()
     release(this.share?.files)

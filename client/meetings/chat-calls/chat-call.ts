@@ -5,14 +5,14 @@ import { face } from '../../kit/face'
 import { render } from '../../kit/render'
 import { toast } from '../../kit/toast'
 import { type Chat, CHATS } from '../../messaging/chats/chats'
-import { activeEmps } from '../../org/people/employees'
+import { workingEmployees } from '../../org/people/employees'
 import { doNav, leaving, screenNow, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
 import { logCall, type Mode } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
-import { fmtDur } from '../duration'
-import { ctrBtn, pillBtn } from '../on-device/pieces'
-import { _call, SimulatedCall } from './call'
+import { durationText } from '../duration'
+import { roundButton, pillButton } from '../on-device/pieces'
+import { currentCall, SimulatedCall } from './call'
 import { addMember, showCall } from './call-screen'
 import { answerTone, silence, startRing, stopRing } from './ring'
 
@@ -20,7 +20,11 @@ const KINDS = { video: ['📹', '视频'], voice: ['📞', '语音'] } as const
 
 /** Places the call, or returns to it when it runs in the floating window. */
 export function vCall(chatId: string, mode: Mode) {
-  const running = _call instanceof ChatCall && _call.chatId === chatId && _call.mode === mode && _call
+  const running =
+    currentCall instanceof ChatCall &&
+    currentCall.chatId === chatId &&
+    currentCall.mode === mode &&
+    currentCall
   const chat = chatOf(chatId)
   const call = running || (chat && new ChatCall(chat, mode))
   if (!call) return doNav('msg')
@@ -31,7 +35,8 @@ export function vCall(chatId: string, mode: Mode) {
   return showCall(call, () => ({
     title: call.name + (call.group ? ' · 多人通话' : ''),
     tools: html`<div class="party-tools">
-      ${pillBtn('最小化', () => call.minimize())} ${pillBtn('模拟对方挂断', () => call.endBy('对方已挂断'))}
+      ${pillButton('最小化', () => call.minimize())}
+      ${pillButton('模拟对方挂断', () => call.endBy('对方已挂断'))}
     </div>`,
     invite: () => addMember(call),
   }))
@@ -57,7 +62,7 @@ class ChatCall extends SimulatedCall {
 
   others() {
     if (!this.group) return [this.name]
-    return activeEmps()
+    return workingEmployees()
       .slice(0, this.chatId === 'all' ? 4 : 3)
       .map(({ name }) => name)
   }
@@ -87,8 +92,8 @@ class ChatCall extends SimulatedCall {
         <h2>${caller}</h2>
         <p>${caller === this.name ? '邀请你加入通话…' : `${this.name} 的来电`}</p>
         <footer>
-          <label>${ctrBtn('📵', '拒绝', () => this.endBy('对方已拒绝'), { look: 'end' })}拒绝</label>
-          <label>${ctrBtn(this.icon, '接听', answer, { look: 'answer' })}接听</label>
+          <label>${roundButton('📵', '拒绝', () => this.endBy('对方已拒绝'), { look: 'end' })}拒绝</label>
+          <label>${roundButton(this.icon, '接听', answer, { look: 'answer' })}接听</label>
         </footer>
       </div>`
     this.over(() => layer(view, { as: 'full', firm: true, closed: stopRing }))
@@ -113,7 +118,7 @@ class ChatCall extends SimulatedCall {
   leave() {
     if (!this.stop()) return
     logCall(this)
-    const [label, time] = [`${this.icon} ${this.kind}`, fmtDur(this.dur)]
+    const [label, time] = [`${this.icon} ${this.kind}`, durationText(this.dur)]
     const chat = chatOf(this.chatId)
     if (chat) void noteInChat(chat, `${label} · ${time}`, `我：${label} ${time}`)
     toast(`通话结束 · 时长 ${time}`)
@@ -150,9 +155,9 @@ class ChatCall extends SimulatedCall {
       html`<div class="call-float night">
         <button title="恢复通话" @click=${() => show('vCall', this.chatId, this.mode)}>
           <i class="initial">${face('', this.name)}</i>
-          <b>${this.name}</b><span class="num">${fmtDur(this.dur)}</span>
+          <b>${this.name}</b><span class="num">${durationText(this.dur)}</span>
         </button>
-        ${ctrBtn('📵', '挂断', () => this.hangup(), { look: 'end' })}
+        ${roundButton('📵', '挂断', () => this.hangup(), { look: 'end' })}
       </div>`,
       this.float,
     )

@@ -8,17 +8,17 @@ import { kpi, kpisInLine, tag } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows, tintedIcon } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { CHATS, chatPersistInit } from '../../messaging/chats/chats'
+import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
-import { vcStart } from '../calls/call'
+import { callUser } from '../calls/call'
 import { startCall } from '../chat-calls/start'
-import { fmtDur } from '../duration'
+import { durationText } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
-import { ctrBtn } from '../on-device/pieces'
+import { roundButton } from '../on-device/pieces'
 import { remove } from '../on-device/records'
 import { CALL_LOG, type CallRecord } from './logs'
 
@@ -29,7 +29,7 @@ const FILTERS = [
   ['miss', '未接'],
 ] as const
 
-let _callFilter: (typeof FILTERS)[number][0] = 'all'
+let shownKind: (typeof FILTERS)[number][0] = 'all'
 
 /** The user's calls with colleagues, as the back end last told them. */
 let calls: CallRecord[] = []
@@ -56,9 +56,9 @@ function draw() {
   const count = all.length
   const video = all.filter(({ mode }) => mode === 'video').length
   const talked = all.filter(({ miss }) => !miss)
-  const total = fmtDur(sum(talked, ({ dur }) => dur))
+  const total = durationText(sum(talked, ({ dur }) => dur))
   const shown = all.filter(
-    ({ mode, miss }) => _callFilter === 'all' || (_callFilter === 'miss' ? miss : mode === _callFilter),
+    ({ mode, miss }) => shownKind === 'all' || (shownKind === 'miss' ? miss : mode === shownKind),
   )
   c(
     page(
@@ -66,14 +66,14 @@ function draw() {
         back: BACK_TO_MESSAGES,
         title: '通话记录',
         sub: `${count} 条 ｜ 通话时长 ${total}`,
-        tools: onlyHere(),
+        tools: showsDemo() ? onlyHere() : nothing,
       },
       kpisInLine(
         kpi('通话次数', count, '次', `含未接 ${count - talked.length}`),
         kpi('视频通话', video, '次', `语音 ${count - video}`),
         kpi('通话时长', total, '', '未接不计'),
       ),
-      chips(FILTERS, _callFilter, (filter) => ((_callFilter = filter), draw())),
+      chips(FILTERS, shownKind, (filter) => ((shownKind = filter), draw())),
       html`<div class="log-rows">
         ${rows(shown, callRow, empty('暂无记录', html`<p>在聊天窗口点 📞 或 📹 发起通话</p>`, '📞'))}
       </div>`,
@@ -82,7 +82,7 @@ function draw() {
 }
 
 function callRow(call: CallRecord) {
-  const { name, mode, dur, group, at, miss } = call
+  const { id, name, mode, dur, group, at, miss } = call
   const [icon, colour]: [string, Colour] = miss
     ? ['📵', 'red']
     : mode === 'video'
@@ -91,11 +91,15 @@ function callRow(call: CallRecord) {
   return row({
     icon: tintedIcon(icon, colour),
     title: name,
-    mark: [group ? tag('多人') : nothing, miss ? tag('未接通', 'red') : nothing],
-    text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${fmtDur(dur)}`}`,
+    mark: [
+      group ? tag('多人') : nothing,
+      miss ? tag('未接通', 'red') : nothing,
+      id || showsDemo() ? nothing : onlyHere(),
+    ],
+    text: `${at} ｜ ${mode === 'video' ? '视频' : '语音'} ｜ ${miss ? '未接通' : `时长 ${durationText(dur)}`}`,
     end: [
-      ctrBtn('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),
-      ctrBtn('✕', `删除与${name}的记录`, () => forget(call), {
+      roundButton('📞', `再次呼叫${name}`, () => redial(call), { look: 'small' }),
+      roundButton('✕', `删除与${name}的记录`, () => forget(call), {
         look: 'small',
       }),
     ],
@@ -109,7 +113,7 @@ async function forget(call: CallRecord) {
 }
 
 async function redial({ chatId, mode, peer, name }: CallRecord) {
-  if (peer) return vcStart(peer, name, mode === 'video' ? 'video' : 'audio')
-  await here(chatPersistInit())
+  if (peer) return callUser(peer, name, mode === 'video' ? 'video' : 'audio')
+  await here(loadChats())
   return CHATS.some(({ id }) => id === chatId) ? startCall(chatId, mode) : say('会话不存在')
 }

@@ -9,7 +9,7 @@ import { row, rows } from '../../kit/rows'
 import { c, show } from '../../shell/routing'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
-import { fmtDur } from '../duration'
+import { durationText } from '../duration'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove } from '../on-device/records'
 import { figuresOf, LIVE_LOG, type LiveRecord } from './logs'
@@ -23,7 +23,7 @@ export function vLiveLog() {
 
 function draw() {
   const streams = LIVE_LOG.slice(0, 40)
-  const total = fmtDur(sum(streams, ({ dur }) => dur))
+  const total = durationText(sum(streams, ({ dur }) => dur))
   c(
     page(
       {
@@ -47,15 +47,15 @@ function draw() {
 
 function streamRow(stream: LiveRecord) {
   const { title, viewers } = figuresOf(stream)
-  const delLiveLog = () =>
+  const forget = () =>
     myConfirm('删除直播记录？', title, '确认删除', () => (remove(LIVE_LOG, stream), draw()))
   return row({
     title,
-    text: `${stream.at} ｜ 时长 ${fmtDur(stream.dur)} ｜ 观众 ${viewers} 人`,
+    text: `${stream.at} ｜ 时长 ${durationText(stream.dur)} ｜ 观众 ${viewers} 人`,
     mark: tag('已结束'),
     buttons: [
       button('▶ 查看回放', () => show('replayLive', stream.id), 'small'),
-      button('删除', delLiveLog, 'small danger'),
+      button('删除', forget, 'small danger'),
     ],
   })
 }

@@ -9,7 +9,7 @@ import { copyText } from '../../kit/links'
 import { callout, card, empty, facts, page } from '../../kit/page'
 import { Timers } from '../../kit/timers'
 import { c, leaving, show } from '../../shell/routing'
-import { fmtDur } from '../duration'
+import { durationText } from '../duration'
 import { underMessages } from '../on-device/message-tab'
 import { danmuBox } from '../on-device/pieces'
 import { livePoster } from './live-poster'
@@ -27,13 +27,18 @@ export function replayLive(id: string) {
   const { title, viewers, danmu, likes, mic, share, rate } = figuresOf(stream)
   const { view, jump } = player(stream)
   const lines = dlog.map(
-    ({ t, m }) => html`<button @click=${() => jump(t)}><span class="num">${fmtDur(t)}</span>${m}</button>`,
+    ({ t, m }) =>
+      html`<button @click=${() => jump(t)}><span class="num">${durationText(t)}</span>${m}</button>`,
   )
   return c(
     page(
       { back: ['返回直播记录', () => show('vLiveLog')], title, sub: `回放 · ${at}` },
       view,
-      kpisInLine(kpi('直播时长', fmtDur(dur)), kpi('观众峰值', viewers, '人'), kpi('弹幕', danmu, '条')),
+      kpisInLine(
+        kpi('直播时长', durationText(dur)),
+        kpi('观众峰值', viewers, '人'),
+        kpi('弹幕', danmu, '条'),
+      ),
       card(
         '',
         facts(
@@ -87,8 +92,8 @@ function player(stream: LiveRecord) {
     const [label, colour] = EVENTS[k]
     return html`<button
       class=${colour}
-      title="${label} ${fmtDur(t)}"
-      aria-label="${label} ${fmtDur(t)}"
+      title="${label} ${durationText(t)}"
+      aria-label="${label} ${durationText(t)}"
       .style=${`left: ${Math.min(100, (t / Math.max(1, dur)) * 100)}%`}
       @click=${() => jump(t)}
     ></button>`
@@ -97,8 +102,8 @@ function player(stream: LiveRecord) {
   const view = () => [
     html`<div class="live-replay night">
       <header>
-        <span class="pill">回放 ${fmtDur(dur)}</span>
-        <span class="pill num" role="timer">${fmtDur(cur)} / ${fmtDur(dur)}</span>
+        <span class="pill">回放 ${durationText(dur)}</span>
+        <span class="pill num" role="timer">${durationText(cur)} / ${durationText(dur)}</span>
       </header>
       <button
         class="round-control ${playing ? 'playing' : ''}"
@@ -127,7 +132,7 @@ function player(stream: LiveRecord) {
           ${chips(SPEEDS, speed, (chosen) => ((speed = chosen), draw()))}
           <div class="buttons">
             ${button('🖼 数据海报', () => livePoster(stream), 'small')}
-            ${button('⤓ 导出数据', () => rpExport(stream), 'small')}
+            ${button('⤓ 导出数据', () => exportData(stream), 'small')}
           </div>
         </div>`,
     ),
@@ -135,7 +140,7 @@ function player(stream: LiveRecord) {
   return { view: part(view, parts), jump }
 }
 
-function rpExport({ title, at, dur, viewers, danmu, stats, evlog = [], dlog = [] }: LiveRecord) {
+function exportData({ title, at, dur, viewers, danmu, stats, evlog = [], dlog = [] }: LiveRecord) {
   const data = {
     标题: title,
     开播时间: at,

@@ -4,15 +4,15 @@ import { face } from '../../kit/face'
 import { chooseFiles } from '../../kit/files'
 import { video } from '../../kit/media'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { showsDemo } from '../../shell/storage/lists'
-import { ctrBtn } from '../on-device/pieces'
+import { roundButton } from '../on-device/pieces'
 import { readShared, release, type Share, shareBody, shareTitle, turn } from '../on-device/shared-files'
 import type { Live } from './live'
 
 const OFFERED = 'image/*,.pdf,.ppt,.pptx,.doc,.docx,.xls,.xlsx,.txt,.md,.csv,.json,.log,.html,.js,.css'
 
-export async function livePickFile(live: Live) {
+export async function pickFiles(live: Live) {
   const picked = await chooseFiles({ accept: OFFERED, many: true })
   if (!picked.length) return
   const files = await readShared(picked, { characters: 200_000, megabytes: 2, unreadable: 'drop' })
@@ -26,7 +26,7 @@ export async function livePickFile(live: Live) {
   else live.draw()
 }
 
-function liveShareStop(live: Live) {
+function stopSharing(live: Live) {
   release(live.share?.files)
   live.share = undefined
   live.notice({ text: '主播已结束投屏', colour: 'gray' })
@@ -38,19 +38,20 @@ export function shareLayer(live: Live, share: Share) {
   const step = (by: 1 | -1) => () => (turn(share, by), live.draw())
   return html`<section class="share">
     <header>
-      ${shareTitle(share)} ${ctrBtn('✕', '结束投屏', () => liveShareStop(live), { look: 'end' })}
+      ${shareTitle(share)} ${roundButton('✕', '结束投屏', () => stopSharing(live), { look: 'end' })}
     </header>
     ${shareBody(share)}
     <footer>
-      ${ctrBtn('‹', '上一个', step(-1), { look: 'small' })} ${showsDemo() ? '投屏给观众看' : '只在本机显示'}
-      ${ctrBtn('›', '下一个', step(1), { look: 'small' })}
+      ${roundButton('‹', '上一个', step(-1), { look: 'small' })}
+      ${showsDemo() ? '投屏给观众看' : '只在本机显示'}
+      ${roundButton('›', '下一个', step(1), { look: 'small' })}
     </footer>
     <button
       class="pip"
       @pointerdown=${drag}
       @click=${({ detail }: MouseEvent) => (detail && wasDragged) || live.flipCamera()}
     >
-      ${stream ? video(stream) : html`<i class="initial">${face('', meName())}</i>`}
+      ${stream ? video(stream) : html`<i class="initial">${face('', myName())}</i>`}
       <small>主播 · 点击切镜头</small>
     </button>
   </section>`

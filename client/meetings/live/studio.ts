@@ -5,26 +5,26 @@ import { layer } from '../../kit/dialogs'
 import { part } from '../../kit/drawing'
 import { video } from '../../kit/media'
 import { callout, facts } from '../../kit/page'
-import { CHATS, chatPersistInit } from '../../messaging/chats/chats'
+import { CHATS, loadChats } from '../../messaging/chats/chats'
 import { endings } from '../../shell/endings'
 import { c, doNav, leaving, passOver, show, showBottomBar } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
-import { _call } from '../chat-calls/call'
+import { currentCall } from '../chat-calls/call'
 import { figuresOf, LIVE_LOG, type LiveRecord } from '../history/logs'
 import { noteInChat } from '../on-device/chat-note'
-import { fmtDur } from '../duration'
-import { ctrBtn, danmuBox, pillBtn, reportFigures, reportHead } from '../on-device/pieces'
+import { durationText } from '../duration'
+import { roundButton, danmuBox, pillButton, reportFigures, reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
 import { Live } from './live'
-import { livePickFile, shareLayer } from './sharing'
+import { pickFiles, shareLayer } from './sharing'
 import { micLink, openViewer } from './viewer'
 import './live.css'
 
 const ALONE = '直播间仅在本机运行，画面和声音不会发送给任何人'
 
 export function vLive() {
-  _call?.leave()
+  currentCall?.leave()
   state.v = 'live'
   passOver()
   const live = new Live()
@@ -54,10 +54,10 @@ function studio(live: Live) {
       <header ?hidden=${!!share}>
         <span class="pill red">${on ? '● 直播中' : '未开播'}</span>
         ${showsDemo() ? html`<span class="pill">👁 ${sec < 5 ? 0 : viewers}</span>` : nothing}
-        <span class="pill num" role="timer">${fmtDur(sec)}</span>
+        <span class="pill num" role="timer">${durationText(sec)}</span>
         <span class="fill"></span>
-        ${showsDemo() ? pillBtn('👁 观众视角', () => openViewer(live)) : nothing}
-        ${ctrBtn('✕', '关闭直播间', closeLive, { look: 'small' })}
+        ${showsDemo() ? pillButton('👁 观众视角', () => openViewer(live)) : nothing}
+        ${roundButton('✕', '关闭直播间', closeLive, { look: 'small' })}
       </header>
       ${share ? shareLayer(live, share) : nothing} ${danmuBox(live.lines)} ${micLink(live)}
     </div>
@@ -72,8 +72,8 @@ function studio(live: Live) {
       <button class="btn ${on ? '' : 'go-live'}" @click=${() => (on ? endLive(live) : live.start())}>
         ${on ? '结束直播' : '开始直播'}
       </button>
-      ${ctrBtn('📷', '开启摄像头', () => live.openCamera(), { look: 'small' })}
-      ${ctrBtn('📁', '投屏', () => void livePickFile(live), { look: 'small' })}
+      ${roundButton('📷', '开启摄像头', () => live.openCamera(), { look: 'small' })}
+      ${roundButton('📁', '投屏', () => void pickFiles(live), { look: 'small' })}
     </footer>
   </main>`
 }
@@ -91,16 +91,16 @@ async function endLive(live: Live) {
 }
 
 async function announce({ title, dur, viewers }: LiveRecord) {
-  await chatPersistInit()
+  await loadChats()
   const chat = CHATS.find(({ id }) => id === 'all')
-  const time = fmtDur(dur)
+  const time = durationText(dur)
   if (chat)
     await noteInChat(chat, `📺 直播结束：${title}（${time}，${viewers} 人观看）`, `我：📺 直播 ${time}`)
 }
 
 function report(stream: LiveRecord) {
   const { title, peak, likes, danmu, rate, mic, share } = figuresOf(stream)
-  const length = ['直播时长', fmtDur(stream.dur)] as const
+  const length = ['直播时长', durationText(stream.dur)] as const
   const shares = ['投屏次数', `${share} 次`] as const
   layer(
     (box) => [

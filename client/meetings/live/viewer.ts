@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { layer } from '../../kit/dialogs'
 import { toast } from '../../kit/toast'
-import { ctrBtn, danmuBox, pillBtn, sayField } from '../on-device/pieces'
+import { roundButton, danmuBox, pillButton, sayField } from '../on-device/pieces'
 import { iconOf, type Share, shareBody } from '../on-device/shared-files'
 import type { Live } from './live'
 
@@ -28,7 +28,7 @@ export function openViewer(live: Live) {
             <span class="pill">👁 ${live.viewers}</span>
             ${live.share ? html`<span class="pill blue">投屏中</span>` : nothing}
             <span class="fill"></span>
-            ${ctrBtn('✕', '关闭观众视角', self.close, { look: 'small' })}
+            ${roundButton('✕', '关闭观众视角', self.close, { look: 'small' })}
           </header>
           ${danmuBox(live.viewer?.lines ?? [])}
           ${live.mic ? html`<span class="pill green linked">🎤 已连麦</span>` : nothing}
@@ -41,8 +41,8 @@ export function openViewer(live: Live) {
         </div>
         <footer>
           ${sayField(send, [
-            ctrBtn('❤️', '点赞', like, { look: 'small' }),
-            ctrBtn('🎤', '申请连麦', () => applyMic(live), { look: 'small' }),
+            roundButton('❤️', '点赞', like, { look: 'small' }),
+            roundButton('🎤', '申请连麦', () => applyMic(live), { look: 'small' }),
           ])}
         </footer>
       </div>`,
@@ -77,12 +77,13 @@ export function micLink(live: Live) {
   if (mic)
     return html`<div class="mic-bar">
       <span>🎤 连麦中：<b>${mic}</b></span
-      >${pillBtn('挂断连麦', () => endMic(live, mic))}
+      >${pillButton('挂断连麦', () => endMic(live, mic))}
     </div>`
   if (!micRequest) return nothing
   return html`<div class="mic-request">
     <span>🎤 ${micRequest} 申请连麦</span>
-    ${pillBtn('同意', () => acceptMic(live, micRequest), 'green')} ${pillBtn('拒绝', () => rejectMic(live))}
+    ${pillButton('同意', () => acceptMic(live, micRequest), 'green')}
+    ${pillButton('拒绝', () => rejectMic(live))}
   </div>`
 }
 

@@ -1,7 +1,7 @@
 import { nowHM } from '../../kit/dates'
 import { updateBadge } from '../../messaging/notices/badges'
 import { type Chat, chatsChanged, saveChats, touchChat } from '../../messaging/chats/chats'
-import { idbSave, type Message, openMessages } from '../../messaging/chats/messages'
+import { saveMessages, type Message, openMessages } from '../../messaging/chats/messages'
 
 /** Notes a simulated call or stream in a chat. The note stays on this device: no colleague is sent it. */
 export async function noteInChat(chat: Chat, text: string, last: string) {
@@ -10,5 +10,5 @@ export async function noteInChat(chat: Chat, text: string, last: string) {
   ;(await openMessages(chat.id)).push(message)
   chatsChanged()
   updateBadge()
-  await Promise.all([idbSave(chat.id, message), saveChats()])
+  await Promise.all([saveMessages(chat.id, message), saveChats()])
 }

@@ -13,7 +13,12 @@ interface Round {
 }
 
 /** A round control with a sign; `label` names it for who can't see the sign. */
-export function ctrBtn(icon: string, label: string, act: () => unknown, { pressed, look, id }: Round = {}) {
+export function roundButton(
+  icon: string,
+  label: string,
+  act: () => unknown,
+  { pressed, look, id }: Round = {},
+) {
   return html`<button
     type="button"
     id=${id ? `cb_${id}` : nothing}
@@ -27,7 +32,7 @@ export function ctrBtn(icon: string, label: string, act: () => unknown, { presse
   </button>`
 }
 
-export function pillBtn(text: View, act: () => unknown, colour: 'green' | '' = '') {
+export function pillButton(text: View, act: () => unknown, colour: 'green' | '' = '') {
   return html`<button type="button" class="pill ${colour}" @click=${act}>${text}</button>`
 }
 

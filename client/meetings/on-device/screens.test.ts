@@ -1,14 +1,14 @@
 /** The screens against a clock that the test turns. */
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { $ } from '../../kit/dom'
-import { chatPersistInit, CHATS, companyChat, directChat } from '../../messaging/chats/chats'
+import { loadChats, CHATS, companyChat, directChat } from '../../messaging/chats/chats'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { answer, enter, openPage, standIns } from '../../testing/page'
-import { MEET_TODO } from '../../workbench/reminders'
+import { MEETING_REMINDERS } from '../../workbench/todos/own-reminders'
 import { startCall } from '../chat-calls/start'
 import { CALL_LOG, LIVE_LOG } from '../history/logs'
-import { MEET_SUM, type Meeting, MEETINGS, remind } from '../video-meetings/meetings'
+import { SUMMARIES, type Meeting, MEETINGS, remind } from '../video-meetings/meetings'
 import { Capture } from './camera'
 import { screens } from './screens'
 
@@ -103,7 +103,7 @@ test.each([
   ],
 ])('a simulated call is recorded once when %s', async (_, steps, record, unread, last) => {
   enter(DEMO)
-  await chatPersistInit()
+  await loadChats()
   const chat = CHATS.find(({ id }) => id === DESK)!
   chat.unread = 0
   await show('vCall', DESK, 'voice')
@@ -161,7 +161,7 @@ test.each([
   await pass(7000)
   expect(document.querySelectorAll('.party-tile')).toHaveLength(tiles)
   await show('vChatList')
-  expect(MEET_SUM[0]!.chat).toHaveLength(lines)
+  expect(SUMMARIES[0]!.chat).toHaveLength(lines)
   await pass(2000)
   expect(vi.getTimerCount()).toBe(0)
 })
@@ -184,7 +184,7 @@ test('recognised speech is recorded once, survives a pause, and is not heard whi
   recogniser.tell('end')
   expect(recogniser.starts).toBe(2)
   await tap('加入待办')
-  expect([...MEET_TODO]).toMatchObject([
+  expect([...MEETING_REMINDERS]).toMatchObject([
     { owner: '小赵', from: '排产会', due: Date.parse('2026-12-23T23:59:59') },
   ])
 
@@ -194,7 +194,7 @@ test('recognised speech is recorded once, survives a pause, and is not heard whi
   Recogniser.last.hears('小赵周三提交')
   await tap('挂断')
   await tap('加入待办')
-  expect([MEET_TODO.length, text()]).toEqual([1, expect.stringContaining('待办已存在或无可加入项')])
+  expect([MEETING_REMINDERS.length, text()]).toEqual([1, expect.stringContaining('待办已存在或无可加入项')])
 })
 
 test('a meeting that was edited keeps its own minutes, and reminds again when it was moved', async () => {
@@ -221,7 +221,7 @@ test('a meeting that was edited keeps its own minutes, and reminds again when it
   await tap('✎ 编辑修正')
   type('#meetSum textarea', '改过')
   await tap('保存修改')
-  expect(MEET_SUM.map(({ code, txt }) => [code, txt === '改过'])).toEqual([
+  expect(SUMMARIES.map(({ code, txt }) => [code, txt === '改过'])).toEqual([
     ['999999', false],
     ['012345', true],
   ])

@@ -101,7 +101,7 @@ function content({ name, type, url, text = '', size, ext, note }: SharedFile): V
       : html`<iframe title=${name} src="${url!}#toolbar=0&navpanes=0"></iframe>`
   if (type === 'text') {
     if (ext === 'CSV') return csvTable(text)
-    if (ext === 'MD') return mdRender(text)
+    if (ext === 'MD') return markdown(text)
     return html`<pre class=${ext === 'HTML' ? 'source' : ''}>${text}</pre>`
   }
   return html`<div class="blank">
@@ -131,7 +131,7 @@ function csvTable(text: string) {
 }
 
 /** Headings, bullets, bold text and code; everything else stays as it was written. */
-function mdRender(text: string) {
+function markdown(text: string) {
   const lines = text.split(/\r?\n/).map((line) => {
     const [, marks, heading] = /^(#{1,6}) (.*)/.exec(line) ?? []
     if (marks)

@@ -7,8 +7,8 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { activeEmps } from '../../org/people/employees'
-import { _indT } from '../../shell/industry-words'
+import { workingEmployees } from '../../org/people/employees'
+import { worded } from '../../shell/industry-words'
 import { formSaved } from '../../shell/giving-way'
 import { c, show } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
@@ -16,7 +16,7 @@ import { showsDemo } from '../../shell/storage/lists'
 import { underMessages } from '../on-device/message-tab'
 import { reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
-import { type Meeting, MEETINGS, newMeetCode } from './meetings'
+import { type Meeting, MEETINGS, newMeetingCode } from './meetings'
 import { looseDate, looseTime, nextQuarter } from './schedule'
 import './meetings.css'
 
@@ -30,7 +30,7 @@ export function vMeetNew() {
   underMessages('meetingnew')
   const { date, time } = nextQuarter()
   const booking = form({
-    title: field.text('会议主题', { required: '请填写会议主题', hint: _indT('如 春联订单生产协调会') }),
+    title: field.text('会议主题', { required: '请填写会议主题', hint: worded('如 春联订单生产协调会') }),
     date: field.text('日期（YYYY-MM-DD）', { value: date, hint: '2026-11-27', keys: 'numeric' }),
     time: field.text('开始时间（HH:MM）', { value: time, hint: '14:30', keys: 'numeric' }),
     dur: field.one('时长', LENGTHS, { value: 30, required: true }),
@@ -69,12 +69,12 @@ function picked(names: string[], change: (names: string[]) => void) {
     names.length
       ? html`<div class="chips wrap">${names.map(chip)}</div>`
       : html`<p class="note">未选择参会人</p>`,
-    button('👥 从通讯录选择', () => pickMeetPeople(names, change), 'small'),
+    button('👥 从通讯录选择', () => choosePeople(names, change), 'small'),
   ]
 }
 
 /** A pick counts at once, however the sheet is closed. */
-function pickMeetPeople(names: string[], change: (names: string[]) => void) {
+function choosePeople(names: string[], change: (names: string[]) => void) {
   const toggleMeet = (name: string) => {
     change((names = names.includes(name) ? without(names, name) : [...names, name]))
     people.redraw()
@@ -83,7 +83,7 @@ function pickMeetPeople(names: string[], change: (names: string[]) => void) {
     html`<p class="note">可多选 · 已选 ${names.length} 人</p>`,
     html`<div>
       ${rows(
-        activeEmps(),
+        workingEmployees(),
         ({ name, dept, pos }) =>
           row({
             title: name,
@@ -103,7 +103,7 @@ async function saveMeeting(typed: Omit<Meeting, 'code' | 'by' | 'at'>) {
     ...typed,
     date: looseDate(typed.date) || ymd(),
     time: looseTime(typed.time) || nowHM(),
-    code: newMeetCode(),
+    code: newMeetingCode(),
     by: state.user || BRAND,
     at: ymdHM(),
   }
@@ -113,10 +113,10 @@ async function saveMeeting(typed: Omit<Meeting, 'code' | 'by' | 'at'>) {
   store(MEETINGS, `会议已创建：${meeting.title}`)
   formSaved()
   await show('vMeeting')
-  askStartMeet(meeting)
+  offerStart(meeting)
 }
 
-function askStartMeet({ title, date, time, dur, code }: Meeting) {
+function offerStart({ title, date, time, dur, code }: Meeting) {
   layer(
     (box) => [
       reportHead('📅', '会议已创建', title),

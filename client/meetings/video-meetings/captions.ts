@@ -5,7 +5,7 @@ import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
-import { secTouchSession } from '../../shell/ways-in/lockout'
+import { touchSession } from '../../shell/ways-in/lockout'
 import { spokenDay } from '../on-device/simulation'
 import type { Said } from './minutes'
 
@@ -100,7 +100,7 @@ export class Captions {
     const text = result?.[0]?.transcript.trim()
     if (!text || this.meeting.muted) return
     // Nobody touches a device that takes the minutes, and its session must not end for idleness.
-    secTouchSession()
+    touchSession()
     this.interim = result!.isFinal ? '' : text
     // Some recognisers tell a finished sentence again.
     const isNew = !this.lines.slice(-6).some(({ n, m }) => n === '我' && m === text)

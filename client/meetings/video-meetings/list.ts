@@ -15,9 +15,9 @@ import { followWindows, showsDemo } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
 import { BACK_TO_MESSAGES, underMessages } from '../on-device/message-tab'
 import { remove, store } from '../on-device/records'
-import { copyMeetCode, type Meeting, MEETINGS, startMeetReminder } from './meetings'
-import { groupOf, GROUPS, looseDate, looseTime, meetStatus } from './schedule'
-import { viewMeetSum } from './summary'
+import { copyMeetingCode, type Meeting, MEETINGS, startReminding } from './meetings'
+import { groupOf, GROUPS, looseDate, looseTime, standingOf } from './schedule'
+import { showSummary } from './summary'
 import './meetings.css'
 
 const BY_STATE = {
@@ -30,7 +30,7 @@ export function vMeeting() {
   underMessages('meeting')
   draw()
   followWindows(draw)
-  startMeetReminder()
+  startReminding()
 }
 
 function draw() {
@@ -69,7 +69,7 @@ function draw() {
 
 function meetingRow(meeting: Meeting) {
   const { title, date, time, dur, mode, members, code, note, sumAt } = meeting
-  const { key, label, colour } = meetStatus(meeting)
+  const { key, label, colour } = standingOf(meeting)
   return row({
     title,
     mark: tag(label, colour),
@@ -78,20 +78,20 @@ function meetingRow(meeting: Meeting) {
       `${date} ${time} ｜ ${dur} 分钟 ｜ ${mode === 'video' ? '📹 视频' : '📞 语音'}`,
       `参与：${members.join('、') || '—'}`,
       html`会议号
-        <b class="num">${code.slice(0, 3)} ${code.slice(3)}</b> ${link('复制', () => copyMeetCode(code))}`,
+        <b class="num">${code.slice(0, 3)} ${code.slice(3)}</b> ${link('复制', () => copyMeetingCode(code))}`,
       ...(note ? [html`<span class="remark">${note}</span>`] : []),
     ],
     buttons: [
       button(BY_STATE[key].start, () => show('vMeetRoom', code), key === 'done' ? 'small' : 'small main'),
-      sumAt ? button('📝 纪要', () => viewMeetSum(meeting), 'small') : nothing,
-      button('✎ 编辑', () => vMeetEdit(meeting), 'small'),
-      button('删除', () => delMeeting(meeting), 'small danger'),
+      sumAt ? button('📝 纪要', () => showSummary(meeting), 'small') : nothing,
+      button('✎ 编辑', () => editMeeting(meeting), 'small'),
+      button('删除', () => deleteMeeting(meeting), 'small danger'),
     ],
   })
 }
 
 /** A field left empty keeps what it had, and one left alone what another window has made of it. */
-function vMeetEdit(meeting: Meeting) {
+function editMeeting(meeting: Meeting) {
   const { title, date, time, dur } = meeting
   const edit = form({
     title: field.text('主题', { value: title, required: '请填写会议主题' }),
@@ -130,7 +130,7 @@ function vMeetEdit(meeting: Meeting) {
   )
 }
 
-function delMeeting(meeting: Meeting) {
+function deleteMeeting(meeting: Meeting) {
   menu(html`删除会议？<br />${meeting.title}`, [
     ['确认删除', () => (remove(MEETINGS, meeting), draw()), 'danger'],
   ])

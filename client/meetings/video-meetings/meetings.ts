@@ -39,21 +39,21 @@ export interface Summary extends Pick<Meeting, 'code' | 'title' | 'date' | 'time
 /** The latest start first. */
 export const MEETINGS = keep<Meeting>('ly_meet_v1', { key: 'code', cap: 100 })
 /** Newest first. A summary outlives its meeting. */
-export const MEET_SUM = keep<Summary>('ly_meetsum_v1', { key: 'id', cap: 60 })
+export const SUMMARIES = keep<Summary>('ly_meetsum_v1', { key: 'id', cap: 60 })
 
-export function newMeetCode(): string {
+export function newMeetingCode(): string {
   const code = String(Math.floor(Math.random() * 1_000_000)).padStart(6, '0')
-  return [...MEETINGS, ...MEET_SUM].some((each) => each.code === code) ? newMeetCode() : code
+  return [...MEETINGS, ...SUMMARIES].some((each) => each.code === code) ? newMeetingCode() : code
 }
 
-export function copyMeetCode(code: string) {
+export function copyMeetingCode(code: string) {
   return copyText(code, `会议号已复制：${code}`)
 }
 
 let reminder: ReturnType<typeof setInterval> | undefined
 
 /** From the first look at the list on, as long as the page lives. */
-export function startMeetReminder() {
+export function startReminding() {
   reminder ??= setInterval(remind, 60_000)
 }
 

@@ -8,18 +8,18 @@ import { tag } from '../../kit/figures'
 import { empty } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { activeEmps } from '../../org/people/employees'
-import { meName } from '../../shell/company'
+import { workingEmployees } from '../../org/people/employees'
+import { myName } from '../../shell/company'
 import { leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
 import { addMember, showCall } from '../chat-calls/call-screen'
-import { ctrBtn, sayField } from '../on-device/pieces'
+import { roundButton, sayField } from '../on-device/pieces'
 import { store } from '../on-device/records'
 import { anyOf } from '../on-device/simulation'
-import { copyMeetCode, MEETINGS } from './meetings'
+import { copyMeetingCode, MEETINGS } from './meetings'
 import { RunningMeeting } from './room'
-import { meetShareScreen, shareStage } from './sharing'
+import { chooseShared, shareStage } from './sharing'
 import './meetings.css'
 
 export function vMeetRoom(code: string) {
@@ -31,14 +31,14 @@ export function vMeetRoom(code: string) {
   leaving(() => room.leave())
   return showCall(room, () => ({
     title: meeting.title,
-    tools: ctrBtn('⋯', '会议管理', () => meetMenu(room), { look: 'small' }),
+    tools: roundButton('⋯', '会议管理', () => hostMenu(room), { look: 'small' }),
     stage: room.share && shareStage(room, room.share),
     below: [
       room.captions.bar(),
       showsDemo() ? nothing : html`<p class="alone">会议仅在本机运行，${whoHears(room)}</p>`,
     ],
-    more: ctrBtn('🖥', '共享屏幕', () => meetShareScreen(room), { id: 'share' }),
-    invite: () => (showsDemo() ? addMember(room) : meetInvite(room)),
+    more: roundButton('🖥', '共享屏幕', () => chooseShared(room), { id: 'share' }),
+    invite: () => (showsDemo() ? addMember(room) : invite(room)),
   }))
 }
 
@@ -46,7 +46,7 @@ export function vMeetRoom(code: string) {
 const whoHears = ({ captions }: RunningMeeting) =>
   captions.on ? '声音会交给浏览器的语音识别服务' : '画面和声音不会发送给任何人'
 
-function meetMenu(room: RunningMeeting) {
+function hostMenu(room: RunningMeeting) {
   const { title, members, code } = room.meeting
   const entry = (icon: string, title: string, act: () => unknown) =>
     row({ icon, title, open: () => (room.sheet?.close(), act()) })
@@ -56,13 +56,13 @@ function meetMenu(room: RunningMeeting) {
         <p class="note">参会人 ${members.length} 人${showsDemo() ? '' : '（仅为纪要名单，未连线）'}</p>
         ${members.length ? rows(members.map((name) => memberRow(room, name))) : nothing}
         ${rows([
-          entry('➕', showsDemo() ? '邀请成员入会' : '添加到参会名单', () => meetInvite(room)),
-          entry('💬', '会议内聊天', () => meetChatOpen(room)),
+          entry('➕', showsDemo() ? '邀请成员入会' : '添加到参会名单', () => invite(room)),
+          entry('💬', '会议内聊天', () => openChat(room)),
           entry('🎤', room.captions.on ? '关闭语音识别（实时字幕）' : '语音识别 · 实时转文字', () =>
             room.captions.toggle(),
           ),
-          entry('🖥', '共享屏幕', () => meetShareScreen(room)),
-          entry('🔗', `复制会议号 ${code}`, () => copyMeetCode(code)),
+          entry('🖥', '共享屏幕', () => chooseShared(room)),
+          entry('🔗', `复制会议号 ${code}`, () => copyMeetingCode(code)),
         ])}
       </div>`,
       button('关闭', self.close),
@@ -72,28 +72,28 @@ function meetMenu(room: RunningMeeting) {
 
 function memberRow(room: RunningMeeting, name: string) {
   const muted = room.mutedMembers.has(name)
-  const meetMuteMember = () => {
+  const mute = () => {
     room.mutedMembers[muted ? 'delete' : 'add'](name)
     room.sheet?.redraw()
     toast(`${name} ${muted ? '已取消静音' : '已静音'}`)
   }
-  const meetKick = () =>
+  const remove = () =>
     changeMembers(room, (members) => members.filter((each) => each !== name), `${name} 已移出会议`)
   return row({
     icon: face('', name),
     title: name,
     mark: muted ? tag('已静音', 'red') : nothing,
     end: html`<span class="buttons">
-      ${showsDemo() ? button(muted ? '取消静音' : '静音', meetMuteMember, muted ? 'small' : 'small danger') : nothing}
-      ${button('移出', meetKick, 'small')}
+      ${showsDemo() ? button(muted ? '取消静音' : '静音', mute, muted ? 'small' : 'small danger') : nothing}
+      ${button('移出', remove, 'small')}
     </span>`,
   })
 }
 
-function meetInvite(room: RunningMeeting) {
+function invite(room: RunningMeeting) {
   const { members } = room.meeting
   const candidates = new Set(
-    activeEmps()
+    workingEmployees()
       .map(({ name }) => name)
       .filter((name) => name && !members.includes(name)),
   )
@@ -101,8 +101,8 @@ function meetInvite(room: RunningMeeting) {
     const [act, done] = showsDemo()
       ? ['邀请', `已邀请 ${name} 入会`]
       : ['添加', `${name} 已记入名单，对方不会收到通知`]
-    const doMeetInvite = () => changeMembers(room, (members) => [...members, name], done)
-    return row({ icon: face('', name), title: name, end: button(act, doMeetInvite, 'small') })
+    const add = () => changeMembers(room, (members) => [...members, name], done)
+    return row({ icon: face('', name), title: name, end: button(act, add, 'small') })
   }
   room.over(() =>
     sheet('邀请成员', (self) => [
@@ -132,22 +132,22 @@ const REPLIES = [
   '库存我明天上午盘点',
 ]
 
-function meetChatOpen(room: RunningMeeting) {
-  const meetChatSend = (text: string) => {
-    room.say({ n: meName(), m: text })
+function openChat(room: RunningMeeting) {
+  const send = (text: string) => {
+    room.say({ n: myName(), m: text })
     if (showsDemo()) room.timers.after(900, () => room.say({ n: room.speaker(0), m: anyOf(REPLIES) }))
   }
   const said = () =>
     room.chat.length
       ? room.chat.map(
           ({ n, m }) =>
-            html`<p class=${n === meName() ? 'own' : ''}><small>${n}</small><span>${m}</span></p>`,
+            html`<p class=${n === myName() ? 'own' : ''}><small>${n}</small><span>${m}</span></p>`,
         )
       : empty('还没有消息', undefined, '💬')
   room.over(() =>
     sheet('会议聊天', () => [
       html`<div class="meeting-chat" role="log" tabindex="0"><div>${part(said, room.parts)}</div></div>`,
-      sayField(meetChatSend),
+      sayField(send),
     ]),
   )
 }

@@ -4,11 +4,11 @@ import { show } from '../../shell/routing'
 import { showsDemo } from '../../shell/storage/lists'
 import { SimulatedCall } from '../chat-calls/call'
 import { logCall } from '../history/logs'
-import { fmtDur } from '../duration'
+import { durationText } from '../duration'
 import { Captions } from './captions'
 import type { Meeting } from './meetings'
 import type { Said } from './minutes'
-import { meetSummary } from './summary'
+import { summarise } from './summary'
 
 export class RunningMeeting extends SimulatedCall {
   readonly chatId: string
@@ -71,7 +71,7 @@ export class RunningMeeting extends SimulatedCall {
     this.captions.stop()
     logCall(this)
     const files = this.share?.files.map(({ name }) => name) ?? []
-    meetSummary(this.meeting, this.dur, files, this.chat)
-    toast(`会议已结束 · 时长 ${fmtDur(this.dur)}`)
+    summarise(this.meeting, this.dur, files, this.chat)
+    toast(`会议已结束 · 时长 ${durationText(this.dur)}`)
   }
 }

@@ -19,7 +19,7 @@ const STATES = {
 } as const
 
 /** A meeting whose date and time form no moment counts as ended. */
-export function meetStatus(slot: Slot, now = Date.now()) {
+export function standingOf(slot: Slot, now = Date.now()) {
   const start = startOf(slot)
   if (now < start) return STATES.wait
   return now < start + (slot.dur || 30) * MINUTE ? STATES.live : STATES.done
@@ -28,7 +28,7 @@ export function meetStatus(slot: Slot, now = Date.now()) {
 export const GROUPS = ['🔴 进行中', '📅 今天', '🌤 明天', '🗓 之后', '✅ 已结束'] as const
 
 export function groupOf(slot: Slot, now = Date.now()): (typeof GROUPS)[number] {
-  const { key } = meetStatus(slot, now)
+  const { key } = standingOf(slot, now)
   if (key !== 'wait') return key === 'live' ? '🔴 进行中' : '✅ 已结束'
   if (slot.date === ymd(new Date(now))) return '📅 今天'
   return slot.date === ymd(new Date(now + DAY)) ? '🌤 明天' : '🗓 之后'

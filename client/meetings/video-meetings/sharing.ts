@@ -8,7 +8,7 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { BRAND } from '../../shell/state'
 import { showsDemo } from '../../shell/storage/lists'
-import { ctrBtn, pillBtn } from '../on-device/pieces'
+import { roundButton, pillButton } from '../on-device/pieces'
 import {
   readShared,
   release,
@@ -23,7 +23,7 @@ import type { RunningMeeting } from './room'
 
 const OFFERED = 'image/*,.pdf,.csv,.md,.txt,.json,.log,.html,.doc,.docx,.xls,.xlsx,.ppt,.pptx'
 
-export function meetShareScreen(room: RunningMeeting) {
+export function chooseShared(room: RunningMeeting) {
   room.over(() =>
     sheet('共享屏幕 / 投屏', (self) => {
       const way = (icon: string, title: string, text: string, act: () => unknown) =>
@@ -33,9 +33,9 @@ export function meetShareScreen(room: RunningMeeting) {
           ${showsDemo() ? '选择要展示给所有参会人的文件' : '选择要在本机屏幕上展示的文件'}
         </p>`,
         rows([
-          way('📁', '从手机选择文件', '图片 / PDF / CSV / MD / 文本', () => meetSharePickFile(room)),
+          way('📁', '从手机选择文件', '图片 / PDF / CSV / MD / 文本', () => pickFiles(room)),
           showsDemo()
-            ? way('🖼', '用示例内容演示', '无需文件', () => startMeetShare(room, demoFiles()))
+            ? way('🖼', '用示例内容演示', '无需文件', () => startSharing(room, demoFiles()))
             : nothing,
         ]),
         button('取消', self.close),
@@ -44,7 +44,7 @@ export function meetShareScreen(room: RunningMeeting) {
   )
 }
 
-async function meetSharePickFile(room: RunningMeeting) {
+async function pickFiles(room: RunningMeeting) {
   const picked = await chooseFiles({ accept: OFFERED, many: true })
   const files = await readShared(picked, {
     characters: 60_000,
@@ -52,17 +52,17 @@ async function meetSharePickFile(room: RunningMeeting) {
     unreadable: 'card',
   })
   if (room.ended) release(files)
-  else if (files.length) startMeetShare(room, files)
+  else if (files.length) startSharing(room, files)
 }
 
-function startMeetShare(room: RunningMeeting, files: SharedFile[]) {
+function startSharing(room: RunningMeeting, files: SharedFile[]) {
   release(room.share?.files)
   room.share = { files, idx: 0 }
   room.tell('正在投屏')
   toast(`已开始投屏 · ${files.length} 个文件`)
 }
 
-function meetShareStop(room: RunningMeeting) {
+function stopSharing(room: RunningMeeting) {
   release(room.share?.files)
   room.share = undefined
   room.tell()
@@ -73,8 +73,8 @@ export function shareStage(room: RunningMeeting, share: Share) {
   const step = (by: 1 | -1) => () => (turn(share, by), room.draw())
   return html`<section class="share">
     <header>
-      ${shareTitle(share)} ${ctrBtn('‹', '上一个', step(-1), { look: 'small' })}
-      ${ctrBtn('›', '下一个', step(1), { look: 'small' })} ${pillBtn('结束', () => meetShareStop(room))}
+      ${shareTitle(share)} ${roundButton('‹', '上一个', step(-1), { look: 'small' })}
+      ${roundButton('›', '下一个', step(1), { look: 'small' })} ${pillButton('结束', () => stopSharing(room))}
     </header>
     ${shareBody(share)}
   </section>`

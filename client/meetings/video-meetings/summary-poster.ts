@@ -13,7 +13,7 @@ const HEAD = 186
 const FOOT = 104
 const HEADING = /^([一二三四五六七八九十]、|【|——)/
 
-export function sumPoster({ title, date, time, code }: Meeting, minutes: string) {
+export function summaryPoster({ title, date, time, code }: Meeting, minutes: string) {
   if (!minutes) return toast('暂无纪要内容')
   const poster = new Poster()
   const lines = minutes.split('\n').flatMap((line) => {

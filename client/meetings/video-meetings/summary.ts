@@ -8,41 +8,41 @@ import { copyText } from '../../kit/links'
 import type { View } from '../../kit/page'
 import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
-import { fmtDur } from '../duration'
+import { myName } from '../../shell/company'
+import { durationText } from '../duration'
 import { reportFigures, reportHead } from '../on-device/pieces'
 import { store } from '../on-device/records'
-import { MEET_SUM, type Meeting, MEETINGS, type Summary } from './meetings'
+import { SUMMARIES, type Meeting, MEETINGS, type Summary } from './meetings'
 import { type Said, smartMinutes } from './minutes'
-import { sumPoster } from './summary-poster'
-import { pushMeetTodos } from './to-dos'
+import { summaryPoster } from './summary-poster'
+import { addTodos } from './to-dos'
 import './meetings.css'
 
 /** Makes, stores and shows the summary of a meeting that has just ended. */
-export function meetSummary(meeting: Meeting, dur: number, files: string[], chat: Said[]) {
+export function summarise(meeting: Meeting, dur: number, files: string[], chat: Said[]) {
   const { title, date, time, members, code } = meeting
   const held = { title, date, time, code, dur, members: [...members], files, chat }
-  const { text, todos } = smartMinutes(held, meName())
+  const { text, todos } = smartMinutes(held, myName())
   const at = ymdHM()
   const summary: Summary = { id: randomId(), ...held, txt: `${text}\n生成时间：${at}`, at }
-  MEET_SUM.unshift(summary)
-  MEET_SUM.save()
+  SUMMARIES.unshift(summary)
+  SUMMARIES.save()
   // Its booking may have been deleted while it went on.
   const booked = MEETINGS.now(meeting)
   if (booked) booked.sumAt = at
   MEETINGS.save()
   showMinutes(meeting, summary, {
     heading: '会议已结束',
-    figures: reportFigures(['时长', fmtDur(dur)], ['参会人', members.length], ['聊天', chat.length]),
+    figures: reportFigures(['时长', durationText(dur)], ['参会人', members.length], ['聊天', chat.length]),
     copy: '复制',
-    more: (box) => button('加入待办', () => (box.close(), pushMeetTodos(title, todos)), 'main'),
+    more: (box) => button('加入待办', () => (box.close(), addTodos(title, todos)), 'main'),
   })
 }
 
 /** Shows the newest summary of a meeting again. */
-export function viewMeetSum(meeting: Meeting) {
+export function showSummary(meeting: Meeting) {
   // Only the newest summaries are kept. What stands in for an older one is in no list, so a correction stores nothing.
-  const summary = MEET_SUM.find(({ code }) => code === meeting.code) ?? { txt: '（无纪要记录）' }
+  const summary = SUMMARIES.find(({ code }) => code === meeting.code) ?? { txt: '（无纪要记录）' }
   showMinutes(meeting, summary, { heading: '会议纪要', copy: '复制纪要' })
 }
 
@@ -63,7 +63,7 @@ function showMinutes(
   let unsaved = false
   const textBox = () => $<HTMLTextAreaElement>('#meetSum textarea')!
 
-  function toggleSumEdit() {
+  function toggleEditing() {
     editing = !editing
     unsaved = true
     box.redraw()
@@ -72,14 +72,14 @@ function showMinutes(
     toast('可直接修改，改完点保存')
   }
 
-  function saveSumEdit() {
+  function save() {
     summary.txt = textBox().value
     editing = unsaved = false
     box.redraw()
-    const held = MEET_SUM.now(summary)
+    const held = SUMMARIES.now(summary)
     if (held) {
       held.txt = summary.txt
-      store(MEET_SUM, '纪要已保存')
+      store(SUMMARIES, '纪要已保存')
     } else toast('没有纪要记录，修改未保存', false)
   }
 
@@ -94,9 +94,8 @@ function showMinutes(
           .value=${summary.txt}
         ></textarea>
         <div class="minutes-tools">
-          ${link('✎ 编辑修正', toggleSumEdit)}
-          ${unsaved ? button('保存修改', saveSumEdit, 'small main') : nothing}
-          ${link('🖼 生成图片', () => sumPoster(meeting, summary.txt))}
+          ${link('✎ 编辑修正', toggleEditing)} ${unsaved ? button('保存修改', save, 'small main') : nothing}
+          ${link('🖼 生成图片', () => summaryPoster(meeting, summary.txt))}
         </div>`,
       actions(
         html`<button class="btn" autofocus @click=${self.close}>关闭</button>`,

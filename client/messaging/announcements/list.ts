@@ -16,7 +16,7 @@ import { c, nav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
-import { announcementBadgeSync } from '../notices/badges'
+import { countAnnouncements } from '../notices/badges'
 import { pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
@@ -40,14 +40,14 @@ export async function vAnnList() {
       </div>`,
       rows(
         list.map(inIndustryWords).toSorted((a, b) => Number(b.top) - Number(a.top)),
-        annRow,
+        announcementRow,
         '还没有公告',
       ),
     ),
   )
 }
 
-function annRow(announcement: ListedAnnouncement) {
+function announcementRow(announcement: ListedAnnouncement) {
   const { id, type, st, when, needRead, files, body, top, readN, isRead } = announcement
   const about = [
     byline(announcement),
@@ -67,7 +67,7 @@ function annRow(announcement: ListedAnnouncement) {
       html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
     ],
     buttons:
-      may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : undefined,
+      may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => togglePin(announcement)) : undefined,
     open: () => show('vAnnDetail', id),
   })
 }
@@ -91,12 +91,12 @@ export async function vAnnDetail(id: number) {
         '',
         html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
           <div class="buttons">
-            ${may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => topAnn(announcement)) : nothing}
+            ${may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => togglePin(announcement)) : nothing}
             ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
           </div>`,
       ),
       awaitsMe ? notes('该公告需确认已读，未确认将出现在待办提醒中') : nothing,
-      awaitsMe ? actionBar(button('✅ 确认已读', () => confirmAnn(id), 'main')) : nothing,
+      awaitsMe ? actionBar(button('✅ 确认已读', () => confirm(id), 'main')) : nothing,
     ),
   )
 }
@@ -106,34 +106,34 @@ function publication(announcement: Announcement, maySchedule: boolean) {
   if (st === 'published') return nothing
   if (st === 'draft')
     return callout(
-      html`📝 草稿（未发布）${ifMay('notice.edit', html`— ${link('立即发布', () => annPublishNow(id))}`)}`,
+      html`📝 草稿（未发布）${ifMay('notice.edit', html`— ${link('立即发布', () => publishNow(id))}`)}`,
       'gray',
     )
   return [
     callout(`⏰ 定时发布中：${timeShown(when)}`, 'amber'),
     maySchedule
       ? actions(
-          button('立即发布', () => annPublishNow(id), 'main'),
-          button('改时间', () => annReschedule(announcement)),
-          button('取消定时', () => annCancelSchedule(id), 'danger'),
+          button('立即发布', () => publishNow(id), 'main'),
+          button('改时间', () => reschedule(announcement)),
+          button('取消定时', () => cancelSchedule(id), 'danger'),
         )
       : nothing,
   ]
 }
 
-function confirmAnn(id: number) {
+function confirm(id: number) {
   return saved(apiPost('/ann/confirm', { id }), {
     alert: true,
-    next: () => Promise.all([redraw(), announcementBadgeSync()]),
+    next: () => Promise.all([redraw(), countAnnouncements()]),
   })
 }
 
-function topAnn({ id, top, title }: Announcement) {
+function togglePin({ id, top, title }: Announcement) {
   const done = `${top ? '已取消置顶' : '已置顶'}：${title}`
   return saved(apiPost('/ann/top', { id, on: !top }), { alert: true, done, next: redraw })
 }
 
-function annPublishNow(id: number) {
+function publishNow(id: number) {
   return saved(apiPost('/ann/publish', { id }), {
     alert: true,
     done: ({ told }) => `已立即发布并推送 ${told} 人`,
@@ -141,14 +141,14 @@ function annPublishNow(id: number) {
   })
 }
 
-async function annReschedule({ id, when: before = '' }: Announcement) {
+async function reschedule({ id, when: before = '' }: Announcement) {
   const when = await askText('修改定时发布时间（格式 2026-12-01T09:00）', before.replace(' ', 'T'))
   if (when === null) return
   const done = `已改为定时发布：${timeShown(when)}`
   await saved(apiPost('/ann/reschedule', { id, when }), { alert: true, done, next: redraw })
 }
 
-async function annCancelSchedule(id: number) {
+async function cancelSchedule(id: number) {
   if (!(await ask('取消定时发布？\n公告将变为草稿，不再自动发布'))) return
   await saved(apiPost('/ann/unschedule', { id }), {
     alert: true,

@@ -1,7 +1,7 @@
 /** Writing an announcement. */
 import { html, nothing } from 'lit-html'
-import { ANN_SCOPES, ANN_TYPES } from '../../../api/messaging/announcement-rules'
-import type { AnnTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
+import { ANNOUNCEMENT_SCOPES, ANNOUNCEMENT_TYPES } from '../../../api/messaging/announcement-rules'
+import type { AnnouncementTemplate, NewAnnouncement } from '../../../api/messaging/announcements'
 import { actionBar, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { chooseFiles } from '../../kit/files'
@@ -14,14 +14,14 @@ import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { previewAddress, sizeText, withUploads } from '../attachments'
-import { ANN_TPL } from './templates'
+import { ANNOUNCEMENT_TEMPLATES } from './templates'
 import { timeShown, TO_LIST } from './words'
-import { deptOptions } from '../../org/people/departments'
+import { deptOptions } from '../../org/departments/departments'
 
 export async function vAnnEdit(templateId?: number) {
   state.v = 'annedit'
-  const [depts] = await ready([ANN_TPL], apiGet('/dept/list'))
-  let template: AnnTemplate | undefined
+  const [depts] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/dept/list'))
+  let template: AnnouncementTemplate | undefined
   let picture: { file: File; address: string } | undefined
   let files: File[] = []
   let isScheduled = false
@@ -32,10 +32,10 @@ export async function vAnnEdit(templateId?: number) {
         hint: '如 关于元旦放假安排的通知',
         max: 200,
       }),
-      type: field.one('公告类型', ANN_TYPES, { required: true, value: '通知' }),
+      type: field.one('公告类型', ANNOUNCEMENT_TYPES, { required: true, value: '通知' }),
       scope: field.select<string>(
         '通知范围',
-        deptOptions([...ANN_SCOPES, ...depts.map(({ name }) => name)]),
+        deptOptions([...ANNOUNCEMENT_SCOPES, ...depts.map(({ name }) => name)]),
         {
           required: true,
           value: '全员',
@@ -55,7 +55,7 @@ export async function vAnnEdit(templateId?: number) {
   )
 
   function apply(id?: number) {
-    template = ANN_TPL.find((each) => each.id === id)
+    template = ANNOUNCEMENT_TEMPLATES.find((each) => each.id === id)
     picture = undefined
     files = []
     fields.reset()
@@ -63,13 +63,13 @@ export async function vAnnEdit(templateId?: number) {
     draw()
   }
 
-  async function annPick() {
+  async function pickPicture() {
     const [file] = await here(chooseFiles({ accept: 'image/*' }))
     if (file) picture = { file, address: previewAddress(file) }
     draw()
   }
 
-  async function annPickFile() {
+  async function pickFiles() {
     const chosen = await here(chooseFiles({ many: true }))
     if (chosen.length) files = chosen
     draw()
@@ -77,24 +77,24 @@ export async function vAnnEdit(templateId?: number) {
 
   const submit = () =>
     fields.submit(({ scheduled, when, ...values }) =>
-      saveAnn({ ...values, when: (scheduled && when) || undefined }, picture?.file, files),
+      publish({ ...values, when: (scheduled && when) || undefined }, picture?.file, files),
     )
 
   function draw() {
     const sub = template ? `已套用模板：${template.name}` : '可直接填写，或从模板套用'
-    const templates = ANN_TPL.map(({ id, name }) => [id, name] as const)
+    const templates = ANNOUNCEMENT_TEMPLATES.map(({ id, name }) => [id, name] as const)
     c(
       page(
         { back: TO_LIST, title: '发布公告', sub },
         card('套用模板（自动填入标题与正文，可再修改）', chips(templates, template?.id, apply)),
         card('', html`<div class="form">${fields.fields('title', 'type', 'scope', 'body')}</div>`),
         card('', [
-          button('🖼 添加图片', annPick, 'small'),
+          button('🖼 添加图片', pickPicture, 'small'),
           note(picture ? `已选：${picture.file.name}` : '未添加'),
           picture ? html`<img class="carried" src=${picture.address} alt="" />` : nothing,
         ]),
         card('📎 附件（制度文件、PDF、表格等）', [
-          button('+ 选择文件', annPickFile, 'small'),
+          button('+ 选择文件', pickFiles, 'small'),
           note(files.length ? `已选 ${files.length} 个文件` : '未添加'),
           files.map((file) => html`<p class="attached">📎 ${file.name} (${sizeText(file)})</p>`),
         ]),
@@ -106,7 +106,7 @@ export async function vAnnEdit(templateId?: number) {
   apply(templateId)
 }
 
-function saveAnn(values: NewAnnouncement, picture: File | undefined, chosen: File[]): Promise<boolean> {
+function publish(values: NewAnnouncement, picture: File | undefined, chosen: File[]): Promise<boolean> {
   const { title, scope, when, needRead } = values
   const done = ({ told }: { told: number }) => {
     const range = `通知范围：${scope}（${told} 人）`

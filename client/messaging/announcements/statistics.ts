@@ -31,7 +31,7 @@ export async function vAnnStats() {
         back: TO_LIST,
         title: '📊 公告阅读统计',
         sub: `${list.length} 条公告 · 应读 ${people} 人`,
-        tools: button('📤 导出', exportAnnStats, 'small'),
+        tools: button('📤 导出', exportStatistics, 'small'),
       },
       rows(list, figuresRow, '还没有公告'),
     ),
@@ -57,11 +57,11 @@ function figuresRow(figures: ReadFigures) {
           >`
         : '✅ 全员已读',
     ],
-    buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urgeAnn(id), 'small'),
+    buttons: open > 0 && button(`⏰ 催读未读 ${open} 人`, () => urge(id), 'small'),
   })
 }
 
-function urgeAnn(id: number) {
+function urge(id: number) {
   return saved(apiPost('/ann/urge', { id }), {
     alert: true,
     done: (names) => `已催读 ${names.length} 人：${names.join('、')}`,
@@ -69,7 +69,7 @@ function urgeAnn(id: number) {
   })
 }
 
-async function exportAnnStats() {
+async function exportStatistics() {
   const reply = await here(apiGet('/ann/stats?whole=1'))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const list = reply.data.list.map(inIndustryWords)

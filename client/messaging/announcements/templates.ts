@@ -1,7 +1,7 @@
 /** Templates of announcements. */
 import { nothing } from 'lit-html'
-import { ANN_TYPES } from '../../../api/messaging/announcement-rules'
-import type { AnnTemplate } from '../../../api/messaging/announcements'
+import { ANNOUNCEMENT_TYPES } from '../../../api/messaging/announcement-rules'
+import type { AnnouncementTemplate } from '../../../api/messaging/announcements'
 import { actionBar, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -16,16 +16,16 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { TO_LIST } from './words'
 
-export const ANN_TPL = mirror('annTemplates')
+export const ANNOUNCEMENT_TEMPLATES = mirror('annTemplates')
 
 export async function vAnnTpl() {
   state.v = 'anntpl'
-  const [{ mayPublish }] = await ready([ANN_TPL], apiGet('/ann/list'))
+  const [{ mayPublish }] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/ann/list'))
   c(
     page(
-      { back: TO_LIST, title: '📋 公告模板', sub: `${ANN_TPL.length} 个模板 · 一键套用` },
+      { back: TO_LIST, title: '📋 公告模板', sub: `${ANNOUNCEMENT_TEMPLATES.length} 个模板 · 一键套用` },
       rows(
-        ANN_TPL,
+        ANNOUNCEMENT_TEMPLATES,
         ({ id, name, type, title, body }) =>
           row({
             title: name,
@@ -47,12 +47,12 @@ const toTemplates = (): Promise<void> => show('vAnnTpl')
 
 export async function vAnnTplEdit(id?: number) {
   state.v = 'anntpledit'
-  await ready([ANN_TPL])
-  const old = ANN_TPL.find((each) => each.id === id)
+  await ready([ANNOUNCEMENT_TEMPLATES])
+  const old = ANNOUNCEMENT_TEMPLATES.find((each) => each.id === id)
   const required = '模板名称、标题、正文都要填写'
   const fields = form({
     name: field.text('模板名称', { required, hint: '如 放假通知', value: old?.name, max: 50 }),
-    type: field.one('公告类型', ANN_TYPES, { required: true, value: old?.type ?? '通知' }),
+    type: field.one('公告类型', ANNOUNCEMENT_TYPES, { required: true, value: old?.type ?? '通知' }),
     title: field.text('标题模板（可用 {变量}）', { required, value: old?.title, max: 200 }),
     body: field.text('正文模板', {
       required,
@@ -74,13 +74,13 @@ export async function vAnnTplEdit(id?: number) {
               done: `模板已保存：${values.name}`,
               next: toTemplates,
             }),
-          { beside: old ? button('删除该模板', () => delAnnTpl(old), 'danger') : nothing },
+          { beside: old ? button('删除该模板', () => deleteTemplate(old), 'danger') : nothing },
         ),
       ),
     ),
   )
 }
 
-async function delAnnTpl({ id, name }: AnnTemplate) {
+async function deleteTemplate({ id, name }: AnnouncementTemplate) {
   if (await ask(`删除模板「${name}」？`)) await saved(apiPost('/ann/tpl/del', { id }), { next: toTemplates })
 }

@@ -1,16 +1,24 @@
 /** The chats' texts, out of the device and back into it. The contents of files stay behind. */
-import { type Chat, chatPersistInit, CHATS, saveChats } from './chats'
-import { bare, idbDelete, idbLoadAll, idbSave, type Message, MSGS, openMessages } from './messages'
+import { type Chat, loadChats, CHATS, saveChats } from './chats'
+import {
+  bare,
+  deleteMessages,
+  loadAllMessages,
+  saveMessages,
+  type Message,
+  MESSAGES,
+  openMessages,
+} from './messages'
 
 export type ChatTexts = { chat: Chat; messages: Message[] }[]
 
 export async function readChatTexts(): Promise<ChatTexts> {
-  await chatPersistInit()
-  await idbLoadAll(CHATS.map(({ id }) => id))
+  await loadChats()
+  await loadAllMessages(CHATS.map(({ id }) => id))
   return CHATS.map((chat) => ({
     chat: { ...chat, waiting: undefined },
     // What is still on its way would be sent again from the other device.
-    messages: (MSGS[chat.id] ?? [])
+    messages: (MESSAGES[chat.id] ?? [])
       .filter(({ waits }) => !waits)
       .map((message) => ({ ...bare(message), kept: undefined })),
   })).filter(({ messages }) => messages.length)
@@ -21,15 +29,15 @@ export async function readChatTexts(): Promise<ChatTexts> {
  * which something waits to be sent is left alone. False when the device had no room.
  */
 export async function restoreChatTexts(texts: ChatTexts) {
-  await chatPersistInit()
+  await loadChats()
   for (const { chat, messages } of texts) {
     const own = CHATS.find(({ id, ckey }) => id === chat.id || (ckey && ckey === chat.ckey))
     if (own?.waiting) continue
     const { id } = own ?? chat
-    await idbDelete(id)
+    await deleteMessages(id)
     const list = await openMessages(id)
     for (const message of messages) list.push(message)
-    if (!(await idbSave(id))) return false
+    if (!(await saveMessages(id))) return false
     if (own) Object.assign(own, { next: chat.next, deleted: chat.deleted })
     else CHATS.push(chat)
   }

@@ -3,7 +3,7 @@ import { device } from '../../shell/storage/device'
 import { reloadLists } from '../../shell/storage/lists'
 import { useScreens } from '../../shell/routing'
 import { CHATS, directChat, openChat, saveChats } from './chats'
-import { idbSave, type Message, openMessages } from './messages'
+import { saveMessages, type Message, openMessages } from './messages'
 import { screens } from '../screens'
 import '../../kit/look.css'
 import '../../kit/kit.css'
@@ -31,7 +31,7 @@ test('with 20,000 messages the tab opens within 200 ms, a chat within 100 ms, an
       return { n: '王敏', t: `第 ${at} 条`, time: '08:00', ts: day + at * 1000, id: at + 1 }
     })
     ;(await openMessages(id)).push(...messages)
-    await idbSave(id, ...messages)
+    await saveMessages(id, ...messages)
   }
   await saveChats()
   await Promise.all([screens.vChatList(), screens.renderChat()])

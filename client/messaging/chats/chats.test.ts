@@ -2,16 +2,16 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../../shell/storage/device'
 import { refill, reloadLists } from '../../shell/storage/lists'
 import { render, useScreens } from '../../shell/routing'
-import { SEC } from '../../shell/security'
+import { SECURITY } from '../../shell/security'
 import { state } from '../../shell/state'
-import { CHATS, chatPersistInit, COLLEAGUES, directChat, openChat, saveChats } from './chats'
+import { CHATS, loadChats, COLLEAGUES, directChat, openChat, saveChats } from './chats'
 import { deliver, send } from './delivery'
 import {
   contentsRestored,
-  idbDelete,
-  idbSave,
+  deleteMessages,
+  saveMessages,
   type Message,
-  MSGS,
+  MESSAGES,
   olderMessages,
   openMessages,
   STORE,
@@ -34,7 +34,7 @@ const said = (t: string, more: Partial<Message> = {}): Message => ({ n: '王敏'
 
 async function write(chat: string, ...messages: Message[]) {
   ;(await openMessages(chat)).push(...messages)
-  return idbSave(chat, ...messages)
+  return saveMessages(chat, ...messages)
 }
 
 const texts = async (chat: string) => (await openMessages(chat)).map(({ t }) => t)
@@ -43,7 +43,7 @@ beforeEach(async () => {
   layOut('<div id="content"></div><div id="bottom"></div><div id="side"></div><i id="msgdot"></i>')
   useScreens({ screens: async () => screens, afterDraw() {}, buildBars() {} })
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('no network'))
-  SEC.chatEnc = false
+  SECURITY.chatEnc = false
   await STORE.remove(...(await STORE.all()).keys())
   enter(1)
 })
@@ -63,7 +63,7 @@ test('messages stay on the device, for their owner alone', async () => {
   expect(await texts('dm_王敏')).toEqual([])
   enter(1)
   expect(await texts('dm_王敏')).toEqual(['早', '在吗', '晚'])
-  expect(await idbDelete('dm_王敏')).toBe(true)
+  expect(await deleteMessages('dm_王敏')).toBe(true)
   enter(1)
   expect([await texts('dm_王敏'), (await STORE.all()).size]).toEqual([[], 0])
 })
@@ -72,10 +72,10 @@ test('the latest of several saves stands, and a damaged record doesn’t stop th
   const messages = Array.from({ length: 120 }, (_, at) => said(`${at}`))
   await write('g', ...messages)
   messages[119]!.t = 'first'
-  void idbSave('g', messages[119]!)
-  MSGS.g!.splice(118, 1)
+  void saveMessages('g', messages[119]!)
+  MESSAGES.g!.splice(118, 1)
   messages[119]!.t = 'latest'
-  await idbSave('g', messages[119]!)
+  await saveMessages('g', messages[119]!)
   await STORE.put(['9/1/g/1', 'damaged'])
   enter(1)
   await openMessages('g')
@@ -87,7 +87,7 @@ test('the latest of several saves stands, and a damaged record doesn’t stop th
 })
 
 test('a file is encrypted when the settings say so, and opens again after a reload', async () => {
-  SEC.chatEnc = true
+  SECURITY.chatEnc = true
   const file = { name: '图纸.dwg', size: '6 B', blob: new Blob(['secret'], { type: 'image/x' }) }
   await write('g', said('', { file }))
   const stored = [...(await STORE.all()).values()]
@@ -115,7 +115,7 @@ test('what is refused because the session has ended goes on waiting for the next
   enter(1)
   device.set('ly_token', 'next')
   asked.mockImplementation(async () => Response.json({ ok: true, data: { id: 7, at: 1 } }))
-  await chatPersistInit()
+  await loadChats()
   await deliver()
   expect(await openMessages(id)).toMatchObject([{ t: '到了', id: 7 }])
 })
@@ -151,7 +151,7 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   const place = log.scrollTop
 
   await render()
-  MSGS[id]!.push(said('又来一条'))
+  MESSAGES[id]!.push(said('又来一条'))
   ;(await import('./chats')).chatsChanged()
   expect([document.activeElement, field.value, log.scrollTop]).toEqual([field, '写到一半', place])
 
@@ -167,7 +167,7 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   // Also a reload, which a session that has ended asks for.
   await saveChats()
   enter(1)
-  await chatPersistInit()
+  await loadChats()
   await (await screens.vChatList()).vChatList()
   await openChat(id)
   expect(document.querySelector<HTMLTextAreaElement>('.chat textarea')!.value).toBe('写到一半')
@@ -175,7 +175,7 @@ test('a draft, its field and the reader’s place survive whatever draws the win
 })
 
 test('a note to oneself stays on the device and has no receipt', async () => {
-  await chatPersistInit()
+  await loadChats()
   refill(COLLEAGUES, [{ id: 1, name: '沈海棠', pos: '' }])
   const chat = directChat('沈海棠', 1)
   const list = await openMessages(chat.id)

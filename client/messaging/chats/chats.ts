@@ -61,7 +61,7 @@ onReload(() => {
 })
 
 /** Loads what the device has kept; the first screen of the page that needs it asks. */
-export function chatPersistInit() {
+export function loadChats() {
   return (loading ??= load())
 }
 
@@ -78,7 +78,7 @@ async function load() {
 
 /** The chats are few and small, so they are stored together. */
 export async function saveChats() {
-  const loaded = chatPersistInit()
+  const loaded = loadChats()
   await loaded
   // The lists have begun anew meanwhile: what is stored isn't overwritten by an empty one.
   if (loaded !== loading) return false
@@ -168,7 +168,7 @@ export function companyChat(): Chat {
 
 export async function openChat(id: string) {
   if (id === 'approval') return show('vApprovalChat')
-  await chatPersistInit()
+  await loadChats()
   const chat = CHATS.find((each) => each.id === id)
   if (!chat) return
   markRead(chat)

@@ -5,11 +5,11 @@ import { nowHM } from '../../kit/dates'
 import { inTime } from '../../shell/connections'
 import { isDemoCo, unsaved } from '../../shell/storage/lists'
 import { newKey } from '../../shell/request-keys'
-import { apiPost, hasEnded, lyToken, postWithKey, settled } from '../../shell/rest'
+import { apiPost, hasEnded, sessionToken, postWithKey, settled } from '../../shell/rest'
 import {
   type Chat,
   CHATS,
-  chatPersistInit,
+  loadChats,
   chatsChanged,
   COLLEAGUES,
   directKey,
@@ -17,7 +17,7 @@ import {
   saveChats,
   touchChat,
 } from './chats'
-import { type Attachment, contentsRestored, type Message, MSGS, openMessages } from './messages'
+import { type Attachment, contentsRestored, type Message, MESSAGES, openMessages } from './messages'
 import { uploadData } from '../uploads'
 import { keepWritten } from './written'
 
@@ -34,7 +34,7 @@ export function send(chat: Chat, said: Partial<Message>) {
     once: newKey(),
     waits: true,
   }
-  MSGS[chat.id]!.push(message)
+  MESSAGES[chat.id]!.push(message)
   touchChat(chat, lastLine(message), now)
   resend(chat, message)
 }
@@ -63,7 +63,7 @@ export function lastLine({ t, code, file, voice }: Message) {
 
 /** What the user leaves behind on signing out. */
 export async function unsentText() {
-  await chatPersistInit()
+  await loadChats()
   const lists = await Promise.all(CHATS.filter(({ waiting }) => waiting).map(({ id }) => openMessages(id)))
   const count = lists.flat().filter((message) => message.waits && !unsaved.has(message)).length
   return count ? `还有 ${count} 条消息未送达，你下次在本机登录后会继续发送。` : ''
@@ -95,7 +95,7 @@ async function deliverAll() {
     if (way === 'carried' && !(await post(chat, message))) return
     if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
     // A note to oneself has no reader. Only the demonstration acts readers out.
-    if (way === 'here' && lyToken() && !isDemoCo()) message.readN = message.total = undefined
+    if (way === 'here' && sessionToken() && !isDemoCo()) message.readN = message.total = undefined
     delete message.waits
     void keepWritten(chat, message)
     chatsChanged()
@@ -105,7 +105,7 @@ async function deliverAll() {
 /** Where a chat's messages go: to the back end, nowhere (a chat with nobody else in it), or not at all. */
 export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
   // Who works on the device alone for a while has an account: their messages wait for the next sign-in.
-  if (!lyToken()) return myId() ? 'unknown' : 'here'
+  if (!sessionToken()) return myId() ? 'unknown' : 'here'
   if (!chat.ckey && chat.type === '单聊') {
     const peer = COLLEAGUES.find(({ name }) => name === chat.name)?.id
     if (peer === myId()) return 'here'

@@ -2,18 +2,10 @@
 import { nowHM } from '../../kit/dates'
 import { showsDemo } from '../../shell/storage/lists'
 import { updateBadge } from '../notices/badges'
-import {
-  type Chat,
-  CHATS,
-  chatPersistInit,
-  chatsChanged,
-  colourOf,
-  type Membership,
-  touchChat,
-} from './chats'
-import { idbSave, type Message, openMessages } from './messages'
-import { toastMsg } from './new-message'
-import { _indT } from '../../shell/industry-words'
+import { type Chat, CHATS, loadChats, chatsChanged, colourOf, type Membership, touchChat } from './chats'
+import { saveMessages, type Message, openMessages } from './messages'
+import { announceMessage } from './new-message'
+import { worded } from '../../shell/industry-words'
 
 const GROUPS: Record<string, Membership & { name: string }> = {
   all: {
@@ -44,7 +36,7 @@ export async function beginDemoChats() {
   if (!showsDemo()) return
   const ago = (minutes: number) => Date.now() - minutes * 60_000
   for (const [id, { name, members }] of Object.entries(GROUPS)) {
-    begin(id, _indT(name), id === 'all' ? '群聊' : '部门', members.length)
+    begin(id, worded(name), id === 'all' ? '群聊' : '部门', members.length)
   }
   begin(`dm_${CUSTOMER_DESK}`, CUSTOMER_DESK, '单聊', 2)
   await say('print', ago(52), '周建军', '早班已开机，今天先印《年度画册》内页，预计 11 点换版')
@@ -58,28 +50,30 @@ function begin(id: string, name: string, type: Chat['type'], members: number) {
 }
 
 async function say(id: string, ts: number, n: string, line: string) {
-  const t = _indT(line)
+  const t = worded(line)
   const chat = CHATS.find((each) => each.id === id)!
   const message: Message = { n, t, time: nowHM(new Date(ts)), ts }
   ;(await openMessages(id)).push(message)
-  void idbSave(id, message)
+  void saveMessages(id, message)
   touchChat(chat, chat.type === '单聊' ? t : `${n}：${t}`, ts)
 }
 
 let running = false
 
 /** From the first sign-in on, as long as the page lives. */
-export function startSim() {
+export function startDemoTraffic() {
   if (running || !showsDemo()) return
   running = true
-  setInterval(simulateMsg, 45_000)
+  setInterval(simulateMessage, 45_000)
 }
 
 /** Somebody of the demonstration writes. */
-async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!) {
-  await chatPersistInit()
+async function simulateMessage(
+  line: (typeof LINES)[number] = LINES[Math.floor(Math.random() * LINES.length)]!,
+) {
+  await loadChats()
   const [id, name, words] = line
-  const text = _indT(words)
+  const text = worded(words)
   const chat: Chat | undefined = CHATS.find((each) => each.id === id)
   if (!chat || chat.ckey) return
   chat.unread++
@@ -87,6 +81,6 @@ async function simulateMsg(line: (typeof LINES)[number] = LINES[Math.floor(Math.
   if (text.includes('@岚峪')) chat.atMe = true
   ;(await openMessages(id)).push({ n: name, t: text, time: nowHM(), ts: Date.now() })
   updateBadge()
-  toastMsg(name, text, id)
+  announceMessage(name, text, id)
   chatsChanged()
 }

@@ -7,14 +7,14 @@ import { toast } from '../../kit/toast'
 import { inTime } from '../../shell/connections'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
-import { apiGet, apiPost, hasEnded, lyToken, settled } from '../../shell/rest'
+import { apiGet, apiPost, hasEnded, sessionToken, settled } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { updateBadge } from '../notices/badges'
 import {
   type Chat,
   CHATS,
-  chatPersistInit,
+  loadChats,
   chatsChanged,
   COLLEAGUES,
   colourOf,
@@ -27,15 +27,15 @@ import {
 import { deliver, firstReceipt, lastLine } from './delivery'
 import {
   dropContent,
-  idbDelete,
-  idbSave,
+  deleteMessages,
+  saveMessages,
   makeRecalled,
   type Message,
-  MSGS,
+  MESSAGES,
   olderMessages,
   openMessages,
 } from './messages'
-import { toastMsg } from './new-message'
+import { announceMessage } from './new-message'
 
 /** How often to ask while the user looks at chats, and otherwise. */
 const SOON = 5000
@@ -46,7 +46,7 @@ let asked = 0
 
 /** Keeps in step with the back end from the start of the session on. */
 export async function followMessages() {
-  await chatPersistInit()
+  await loadChats()
   chatsChanged()
   addEventListener('online', () => void ask())
   document.addEventListener('visibilitychange', () => void ask())
@@ -68,7 +68,7 @@ export async function ask() {
   clearTimeout(timer)
   timer = undefined
   const mine = ++asked
-  if (!document.hidden && lyToken() && !hasEnded() && may('chat.view')) {
+  if (!document.hidden && sessionToken() && !hasEnded() && may('chat.view')) {
     const delivered = deliver()
     const chat = chatOnScreen()
     if (chat?.ckey) await takeMessages(chat)
@@ -107,7 +107,7 @@ export async function takeChats() {
 /** Opens the chat that the back end carries under this key, or the list of chats where the user has none such. */
 export async function openChatOf(ckey: string) {
   const known = () => CHATS.find((chat) => chat.ckey === ckey)
-  await here(chatPersistInit())
+  await here(loadChats())
   if (!known()) await here(takeChats())
   const chat = known()
   return chat ? openChat(chat.id) : show('vChatList')
@@ -183,7 +183,7 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
     if (news.length) announce(chat, news)
     if (seen && chat.unread) markRead(chat)
     if (changed.length) chatsChanged()
-    if (changed.length) await idbSave(chat.id, ...changed)
+    if (changed.length) await saveMessages(chat.id, ...changed)
     // Save the position after the messages: if the page closes in between, it only fetches them again.
     if (moved) void saveChats()
     if (!after || !more) return reply
@@ -193,8 +193,8 @@ async function takeNew(chat: Chat, isRead: boolean): Promise<Reply> {
 /** What the device already has of the message; a change to an old one is looked for among the old ones. */
 async function findMessage(chat: Chat, { id, once, recalled }: CorpMessage) {
   for (;;) {
-    const known = MSGS[chat.id]!.findLast((each) => each.id === id || (once && each.once === once))
-    const oldest = MSGS[chat.id]!.find((each) => each.id)?.id ?? 0
+    const known = MESSAGES[chat.id]!.findLast((each) => each.id === id || (once && each.once === once))
+    const oldest = MESSAGES[chat.id]!.find((each) => each.id)?.id ?? 0
     if (known || !recalled || id > oldest || !(await olderMessages(chat.id))) return known
   }
 }
@@ -261,13 +261,13 @@ function announce(chat: Chat, arrived: Message[]) {
   if (chat === chatOnScreen()) return
   chat.atMe ||= arrived.some(({ at = [] }) => at.includes(me) || at.includes('所有人'))
   // What came before the page opened stands in the list, without a banner for each.
-  if (since && !chat.muted && state.v !== 'chatlist') toastMsg(newest.n, lastLine(newest), chat.id)
+  if (since && !chat.muted && state.v !== 'chatlist') announceMessage(newest.n, lastLine(newest), chat.id)
 }
 
 /** Older messages from the device, else from the back end; false when these were all. */
 export async function takeOlder(chat: Chat): Promise<boolean> {
   if (await olderMessages(chat.id)) return true
-  const list = MSGS[chat.id] ?? []
+  const list = MESSAGES[chat.id] ?? []
   const first = list.find(({ id }) => id)
   const { ckey } = chat
   if (!ckey || !first) return false
@@ -283,7 +283,7 @@ export async function takeOlder(chat: Chat): Promise<boolean> {
     if (!older.length) continue
     list.unshift(...older)
     markReaders(chat, older, reply.data)
-    await idbSave(chat.id, ...older)
+    await saveMessages(chat.id, ...older)
     return true
   }
 }
@@ -301,7 +301,7 @@ export async function findEverywhere(query: string) {
 export async function clearChat(chat: Chat) {
   const { id, ckey } = chat
   const reply = ckey ? await settled(apiPost('/corp/clear', { ckey })) : undefined
-  if (reply?.ok !== false && (await idbDelete(id))) {
+  if (reply?.ok !== false && (await deleteMessages(id))) {
     chat.last = ''
     void saveChats()
     return true

@@ -8,11 +8,11 @@ import { randomId } from '../../kit/random'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
 import { device } from '../../shell/storage/device'
-import { secDecBuf, secEncBuf } from '../../shell/storage/encryption'
+import { decryptContent, encryptContent } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { onReload } from '../../shell/storage/lists'
 import { backendAddress } from '../../kit/backend'
-import { SEC, secCryptoOK } from '../../shell/security'
+import { SECURITY, canEncrypt } from '../../shell/security'
 import { state } from '../../shell/state'
 
 export interface Attachment {
@@ -60,7 +60,7 @@ export interface Message extends Omit<MessageMore, 'file'> {
 export const isOwn = ({ n, uid }: Message) => uid === undefined && n === '我'
 
 /** The loaded messages of each chat. */
-export const MSGS: Record<string, Message[]> = {}
+export const MESSAGES: Record<string, Message[]> = {}
 
 export const STORE = indexedStore<unknown>('ly_msg_v1', 'msgs')
 const RECORD = 50
@@ -92,7 +92,7 @@ const recordOf = new WeakMap<Message, number>()
 
 onReload(() => {
   owner = undefined
-  for (const chat of Object.keys(MSGS)) delete MSGS[chat]
+  for (const chat of Object.keys(MESSAGES)) delete MESSAGES[chat]
   shelves.clear()
 })
 
@@ -106,7 +106,7 @@ async function openShelf(chat: string) {
   const range = (await read(keyOf(chat))) as Partial<Shelf> | undefined
   const { first = 0, last = -1 } = range ?? {}
   const shelf: Shelf = { first, last, oldest: last + 1, counts: new Map() }
-  const list = (MSGS[chat] ??= [])
+  const list = (MESSAGES[chat] ??= [])
   while (shelf.oldest > shelf.first && list.length < RECORD) await takeOlder(chat, shelf)
   return shelf
 }
@@ -118,7 +118,7 @@ function read(key: string) {
 
 async function takeOlder(chat: string, shelf: Shelf) {
   // A new session may drop this list while the device reads.
-  const list = MSGS[chat] ?? []
+  const list = MESSAGES[chat] ?? []
   const record = shelf.oldest - 1
   const stored = await read(keyOf(chat, record))
   shelf.oldest = record
@@ -148,7 +148,7 @@ function inTurn<T>(chat: string, work: (shelf: Shelf) => Promise<T>): Promise<T>
 /** Loads the newest messages of a chat. */
 export async function openMessages(chat: string): Promise<Message[]> {
   await shelfOf(chat)
-  return (MSGS[chat] ??= [])
+  return (MESSAGES[chat] ??= [])
 }
 
 /** Loads some more from before; false when the device has no more. */
@@ -161,7 +161,7 @@ export function olderMessages(chat: string): Promise<boolean> {
 }
 
 /** Loads everything that the device has of these chats: for searches and overviews. */
-export async function idbLoadAll(chats: string[]) {
+export async function loadAllMessages(chats: string[]) {
   await Promise.all(
     chats.map(async (chat) => {
       while (await olderMessages(chat));
@@ -173,9 +173,9 @@ export async function idbLoadAll(chats: string[]) {
  * Stores a chat's messages; false when there was no room. Naming the new and changed ones spares the device from
  * writing all others again.
  */
-export function idbSave(chat: string, ...changed: Message[]): Promise<boolean> {
+export function saveMessages(chat: string, ...changed: Message[]): Promise<boolean> {
   return inTurn(chat, async (shelf) => {
-    const records = arrange(MSGS[chat] ?? [], shelf)
+    const records = arrange(MESSAGES[chat] ?? [], shelf)
     const stale = [...records].filter(
       ([record, messages]) =>
         !changed.length ||
@@ -241,13 +241,15 @@ export async function dropContent(chat: string, { kept, once }: Message) {
 }
 
 /** Removes a chat's messages from the device. */
-export async function idbDelete(chat: string): Promise<boolean> {
-  await idbLoadAll([chat])
+export async function deleteMessages(chat: string): Promise<boolean> {
+  await loadAllMessages([chat])
   return inTurn(chat, async ({ first, last }) => {
     const records = Array.from({ length: last - first + 1 }, (_, at) => keyOf(chat, first + at))
-    const kept = (MSGS[chat] ?? []).filter((message) => message.kept).map(({ once }) => keyOf(chat, once!))
+    const kept = (MESSAGES[chat] ?? [])
+      .filter((message) => message.kept)
+      .map(({ once }) => keyOf(chat, once!))
     if (!(await STORE.remove(keyOf(chat), ...records, ...kept))) return false
-    delete MSGS[chat]
+    delete MESSAGES[chat]
     shelves.delete(chat)
     return true
   })
@@ -260,7 +262,7 @@ async function keepContent(chat: string, message: Message) {
   const blob = message.file?.blob
   if (!blob || message.kept) return
   try {
-    const content: Content = SEC.chatEnc ? await encrypted(blob) : { blob }
+    const content: Content = SECURITY.chatEnc ? await encrypted(blob) : { blob }
     message.once ??= randomId()
     if (await STORE.put([keyOf(chat, message.once), content])) message.kept = true
   } catch {
@@ -270,8 +272,8 @@ async function keepContent(chat: string, message: Message) {
 }
 
 async function encrypted(blob: Blob): Promise<Content> {
-  if (!secCryptoOK()) throw new Error('no-crypto')
-  return { enc: 1, type: blob.type, ...(await secEncBuf(await blob.arrayBuffer())) }
+  if (!canEncrypt()) throw new Error('no-crypto')
+  return { enc: 1, type: blob.type, ...(await encryptContent(await blob.arrayBuffer())) }
 }
 
 async function restoreContent(chat: string, message: Message) {
@@ -282,7 +284,7 @@ async function restoreContent(chat: string, message: Message) {
   try {
     if (!content) return
     file.blob =
-      'blob' in content ? content.blob : new Blob([await secDecBuf(content)], { type: content.type })
+      'blob' in content ? content.blob : new Blob([await decryptContent(content)], { type: content.type })
     file.objUrl = URL.createObjectURL(file.blob)
   } catch {
     // Without its content, the file shows as a card, or from where the back end keeps it.

@@ -5,7 +5,7 @@ import { openChat } from './chats'
 import './new-message.css'
 
 /** Slides in from above and goes after a while; a tap opens the chat. */
-export function toastMsg(name: string, text: string, chat: string) {
+export function announceMessage(name: string, text: string, chat: string) {
   const banner = document.createElement('button')
   banner.className = 'new-message'
   render(html`${avatar({ name })} <span><b>${name}</b>${text}</span>`, banner)

@@ -5,13 +5,13 @@
 import { backendAddress } from '../../kit/backend'
 import { unsaved } from '../../shell/storage/lists'
 import { type Chat, CHATS, chatsChanged } from './chats'
-import { idbSave, type Message, MSGS, openMessages, ownerKey } from './messages'
+import { saveMessages, type Message, MESSAGES, openMessages, ownerKey } from './messages'
 
 /** Call it after each change to the message. */
 export async function keepWritten({ id }: Pick<Chat, 'id'>, message: Message) {
-  const isGone = !MSGS[id]?.includes(message)
+  const isGone = !MESSAGES[id]?.includes(message)
   windows.postMessage({ owner: ownerKey(), chat: id, message: portable(message), isGone } satisfies Told)
-  const stored = await idbSave(id, message)
+  const stored = await saveMessages(id, message)
   if (stored || !message.waits || isGone) unsaved.delete(message)
   else unsaved.add(message)
   if (!stored) chatsChanged()

@@ -1,7 +1,7 @@
 /** The community's feed, with its likes and comments. */
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { splitAtMentions } from '../../../api/messaging/collaboration-rules'
+import { splitAtMentions } from '../../../api/messaging/mentions'
 import type { Post } from '../../../api/messaging/community'
 import { backendAddress } from '../../kit/backend'
 import { busy, button } from '../../kit/buttons'
@@ -13,7 +13,7 @@ import { empty, locked, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { ifMay, may, whyNot } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -24,7 +24,7 @@ import { state } from '../../shell/state'
 import { attachedFiles } from '../attachments'
 import { avatar } from '../avatar'
 import { pinButton } from '../postings'
-import { COMM_SECTIONS } from './sections'
+import { SECTIONS } from './sections'
 
 /** So many posts are shown at first, and so many more each time that the user asks. */
 const SPAN = 30
@@ -40,7 +40,7 @@ export async function vCommunity() {
   if (!may('chat.view')) return c(page({ back: BACK, title: TITLE }, locked(whyNot('chat.view'))))
   let most = SPAN
   const load = () => apiGet(`/comm/feed?${new URLSearchParams({ ...filters, most: String(most) })}`)
-  let [feed] = await ready([COMM_SECTIONS], load())
+  let [feed] = await ready([SECTIONS], load())
   /** The comment boxes that the user has opened or closed, and what stands in their fields. */
   const boxes = new Map<number, boolean>()
   const drafts = new Map<number, string>()
@@ -125,7 +125,7 @@ export async function vCommunity() {
 
   function draw() {
     const { posts, total, depts } = feed
-    const sections = COMM_SECTIONS.filter(({ on }) => on).map(
+    const sections = SECTIONS.filter(({ on }) => on).map(
       ({ icon, name }) => [name, `${icon} ${name}`] as const,
     )
     c(
@@ -144,7 +144,7 @@ export async function vCommunity() {
           'chat.edit',
           rows([
             row({
-              icon: avatar({ name: meName() }),
+              icon: avatar({ name: myName() }),
               title: '说点什么，或发图片、视频…',
               end: '发布',
               open: () => show('vCommPost'),
@@ -161,7 +161,7 @@ export async function vCommunity() {
 }
 
 function origin({ dept, at, sec }: Post) {
-  const icon = COMM_SECTIONS.by('name').get(sec)?.icon ?? ''
+  const icon = SECTIONS.by('name').get(sec)?.icon ?? ''
   return `${dept} · ${shortTime(at)}${sec && ` · ${icon} ${sec}`}`
 }
 

@@ -8,15 +8,15 @@ import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
-import { activeEmps } from '../../org/people/employees'
-import { meName, myUser } from '../../shell/company'
+import { workingEmployees } from '../../org/people/employees'
+import { myName, myUser } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { previewAddress, withUploads } from '../attachments'
-import { COMM_SECTIONS } from './sections'
+import { SECTIONS } from './sections'
 
 interface Media {
   type: 'image' | 'video'
@@ -28,11 +28,9 @@ const toFeed = (): Promise<void> => show('vCommunity')
 
 export async function vCommPost() {
   state.v = 'commpost'
-  await ready([COMM_SECTIONS], loadEmployees())
-  const sections = COMM_SECTIONS.filter(({ on }) => on).map(
-    ({ icon, name }) => [name, `${icon} ${name}`] as const,
-  )
-  const colleagues = activeEmps().filter(({ userId }) => userId !== myUser().id)
+  await ready([SECTIONS], loadEmployees())
+  const sections = SECTIONS.filter(({ on }) => on).map(({ icon, name }) => [name, `${icon} ${name}`] as const)
+  const colleagues = workingEmployees().filter(({ userId }) => userId !== myUser().id)
   let media: Media | undefined
   let files: File[] = []
   const fields = form({
@@ -44,27 +42,27 @@ export async function vCommPost() {
     text: field.text('内容', { lines: 6, hint: '分享工作心得、现场照片、操作视频…', max: 5000 }),
   })
 
-  async function cpPick(type: Media['type']) {
+  async function pickMedia(type: Media['type']) {
     const [file] = await here(chooseFiles({ accept: `${type}/*` }))
     if (file) media = { type, file, address: previewAddress(file) }
     draw()
   }
 
-  async function cpPickFile() {
+  async function pickFiles() {
     const chosen = await here(chooseFiles({ many: true }))
     if (chosen.length) files = chosen
     draw()
   }
 
   const mentioned = new Map<number, string>()
-  function cpAt({ name, userId }: Employee) {
+  function mention({ name, userId }: Employee) {
     if (userId) mentioned.set(userId, name)
     const area = $<HTMLTextAreaElement>('#content textarea')!
     fields.set({ text: `${area.value}@${name} ` })
     area.focus()
   }
 
-  const submitComm = () =>
+  const submit = () =>
     fields.submit(({ sec = '', text }) => {
       if (!text && !media) return say('请输入文字，或添加图片/视频')
       const type = media?.type
@@ -85,14 +83,14 @@ export async function vCommPost() {
   function draw() {
     c(
       page(
-        { back: ['返回社区', toFeed], title: '发布动态', sub: `${meName()} · 全员可见` },
+        { back: ['返回社区', toFeed], title: '发布动态', sub: `${myName()} · 全员可见` },
         card('', [
           html`<div class="form">
             ${fields.fields()}
             ${actions(
-              button('🖼 发图片', () => cpPick('image')),
-              button('🎬 发视频', () => cpPick('video')),
-              button('📎 发文件', cpPickFile),
+              button('🖼 发图片', () => pickMedia('image')),
+              button('🎬 发视频', () => pickMedia('video')),
+              button('📎 发文件', pickFiles),
             )}
           </div>`,
           picked(media, files),
@@ -104,11 +102,11 @@ export async function vCommPost() {
               const { name, dept } = each
               const hasNamesake = colleagues.some((other) => other !== each && other.name === name)
               const label = html`@${name}${hasNamesake ? `（${dept}）` : nothing}`
-              return button(label, () => cpAt(each), 'small')
+              return button(label, () => mention(each), 'small')
             })}
           </div>`,
         ),
-        actionBar(button('发布', submitComm, 'main')),
+        actionBar(button('发布', submit, 'main')),
       ),
     )
   }

@@ -13,7 +13,7 @@ import { c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 
-export const COMM_SECTIONS = mirror('commSections')
+export const SECTIONS = mirror('commSections')
 
 const ICONS = '💬 🔧 🦺 🎉 💡 📢 📚 🏆 🍜 ⚽ 🎨 🚗'.split(' ')
 const ADMIN_ONLY = '仅管理员可设置社区板块'
@@ -21,15 +21,15 @@ const ADMIN_ONLY = '仅管理员可设置社区板块'
 export async function vCommSections() {
   if (!may({ role: 'admin' })) return say(ADMIN_ONLY)
   state.v = 'commsec'
-  await ready([COMM_SECTIONS])
+  await ready([SECTIONS])
   c(
     page(
       {
         back: ['返回社区', () => show('vCommunity')],
         title: '⚙️ 社区板块设置',
-        sub: `${COMM_SECTIONS.length} 个板块 · 仅管理员可改`,
+        sub: `${SECTIONS.length} 个板块 · 仅管理员可改`,
       },
-      rows(COMM_SECTIONS, sectionRow, '还没有板块'),
+      rows(SECTIONS, sectionRow, '还没有板块'),
       notes(
         '板块用于给社区动态分类，发布时必选一个',
         '停用后该板块不再出现在发布选项，历史动态保留',
@@ -46,17 +46,17 @@ function sectionRow(section: Section) {
     title: `${icon} ${name}${on ? '' : '（已停用）'}`,
     text: desc || '—',
     buttons: [
-      button(on ? '停用' : '启用', () => toggleSec(section), 'small'),
+      button(on ? '停用' : '启用', () => toggleSection(section), 'small'),
       button('编辑', () => show('vCommSecEdit', id), 'small'),
-      button('删除', () => delSec(section), 'small danger'),
+      button('删除', () => deleteSection(section), 'small danger'),
     ],
   })
 }
 
-const toggleSec = ({ id, on }: Section) =>
+const toggleSection = ({ id, on }: Section) =>
   saved(apiPost('/comm/section/switch', { id, on: !on }), { next: redraw })
 
-async function delSec({ id, name }: Section) {
+async function deleteSection({ id, name }: Section) {
   if (await ask(`删除板块「${name}」？\n已有动态保留，但不再显示分类`))
     await saved(apiPost('/comm/section/del', { id }), { next: redraw })
 }
@@ -64,8 +64,8 @@ async function delSec({ id, name }: Section) {
 export async function vCommSecEdit(id?: number) {
   if (!may({ role: 'admin' })) return say(ADMIN_ONLY)
   state.v = 'commsecedit'
-  await ready([COMM_SECTIONS])
-  const old = COMM_SECTIONS.find((each) => each.id === id)
+  await ready([SECTIONS])
+  const old = SECTIONS.find((each) => each.id === id)
   const toSections = (): Promise<void> => show('vCommSections')
   const fields = form({
     name: field.text('板块名称', {

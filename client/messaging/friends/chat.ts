@@ -10,8 +10,8 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, leaving, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
-import { isSendKey } from '../chats/send-key'
-import '../chats/chat.css'
+import { isSendKey } from '../chats/window/send-key'
+import '../chats/window/chat.css'
 
 const SPAN = 100
 
@@ -35,7 +35,7 @@ export async function vFriendChat(fid: number, name: string) {
     if (talk?.msgs.at(-1)?.id !== before) log.scrollTop = log.scrollHeight
   }
 
-  function frSend() {
+  function send() {
     const content = draft.trim()
     if (!content) return
     draft = ''
@@ -84,9 +84,9 @@ export async function vFriendChat(fid: number, name: string) {
             enterkeyhint="send"
             .value=${typed(draft)}
             @input=${({ target }: Event) => (draft = (target as HTMLTextAreaElement).value)}
-            @keydown=${(event: KeyboardEvent) => isSendKey(event) && (event.preventDefault(), frSend())}
+            @keydown=${(event: KeyboardEvent) => isSendKey(event) && (event.preventDefault(), send())}
           ></textarea>
-          ${button('发送', frSend, 'main')}
+          ${button('发送', send, 'main')}
         </footer>
       </main>`,
     )

@@ -13,7 +13,7 @@ import { c, doNav, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { avatar } from '../avatar'
-import '../chats/chat-list.css'
+import '../chats/list/chat-list.css'
 import '../collaboration.css'
 
 const toList = (): Promise<void> => show('vFriendList')
@@ -37,8 +37,8 @@ export async function vFriendList() {
                 title: name,
                 text: company,
                 buttons: [
-                  button('同意', () => frAccept(reqId), 'small main'),
-                  button('拒绝', () => frReject(reqId), 'small'),
+                  button('同意', () => accept(reqId), 'small main'),
+                  button('拒绝', () => reject(reqId), 'small'),
                 ],
               }),
             ),
@@ -49,9 +49,9 @@ export async function vFriendList() {
   )
 }
 
-const frAccept = (id: number) =>
+const accept = (id: number) =>
   saved(apiPost('/friend/accept', { id }), { alert: true, failed: '失败', next: redraw })
-const frReject = (id: number) => saved(apiPost('/friend/reject', { id }), { next: redraw })
+const reject = (id: number) => saved(apiPost('/friend/reject', { id }), { next: redraw })
 
 function friendRow({ fid, name, realname, company, lastMsg, unread }: Friend) {
   return row({
@@ -83,7 +83,7 @@ export async function vFriendAdd(scanned: string) {
   state.v = 'friendadd'
   const code = `LYUID-${scanned.replace(/\D/g, '')}`
   const [person] = await ready([], apiGet(`/friend/lookup?code=${code}`))
-  const frAdd = () =>
+  const add = () =>
     saved(apiPost('/friend/add', { uid: person.id, code }), {
       alert: true,
       failed: '失败',
@@ -93,8 +93,8 @@ export async function vFriendAdd(scanned: string) {
   const next = {
     friend: tag('✓ 你们已是好友', 'green'),
     sent: tag('已发送申请，等待对方同意', 'amber'),
-    incoming: button('对方已申请，点击同意加好友', frAdd, 'main'),
-    other: button('加为好友', frAdd, 'main'),
+    incoming: button('对方已申请，点击同意加好友', add, 'main'),
+    other: button('加为好友', add, 'main'),
   }
   c(
     page(

@@ -1,10 +1,10 @@
 /** The counts in the bars: unread messages, and what waits for the user. */
 import { paintCount } from '../../shell/frame/frame'
 import { isNativeApp, setAppBadge } from '../../shell/platform/native-app'
-import { apiGet, lyToken, settled } from '../../shell/rest'
+import { apiGet, sessionToken, settled } from '../../shell/rest'
 import { BRAND, PRODUCT } from '../../shell/state'
 import { CHATS } from '../chats/chats'
-import { loadSysNotices, SYS_UNREAD } from './notices'
+import { loadServerNotices, SERVER_UNREAD } from './notices'
 
 /** The unread messages of all chats, muted ones too. */
 export function unreadTotal() {
@@ -22,26 +22,26 @@ let unconfirmed = 0
 
 /** The number on the app's icon: unread messages and notices, and announcements. */
 function refreshAppBadge() {
-  setAppBadge(unreadTotal() + SYS_UNREAD + unconfirmed)
+  setAppBadge(unreadTotal() + SERVER_UNREAD + unconfirmed)
 }
 
 /** Only the app's icon counts announcements, so a browser doesn't ask for them. */
-export async function announcementBadgeSync() {
+export async function countAnnouncements() {
   if (!isNativeApp()) return
   const reply = await settled(apiGet('/ann/list'))
   if (reply.ok) unconfirmed = reply.data.list.filter(({ needRead, isRead }) => needRead && !isRead).length
   refreshAppBadge()
 }
 
-export async function noticeBadgeSync() {
-  await loadSysNotices()
+export async function countNotices() {
+  await loadServerNotices()
   updateBadge()
 }
 
-export async function todoBadgeSync() {
-  if (!lyToken()) return
+export async function countTodos() {
+  if (!sessionToken()) return
   const reply = await settled(apiGet('/todo/board?brief=1'))
   if (reply.ok) paintCount('todo', reply.data.total)
 }
 
-setInterval(todoBadgeSync, 90_000)
+setInterval(countTodos, 90_000)

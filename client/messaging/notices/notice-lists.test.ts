@@ -4,8 +4,8 @@ import { page } from 'vitest/browser'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { show } from '../../shell/routing'
 import { answer, openPage, refusal, standIns } from '../../testing/page'
-import { _nTime, _nTitle, sysNoticeHTML } from './notice-lists'
-import { loadSysNotices } from './notices'
+import { shortTime, titleWithSign, newestNotices } from './notice-lists'
+import { loadServerNotices } from './notices'
 import { screens } from '../screens'
 
 let notices: ServerNotice[]
@@ -45,11 +45,14 @@ test.each([
   ['审批', '⏰ 催办', '⏰ 催办'],
   ['dev', '3 台设备离线', '🔔 3 台设备离线'],
 ])('a notice of the kind %s titled %s shows as %s', (kind, title, text) => {
-  expect(_nTitle({ kind, title })).toBe(text)
+  expect(titleWithSign({ kind, title })).toBe(text)
 })
 
 test('a notice tells its day and time, or what stands there', () => {
-  expect(['2026-03-05 08:05:00', '2026年03月05日 08:05'].map(_nTime)).toEqual(['3-05 08:05', '03月05日 08:0'])
+  expect(['2026-03-05 08:05:00', '2026年03月05日 08:05'].map(shortTime)).toEqual([
+    '3-05 08:05',
+    '03月05日 08:0',
+  ])
 })
 
 test('a tap marks a notice read and opens what it speaks of; "all read" is claimed only when it is true', async () => {
@@ -69,7 +72,7 @@ test('a tap marks a notice read and opens what it speaks of; "all read" is claim
   isBroken = false
   await page.getByRole('button', { name: '全部标为已读' }).click()
   await expect.poll(shown).toMatch('未读 0')
-  await loadSysNotices()
-  render(sysNoticeHTML(), document.querySelector<HTMLElement>('#content')!)
+  await loadServerNotices()
+  render(newestNotices(), document.querySelector<HTMLElement>('#content')!)
   expect(shown()).toMatch(/系统通知 查看全部 › 🚪 有访客到访 王经理 十点到 3-05 08:05/)
 })

@@ -11,16 +11,16 @@ import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { doNav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { noticeBadgeSync, updateBadge } from './badges'
+import { countNotices, updateBadge } from './badges'
 import { edgeOf, signOf, subjectOf } from './notice-kinds'
 import {
-  loadSysNotices,
+  loadServerNotices,
   type Notice,
   NOTICES,
-  readAllNotice,
+  readAllNotices,
   readNotice,
-  SYS_NOTICES,
-  SYS_UNREAD,
+  SERVER_NOTICES,
+  SERVER_UNREAD,
   unreadNoticeCount,
 } from './notices'
 import './notice-lists.css'
@@ -30,17 +30,17 @@ type Open = () => unknown
 const back = ['返回消息', () => doNav('msg')] as const
 
 /** The newest notices, for the message tab; nothing while there are none. */
-export function sysNoticeHTML(): View {
-  if (!SYS_NOTICES.length) return nothing
+export function newestNotices(): View {
+  if (!SERVER_NOTICES.length) return nothing
   const open = () => show('vSysNotices')
   return card(
-    html`🔔 系统通知${SYS_UNREAD ? tag(SYS_UNREAD, 'red') : nothing}`,
+    html`🔔 系统通知${SERVER_UNREAD ? tag(SERVER_UNREAD, 'red') : nothing}`,
     rows(
-      SYS_NOTICES.slice(0, 3).map((notice) =>
+      SERVER_NOTICES.slice(0, 3).map((notice) =>
         row({
-          title: _nTitle(notice),
+          title: titleWithSign(notice),
           text: notice.content.replace(/\n/g, ' ').slice(0, 48),
-          end: _nTime(notice.created_at),
+          end: shortTime(notice.created_at),
           edge: notice.is_read ? undefined : 'red',
           open,
         }),
@@ -54,16 +54,16 @@ export function vSysNotices() {
   state.v = 'sysnotices'
   return service({
     frame: (content) => {
-      const sub = `${SYS_NOTICES.length} 条 ｜ 未读 ${SYS_UNREAD}`
+      const sub = `${SERVER_NOTICES.length} 条 ｜ 未读 ${SERVER_UNREAD}`
       return page({ back, title: '🔔 系统通知', sub }, content)
     },
-    load: loadSysNotices,
+    load: loadServerNotices,
     content({ list, unread }, { reload }) {
       updateBadge()
       return [
-        unread ? button('全部标为已读', () => sysReadAll(reload)) : nothing,
+        unread ? button('全部标为已读', () => readAllServerNotices(reload)) : nothing,
         rows(
-          list.map((notice) => sysNoticeRow(notice, reload)),
+          list.map((notice) => serverNoticeRow(notice, reload)),
           empty('暂无系统通知', undefined, '🔔'),
         ),
       ]
@@ -71,41 +71,41 @@ export function vSysNotices() {
   })
 }
 
-function sysNoticeRow(notice: ServerNotice, reload: Open) {
+function serverNoticeRow(notice: ServerNotice, reload: Open) {
   const { id, kind, content, created_at, is_read } = notice
   const subject = subjectOf(kind, notice.record)
   return html`<div class="notice ${is_read ? 'read' : ''}">
     ${row({
-      title: _nTitle(notice),
+      title: titleWithSign(notice),
       text: [
         html`<span class="lines">${content}</span>`,
-        html`${_nTime(created_at)} ｜ ${is_read ? '已读' : html`<span class="bad">未读</span>`}`,
+        html`${shortTime(created_at)} ｜ ${is_read ? '已读' : html`<span class="bad">未读</span>`}`,
       ],
       edge: is_read ? undefined : 'red',
-      open: is_read && !subject ? undefined : () => sysRead(id, subject, reload),
+      open: is_read && !subject ? undefined : () => readAndOpen(id, subject, reload),
     })}
   </div>`
 }
 
 /** Marks a notice read, and opens what it speaks of. */
-async function sysRead(id: number, subject: Open | undefined, reload: Open) {
+async function readAndOpen(id: number, subject: Open | undefined, reload: Open) {
   const read = settled(apiPost('/notice/read', { id }))
   if (!subject) return read.then(reload)
-  void read.then(noticeBadgeSync)
+  void read.then(countNotices)
   return subject()
 }
 
-function sysReadAll(reload: Open) {
+function readAllServerNotices(reload: Open) {
   return saved(apiPost('/notice/read', { all: 1 }), { done: '已全部标为已读', next: reload })
 }
 
 /** The title begins with the sign of its kind, unless it brings one of its own. */
-export function _nTitle({ kind, title }: Pick<ServerNotice, 'kind' | 'title'>) {
+export function titleWithSign({ kind, title }: Pick<ServerNotice, 'kind' | 'title'>) {
   return /^\p{Extended_Pictographic}/u.test(title) ? title : `${signOf(kind)} ${title}`
 }
 
 /** 3-05 08:05 */
-export function _nTime(text: string) {
+export function shortTime(text: string) {
   const at = new Date(text.replace(' ', 'T'))
   if (isNaN(Number(at))) return text.slice(5, 16)
   return `${at.getMonth() + 1}-${String(at.getDate()).padStart(2, '0')} ${nowHM(at)}`
@@ -126,7 +126,7 @@ export function vNoticeAll() {
       return [
         unread ? button('全部标为已读', () => allRead(waiting)) : nothing,
         rows(
-          [...NOTICES.map(noticeRow), ...list.map((notice) => sysNoticeRow(notice, reload))],
+          [...NOTICES.map(noticeRow), ...list.map((notice) => serverNoticeRow(notice, reload))],
           empty('暂无播报', undefined, '🔔'),
         ),
       ]
@@ -136,10 +136,10 @@ export function vNoticeAll() {
 
 /** Without a word from the back end, nothing is claimed to be read. */
 function allRead(waiting: number) {
-  if (!waiting) return readAllNotice()
+  if (!waiting) return readAllNotices()
   return saved(apiPost('/notice/read', { all: 1, of: 'approvals' }), {
     done: '已全部标为已读',
-    next: () => (void noticeBadgeSync(), readAllNotice()),
+    next: () => (void countNotices(), readAllNotices()),
   })
 }
 

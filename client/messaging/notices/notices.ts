@@ -59,7 +59,7 @@ export function readNotice(position: number) {
   return show('vNoticeAll')
 }
 
-export function readAllNotice() {
+export function readAllNotices() {
   for (const notice of NOTICES) notice.read = true
   return show('vNoticeAll')
 }
@@ -74,14 +74,14 @@ begin()
 onReload(begin)
 
 /** The user's notices on the back end, as last loaded, and how many of all are unread. */
-export let SYS_NOTICES: ServerNotice[] = []
-export let SYS_UNREAD = 0
+export let SERVER_NOTICES: ServerNotice[] = []
+export let SERVER_UNREAD = 0
 
-export async function loadSysNotices() {
+export async function loadServerNotices() {
   const reply = await settled(apiGet('/notice/list'))
   if (reply.ok) {
-    SYS_NOTICES = reply.data.list
-    SYS_UNREAD = reply.data.unread
+    SERVER_NOTICES = reply.data.list
+    SERVER_UNREAD = reply.data.unread
   }
   return reply
 }

@@ -1,6 +1,6 @@
 /** Work logs: the user's own and the department's, one of them, and writing one. */
 import { html, nothing } from 'lit-html'
-import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
+import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
@@ -9,7 +9,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
-import { meName, myUser } from '../../shell/company'
+import { myName, myUser } from '../../shell/company'
 import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -17,19 +17,19 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { c, nav, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { WORKLOG_TPL } from './template'
+import { WORK_LOG_FIELDS } from './template'
 import '../collaboration.css'
 
 const SPAN = 50
 
-let _wlTab = ''
+let openTab = ''
 
 const toList = (): Promise<void> => show('vWorklog')
 
 export async function vWorklog() {
   state.v = 'worklog'
-  const load = (most: number) => apiGet(`/worklog/list?tab=${_wlTab}&most=${most}`)
-  const [first] = await ready([WORKLOG_TPL], load(SPAN))
+  const load = (most: number) => apiGet(`/worklog/list?tab=${openTab}&most=${most}`)
+  const [first] = await ready([WORK_LOG_FIELDS], load(SPAN))
 
   async function older(most: number) {
     const reply = await newest('work logs', load(most))
@@ -47,12 +47,14 @@ export async function vWorklog() {
         {
           back: ['返回工作台', () => nav('wk')],
           title: '📝 工作日志',
-          sub: `${all} 篇 · 模板 ${WORKLOG_TPL.length} 项`,
+          sub: `${all} 篇 · 模板 ${WORK_LOG_FIELDS.length} 项`,
         },
         actions(button('+ 写今日日志', () => show('vWorklogEdit'), 'main')),
-        chips(tabs, _wlTab, (tab) => (tab === 'template' ? show('vWorklogTpl') : ((_wlTab = tab), redraw()))),
+        chips(tabs, openTab, (tab) =>
+          tab === 'template' ? show('vWorklogTpl') : ((openTab = tab), redraw()),
+        ),
         rows(logs.map(inIndustryWords), logRow, '还没有日志，点上面按钮写一篇'),
-        logs.length < (_wlTab ? team : mine)
+        logs.length < (openTab ? team : mine)
           ? button('更早的日志', () => older(logs.length + SPAN))
           : nothing,
       ),
@@ -75,7 +77,7 @@ function logRow({ id, name, dept, date, values }: WorkLog) {
 
 export async function vWorklogView(id: number) {
   state.v = 'worklogview'
-  const [log] = await ready([WORKLOG_TPL], apiGet(`/worklog/detail?id=${id}`))
+  const [log] = await ready([WORK_LOG_FIELDS], apiGet(`/worklog/detail?id=${id}`))
   const { name, dept, date, values } = inIndustryWords(log)
   const escalate = () =>
     saved(apiPost('/worklog/escalate', { id }), { alert: true, done: `已提醒 ${name} 的上级关注该问题` })
@@ -86,7 +88,7 @@ export async function vWorklogView(id: number) {
         title: html`${name} 的工作日志`,
         sub: html`${dept} · ${date.slice(5)} · 工时 ${values.hours || '—'}h`,
       },
-      WORKLOG_TPL.filter(({ key }) => values[key]).map(({ key, label }) =>
+      WORK_LOG_FIELDS.filter(({ key }) => values[key]).map(({ key, label }) =>
         card(label, html`<p class="written">${values[key]}</p>`),
       ),
       hasDifficulty(values) ? actionBar(button('⚠️ 上报困难给上级', escalate)) : nothing,
@@ -96,10 +98,10 @@ export async function vWorklogView(id: number) {
 
 export async function vWorklogEdit() {
   state.v = 'worklogedit'
-  await ready([WORKLOG_TPL])
+  await ready([WORK_LOG_FIELDS])
   const fields = form(
     Object.fromEntries(
-      WORKLOG_TPL.map(({ key, label, ph, rows: lines, req }) => [
+      WORK_LOG_FIELDS.map(({ key, label, ph, rows: lines, req }) => [
         key,
         field.text(label, { hint: ph, lines, required: req && `请填写：${label}`, max: 10_000 }),
       ]),
@@ -112,7 +114,7 @@ export async function vWorklogEdit() {
       {
         back: ['返回', toList],
         title: '写今日工作日志',
-        sub: html`${meName()} · ${myUser().dept} · ${todayShort()}`,
+        sub: html`${myName()} · ${myUser().dept} · ${todayShort()}`,
       },
       card('', fields.view('提交日志', saveWorklog)),
     ),

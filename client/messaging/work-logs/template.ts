@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Stored } from '../../../api/lists'
-import { rowsOf } from '../../../api/messaging/collaboration-rules'
+import { rowsOf } from '../../../api/messaging/work-log-rules'
 import { actionBar, button } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -16,24 +16,24 @@ import { c, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 
-export const WORKLOG_TPL = mirror('workLogFields')
+export const WORK_LOG_FIELDS = mirror('workLogFields')
 
 type LogField = Stored<'workLogFields'>
 
 export async function vWorklogTpl() {
   if (!may({ role: 'manager' })) return say('仅管理员/主管可设置日志模板')
   state.v = 'worklogtpl'
-  await ready([WORKLOG_TPL])
+  await ready([WORK_LOG_FIELDS])
   c(
     page(
       {
         back: ['返回日志', () => show('vWorklog')],
         title: '⚙️ 工作日志模板',
-        sub: `${WORKLOG_TPL.length} 个字段 · 可增删改`,
+        sub: `${WORK_LOG_FIELDS.length} 个字段 · 可增删改`,
       },
-      rows(WORKLOG_TPL, fieldRow, '还没有字段'),
+      rows(WORK_LOG_FIELDS, fieldRow, '还没有字段'),
       notes('模板字段决定"写日志"页面显示哪些填写项', '已提交的历史日志内容不受影响', '仅管理员/主管可修改'),
-      actionBar(button('+ 新增字段', () => wlTplEdit(), 'main')),
+      actionBar(button('+ 新增字段', () => editField(), 'main')),
     ),
   )
 }
@@ -44,13 +44,13 @@ function fieldRow(field: LogField) {
     mark: field.req ? tag('必填', 'red') : nothing,
     text: `提示语：${field.ph} · ${field.rows} 行 · ${field.req ? '必填' : '选填'}`,
     buttons: [
-      button('编辑', () => wlTplEdit(field), 'small'),
-      button('删除', () => wlTplDel(field), 'small danger'),
+      button('编辑', () => editField(field), 'small'),
+      button('删除', () => deleteField(field), 'small danger'),
     ],
   })
 }
 
-async function wlTplEdit(old?: LogField) {
+async function editField(old?: LogField) {
   const label = await askText('字段名称（如 客户拜访记录）', old?.label)
   if (label === null) return
   if (!label.trim()) return say('字段名称不能为空')
@@ -66,7 +66,7 @@ async function wlTplEdit(old?: LogField) {
   if (stillShown()) await redraw()
 }
 
-async function wlTplDel({ key, label }: LogField) {
+async function deleteField({ key, label }: LogField) {
   if (await ask(`删除字段「${label}」？`))
     await saved(apiPost('/worklog/field/del', { id: key }), { next: redraw })
 }

@@ -15,9 +15,9 @@ import { c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { saved } from '../../shell/saving'
 import './accounts.css'
-import { deptOptions, DEPTS, loadDepts, placeOf } from '../people/departments'
-import { activeEmps, bootEmps } from '../people/employees'
-import { pwdRule, secPwdCheck, secPwdScore } from './passwords'
+import { deptOptions, DEPTS, loadDepts, placeOf } from '../departments/departments'
+import { workingEmployees, firstLoad } from '../people/employees'
+import { passwordRule, passwordFaults, passwordScore } from './passwords'
 
 const toAccounts = () => show('vAccount')
 
@@ -45,7 +45,7 @@ export function vAcctNew() {
       st: field.select('状态', ['启用', '禁用'], { value: '启用', required: true }),
       dept: field.text('所属部门', { hint: '如 生产部 / 销售部' }),
       ph: field.text('手机号', { as: 'tel', hint: '138xxxx' }),
-      password: field.text(`密码（${pwdRule()}）`, {
+      password: field.text(`密码（${passwordRule()}）`, {
         hint: '初始密码，留空由系统生成',
         check: passwordFault,
       }),
@@ -55,7 +55,7 @@ export function vAcctNew() {
 
   const saveAcctNew = () =>
     account.submit(async (values) => {
-      const problems = values.password ? secPwdCheck(values.password) : []
+      const problems = values.password ? passwordFaults(values.password) : []
       if (problems.length && !(await ask(`密码不符合策略：${problems.join('；')}\n仍要保存吗？`))) return
       const { u, n, r } = values
       await create(values, `账号已创建\n账号：${u}\n姓名：${n}\n角色：${r}`)
@@ -93,7 +93,7 @@ const ROLE_NOTES = [
 
 function strength(password: string) {
   if (!password) return '—'
-  const score = secPwdScore(password)
+  const score = passwordScore(password)
   return score >= 80 ? toned('强', 'green') : score >= 50 ? toned('中', 'amber') : toned('弱', 'red')
 }
 
@@ -124,7 +124,7 @@ export async function vAccAdd() {
 
   const fillAcc = (event: Event) => {
     const { value } = event.target as HTMLSelectElement
-    const employee = activeEmps().find((each) => each.no === value)
+    const employee = workingEmployees().find((each) => each.no === value)
     if (!employee) return
     const { no, name, dept, ph = '' } = employee
     account.set({
@@ -154,7 +154,7 @@ export async function vAccAdd() {
               <label for="accEmp">选择员工（自动带出信息）</label>
               <select id="accEmp" @change=${fillAcc}>
                 <option value="">— 手动填写 —</option>
-                ${activeEmps().map(
+                ${workingEmployees().map(
                   ({ no, name, dept, pos }) =>
                     html`<option value=${no}>${name}（${placeOf({ dept, pos })}）</option>`,
                 )}
@@ -170,7 +170,7 @@ export async function vAccAdd() {
       ),
     )
   draw()
-  await here(Promise.all([bootEmps(), loadDepts()]))
+  await here(Promise.all([firstLoad(), loadDepts()]))
   draw()
 }
 

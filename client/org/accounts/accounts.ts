@@ -111,31 +111,31 @@ function rowActions(account: AccountRow) {
   if (account.isOwner) return '主管理员'
   const choices =
     account.st === '待审核'
-      ? [link('审核通过', () => approveAcc(account)), link('拒绝', () => delAcc(account))]
+      ? [link('审核通过', () => approveAccount(account)), link('拒绝', () => deleteAccount(account))]
       : [
-          link(account.st === '启用' ? '禁用' : '启用', () => toggleAcc(account)),
-          link('改角色', () => editAccRole(account)),
-          link('重置密码', () => resetPwd(account)),
-          link('删除', () => delAcc(account)),
+          link(account.st === '启用' ? '禁用' : '启用', () => toggleAccount(account)),
+          link('改角色', () => changeAccountRole(account)),
+          link('重置密码', () => resetPassword(account)),
+          link('删除', () => deleteAccount(account)),
         ]
   return links(choices)
 }
 
-export async function toggleAcc(account: AccountRow) {
+export async function toggleAccount(account: AccountRow) {
   const { id, u, n, st } = account
   const next = st === '启用' ? '禁用' : '启用'
   const done = `已${next}账号：${u}（${n}）`
   await saved(apiPost('/account/status', { id, st: next }), { alert: true, done, next: reload })
 }
 
-export async function approveAcc({ id, u, n, r }: AccountRow) {
+export async function approveAccount({ id, u, n, r }: AccountRow) {
   if (!(await ask(`通过账号 ${u}（${n} 申请${r}角色）的注册申请？\n将其设为「启用」`))) return
   const done = `审核通过\n${u}（${n}）\n已设为「启用」\n\n已通知对方登录`
   await saved(apiPost('/account/approve', { id }), { alert: true, done, failed: '审核失败', next: reload })
 }
 
 /** Deletes an account, or turns an application down. Whoever loses the account has usually left. */
-export async function delAcc({ id, u, n, st }: AccountRow) {
+export async function deleteAccount({ id, u, n, st }: AccountRow) {
   const saying = { alert: true, done: `账号「${u}」已删除`, failed: '删除失败', next: reload }
   const question = `确定删除账号 ${u}（${n}）？\n删除后该员工将无法登录，历史记录保留`
   if (st === '待审核')
@@ -164,7 +164,7 @@ export async function delAcc({ id, u, n, st }: AccountRow) {
   })
 }
 
-export async function editAccRole(account: AccountRow) {
+export async function changeAccountRole(account: AccountRow) {
   const { id, n, r } = account
   const texts = Object.values(ROLE_NAMES)
   const answer = await askText(`修改 ${n} 的角色\n可选：${texts.join(' / ')}\n\n当前：${r}`, r)
@@ -178,7 +178,7 @@ export async function editAccRole(account: AccountRow) {
   if (await saved(apiPost('/account/role', { id, r: next }), saying)) toast(`角色已修改为 ${next}`)
 }
 
-export async function resetPwd({ id, n }: AccountRow) {
+export async function resetPassword({ id, n }: AccountRow) {
   if (!(await ask(`重置 ${n} 的密码为初始密码？\n对方会在所有设备上退出登录`))) return
   await saved(apiPost('/account/reset', { id }), {
     alert: true,

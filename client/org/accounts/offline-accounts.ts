@@ -5,10 +5,10 @@
 import { ROLE_NAMES } from '../../../api/rights'
 import type { RoleText } from '../../../api/org/accounts'
 import type { Company, Session, User } from '../../../api/shell/session'
-import { _b64d, _b64e } from '../../kit/base64'
+import { fromBase64, toBase64 } from '../../kit/base64'
 import { device } from '../../shell/storage/device'
-import { secCryptoOK } from '../../shell/security'
-import { roleOf, roleOf2 } from '../../shell/state'
+import { canEncrypt } from '../../shell/security'
+import { roleNamed, roleOfMember } from '../../shell/state'
 import { deriveKey } from '../../shell/storage/vault'
 
 const KEY = 'ly_acc_v1'
@@ -30,8 +30,8 @@ interface Kept {
 const kept = () => device.read<Kept[]>(KEY, [])
 
 export async function remember({ user, company }: Session, password: string) {
-  if (!secCryptoOK()) return
-  const salt = _b64e(crypto.getRandomValues(new Uint8Array(16)))
+  if (!canEncrypt()) return
+  const salt = toBase64(crypto.getRandomValues(new Uint8Array(16)))
   const hash = await hashOf(password, salt)
   const { id, account, phone, name, role } = user
   const now: Kept = {
@@ -39,7 +39,7 @@ export async function remember({ user, company }: Session, password: string) {
     u: account || phone,
     ph: phone,
     n: name,
-    r: ROLE_NAMES[roleOf2(role)],
+    r: ROLE_NAMES[roleOfMember(role)],
     st: '启用',
     company,
     salt,
@@ -57,7 +57,7 @@ export async function findHere(login: string, password: string) {
   // The lists of that company are the ones to work with, and in them the user's own.
   device.write('ly_company', company)
   device.write('ly_user', { id, name: n })
-  return { name: n, role: roleOf(r), account: { u, n, r, companyName: company.name } }
+  return { name: n, role: roleNamed(r), account: { u, n, r, companyName: company.name } }
 }
 
 /** The back end has refused what this device would accept: the password was changed, or the account disabled. */
@@ -74,7 +74,7 @@ export function forget({ id }: Pick<User, 'id'>) {
 }
 
 async function fitting(login: string, password: string) {
-  if (!secCryptoOK()) return undefined
+  if (!canEncrypt()) return undefined
   for (const each of kept()) {
     if (each.u !== login && each.ph !== login) continue
     if ((await hashOf(password, each.salt)) === each.hash) return each
@@ -83,5 +83,5 @@ async function fitting(login: string, password: string) {
 }
 
 async function hashOf(password: string, salt: string) {
-  return _b64e(await deriveKey(password, _b64d(salt), ROUNDS))
+  return toBase64(await deriveKey(password, fromBase64(salt), ROUNDS))
 }

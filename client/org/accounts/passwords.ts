@@ -4,14 +4,14 @@ import { today } from '../../kit/dates'
 import { ask, say, sheet } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { apiPost, settled } from '../../shell/rest'
-import { SEC, secSave } from '../../shell/security'
-import { endSession, LY_CLOUD } from '../../shell/session'
+import { SECURITY, saveSecurity } from '../../shell/security'
+import { endSession, SESSION } from '../../shell/session'
 import { state } from '../../shell/state'
 import { vaultRekey } from '../../shell/storage/vault'
 import { remember } from './offline-accounts'
 
 /** How strong a password is, from 0 to 100. */
-export function secPwdScore(password = ''): number {
+export function passwordScore(password = ''): number {
   const points: [points: number, holds: boolean][] = [
     [20, password.length >= 6],
     [20, password.length >= 8],
@@ -23,30 +23,30 @@ export function secPwdScore(password = ''): number {
   return points.reduce((sum, [more, holds]) => (holds ? sum + more : sum), 0)
 }
 
-const leastLength = () => Math.max(SEC.pwdMin || 8, SHORTEST_PASSWORD)
+const leastLength = () => Math.max(SECURITY.pwdMin || 8, SHORTEST_PASSWORD)
 
 /** What the device's rules find wrong with a password. */
-export function secPwdCheck(password: string): string[] {
+export function passwordFaults(password: string): string[] {
   const problems: [wrong: boolean, text: string][] = [
     [password.length < leastLength(), `长度至少 ${leastLength()} 位`],
-    [SEC.pwdNum && !/\d/.test(password), '需包含数字'],
+    [SECURITY.pwdNum && !/\d/.test(password), '需包含数字'],
     [!/[a-z]/i.test(password), '需包含字母'],
   ]
   return problems.flatMap(([wrong, text]) => (wrong ? [text] : []))
 }
 
 /** 至少 8 位，需含字母和数字 */
-export function pwdRule() {
-  return `至少 ${leastLength()} 位，需含字母${SEC.pwdNum ? '和数字' : ''}`
+export function passwordRule() {
+  return `至少 ${leastLength()} 位，需含字母${SECURITY.pwdNum ? '和数字' : ''}`
 }
 
 /** Asks for the old password and the new one until they are accepted; false when the user gives up. */
-export async function changePwd(question = '请输入原密码'): Promise<boolean> {
+export async function changeOwnPassword(question = '请输入原密码'): Promise<boolean> {
   if (!state.auth) {
     await say('请先登录')
     return false
   }
-  const least = `请输入新密码（${pwdRule()}）`
+  const least = `请输入新密码（${passwordRule()}）`
   const again = '请再次输入新密码'
   const passwords = form({
     oldPwd: field.text(question, { as: 'password', required: question }),
@@ -54,7 +54,7 @@ export async function changePwd(question = '请输入原密码'): Promise<boolea
       as: 'password',
       required: least,
       check(chosen) {
-        const problems = secPwdCheck(chosen)
+        const problems = passwordFaults(chosen)
         return problems.length > 0 && `密码不符合策略：\n${problems.join('\n')}`
       },
     }),
@@ -87,18 +87,18 @@ async function sendChange(oldPwd: string, newPwd: string) {
     return false
   }
   const vault = await vaultRekey(oldPwd, newPwd)
-  if (LY_CLOUD) await remember(LY_CLOUD, newPwd)
-  SEC.lastPwdAt = today()
-  secSave()
+  if (SESSION) await remember(SESSION, newPwd)
+  SECURITY.lastPwdAt = today()
+  saveSecurity()
   const former = '\n\n⚠ 数据保险箱仍由原来的密码加密，下次登录时请按提示输入原密码'
   await say(`密码已修改成功，下次请用新密码登录${vault === 'kept' ? '' : former}`)
   return true
 }
 
 /** For who signs in with an initial password: the way on leads through a password of one's own. */
-export async function replaceInitialPwd() {
+export async function replaceInitialPassword() {
   while (await ask('首次登录，请先把初始密码改为自己的密码\n（取消将退出登录）', '修改密码')) {
-    if (await changePwd('请输入原密码（管理员给你的初始密码）')) return
+    if (await changeOwnPassword('请输入原密码（管理员给你的初始密码）')) return
   }
   await endSession()
 }

@@ -4,14 +4,14 @@ import { html } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
-import { doLogout } from '../../shell/session'
+import { signOut } from '../../shell/session'
 import { type Role, roleName, state } from '../../shell/state'
 import './accounts.css'
-import { changePwd } from './passwords'
+import { changeOwnPassword } from './passwords'
 
 const ROLES: Role[] = ['admin', 'manager', 'staff']
 
@@ -44,7 +44,7 @@ export async function vPermMatrix() {
   draw()
 
   function draw() {
-    const name = meName()
+    const name = myName()
     const { auth, me } = state
     const back = may('hr.view') ? backTo('返回智能人事', 'vHr') : undefined
     c(
@@ -60,7 +60,7 @@ export async function vPermMatrix() {
             ['账号状态', auth ? html`<span class="toned green">启用</span>` : tinted(`—`, 'amber')],
           ),
         ),
-        actions(button('🔑 修改密码', changePwd), button('🚪 退出登录', doLogout)),
+        actions(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
         may({ role: 'admin' }) ? button(`👥 账号管理（${waiting} 待审核）`, () => show('vAccount')) : '',
         card('功能权限矩阵', matrix()),
         notes(

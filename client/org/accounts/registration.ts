@@ -9,10 +9,10 @@ import { myCompany } from '../../shell/company'
 import { apiPost, settled } from '../../shell/rest'
 
 import { device } from '../../shell/storage/device'
-import { showCloudReg } from '../../shell/ways-in/company-registration'
+import { showCompanyRegistration } from '../../shell/ways-in/company-registration'
 import { clearEntries, entry, entryForm, field } from '../../shell/ways-in/entry-forms'
 import { codeButton, sendSmsCode } from '../../shell/ways-in/sms-codes'
-import { joinFromSignIn } from '../people/joining'
+import { joinFromSignIn } from '../invitations/joining'
 
 const ROLE_TEXTS = [ROLE_NAMES.staff, ROLE_NAMES.manager, ROLE_NAMES.admin]
 let role: RoleText = '员工'
@@ -54,7 +54,7 @@ export function showRegister() {
 /** This device knows no company that could be asked. */
 function offerWays() {
   menu('注册新账号', [
-    ['🏢 开通自己的企业', showCloudReg],
+    ['🏢 开通自己的企业', showCompanyRegistration],
     ['🎟 加入已有企业（向管理员索取邀请码）', joinFromSignIn],
   ])
 }

@@ -69,4 +69,4 @@ const withViews = (perms: Permission[]) =>
   new Set(perms.flatMap((each) => [each.replace('.edit', '.view') as Permission, each]))
 
 /** Roles that factories usually have, to begin with. */
-export const ROLE_TPLS = POSTS.map((post) => ({ ...post, p: [...withViews([...EVERYDAY, ...post.p])] }))
+export const ROLE_TEMPLATES = POSTS.map((post) => ({ ...post, p: [...withViews([...EVERYDAY, ...post.p])] }))

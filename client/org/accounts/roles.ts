@@ -14,21 +14,21 @@ import { card, empty, failed, loading, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { permLoadMine } from '../../shell/frame/permissions'
+import { loadPermissions } from '../../shell/frame/permissions'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, here, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './accounts.css'
 import '../org.css'
-import { ROLE_TPLS } from './role-templates'
+import { ROLE_TEMPLATES } from './role-templates'
 
-let PERM_PTS: DataOf<'GET /perm/points'> = []
-let PERM_ROLES: CompanyRole[] = []
-let PERM_MEMBERS: DataOf<'GET /perm/members'> | null = null
+let PERMISSIONS: DataOf<'GET /perm/points'> = []
+let ROLES: CompanyRole[] = []
+let MEMBERS: DataOf<'GET /perm/members'> | null = null
 
-let PERM_TAB: 'role' | 'member' = 'role'
-let ORG_LOG_MOD: OrgLogModule | '' = ''
+let openTab: 'role' | 'member' = 'role'
+let loggedModule: OrgLogModule | '' = ''
 /** What is searched for among the members. */
 let query = ''
 
@@ -42,22 +42,22 @@ export async function vPerm() {
   await reload()
 }
 
-export async function permLoad() {
+export async function loadRoles() {
   const [points, roles, members] = await Promise.all([
     settled(apiGet('/perm/points')),
     settled(apiGet('/perm/roles')),
     settled(apiGet('/perm/members')),
-    permLoadMine(),
+    loadPermissions(),
   ])
   if ([points, roles, members].some((reply) => !reply.ok && reply.offline)) return false
-  PERM_PTS = points.ok ? points.data : []
-  PERM_ROLES = roles.ok ? roles.data : []
-  PERM_MEMBERS = members.ok ? members.data : null
+  PERMISSIONS = points.ok ? points.data : []
+  ROLES = roles.ok ? roles.data : []
+  MEMBERS = members.ok ? members.data : null
   return true
 }
 
 async function reload() {
-  if (await here(permLoad())) permRender()
+  if (await here(loadRoles())) drawRoles()
   else c(page({ back, title }, failed('网络错误', vPerm)))
 }
 
@@ -70,7 +70,7 @@ async function change(request: Promise<Reply>, done: string, failure: string, ne
   if (stillShown()) await next?.()
 }
 
-export function permRender() {
+export function drawRoles() {
   const sub = may('owner')
     ? '你是本企业主管理员 · 拥有全部权限'
     : `当前角色：${state.permRoleName || '未分配'}`
@@ -79,21 +79,21 @@ export function permRender() {
       { back, title, sub },
       tabs(
         [
-          ['role', `角色（${PERM_ROLES.length}）`],
-          ['member', `成员（${PERM_MEMBERS?.list.length ?? 0}）`],
+          ['role', `角色（${ROLES.length}）`],
+          ['member', `成员（${MEMBERS?.list.length ?? 0}）`],
         ],
-        PERM_TAB,
-        permTab,
+        openTab,
+        showTab,
       ),
-      button('📋 组织架构操作日志', () => orgLogs()),
-      PERM_TAB === 'role' ? rolesTab() : membersTab(),
+      button('📋 组织架构操作日志', () => showOrganisationLog()),
+      openTab === 'role' ? rolesTab() : membersTab(),
     ),
   )
 }
 
-export function permTab(tab: typeof PERM_TAB) {
-  PERM_TAB = tab
-  permRender()
+export function showTab(tab: typeof openTab) {
+  openTab = tab
+  drawRoles()
 }
 
 function rolesTab() {
@@ -101,34 +101,36 @@ function rolesTab() {
     ifMay(
       { role: 'admin' },
       actions(
-        button('+ 新建角色', () => permEdit(0), 'main'),
-        button('⚡ 推荐岗位角色', permTpls),
+        button('+ 新建角色', () => editRole(0), 'main'),
+        button('⚡ 推荐岗位角色', showRoleTemplates),
       ),
     ),
-    PERM_ROLES.map(({ id, name, note, perms, isOwner }) =>
+    ROLES.map(({ id, name, note, perms, isOwner }) =>
       card(
         [name, isOwner ? tag('唯一', 'pur') : nothing],
         [
           html`<p class="note">${isOwner ? '全部权限' : `${perms.length} 项`}${note && ` · ${note}`}</p>`,
-          isOwner ? nothing : html`<p class="note">${perms.map(permLabel).join(' · ') || '（无权限）'}</p>`,
+          isOwner
+            ? nothing
+            : html`<p class="note">${perms.map(permissionLabel).join(' · ') || '（无权限）'}</p>`,
         ],
         isOwner
           ? nothing
           : links(
               ifMay(
                 { role: 'admin' },
-                link('编辑', () => permEdit(id)),
+                link('编辑', () => editRole(id)),
               ),
-              may('owner') ? link('删除', () => permDel(id)) : nothing,
+              may('owner') ? link('删除', () => deleteRole(id)) : nothing,
             ),
       ),
     ),
-    may('owner') ? button('+ 新建角色', () => permEdit(0)) : nothing,
+    may('owner') ? button('+ 新建角色', () => editRole(0)) : nothing,
   ]
 }
 
 function membersTab() {
-  const { list = [], roles = [] } = PERM_MEMBERS ?? {}
+  const { list = [], roles = [] } = MEMBERS ?? {}
   const wanted = query.trim().toLowerCase()
   const found = list.filter(({ name, dept, account, phone }) =>
     `${name} ${dept} ${account} ${phone}`.toLowerCase().includes(wanted),
@@ -147,23 +149,23 @@ function membersTab() {
       '一个企业只有一个主管理员，主管理员可给成员分配角色。',
       ...(may('owner') ? [] : ['仅主管理员可修改分配']),
     ),
-    link('📋 角色变更记录 ›', permChanges),
+    link('📋 角色变更记录 ›', showChanges),
     search(query, '搜索姓名 / 部门 / 账号', (text) => {
       query = text
-      permRender()
+      drawRoles()
     }),
     found.length ? html`<div class="people">${rows(found, memberRow)}</div>` : empty('没有找到相关成员'),
-    may('owner') && list.length > 1 ? button('🔄 移交主管理员', permTransfer) : nothing,
+    may('owner') && list.length > 1 ? button('🔄 移交主管理员', transferOwnership) : nothing,
   ]
 }
 
 function roleOfMember({ isOwner, roleId }: RoleMember) {
-  return PERM_ROLES.find((role) => (isOwner ? role.isOwner : role.id === roleId))?.name ?? '—'
+  return ROLES.find((role) => (isOwner ? role.isOwner : role.id === roleId))?.name ?? '—'
 }
 
 /** Drawn anew after each choice: a refused one shows what still holds. */
 function roleChoice({ uid, name, roleId }: RoleMember, roles: { id: number; name: string }[]) {
-  const choose = (event: Event) => permAssign(uid, Number((event.target as HTMLSelectElement).value))
+  const choose = (event: Event) => assignRole(uid, Number((event.target as HTMLSelectElement).value))
   return html`<select class="role-choice" aria-label="${name} 的角色" @change=${choose}>
     ${[{ id: 0, name: '未分配' }, ...roles].map(
       (role) => html`<option value=${role.id} .selected=${live(role.id === roleId)}>${role.name}</option>`,
@@ -172,14 +174,14 @@ function roleChoice({ uid, name, roleId }: RoleMember, roles: { id: number; name
 }
 
 /** "MES 生产(改)", and whatever is no permission of a known module as it stands. */
-export function permLabel(permission: string) {
+export function permissionLabel(permission: string) {
   const [module = '', kind = ''] = permission.split('.')
-  const name = PERM_PTS.find((point) => point.key === module)?.name ?? module
+  const name = PERMISSIONS.find((point) => point.key === module)?.name ?? module
   return name + ({ edit: '(改)', view: '(看)' }[kind] ?? '')
 }
 
-export function permEdit(id: number) {
-  const role = PERM_ROLES.find((each) => each.id === id)
+export function editRole(id: number) {
+  const role = ROLES.find((each) => each.id === id)
   const entry = form({
     name: field.text('角色名称', {
       value: role?.name,
@@ -191,14 +193,14 @@ export function permEdit(id: number) {
     // The boxes below show these, and change them.
     perms: field.custom('权限分配', role?.perms.toSorted() ?? [], () => nothing),
   })
-  const everything = PERM_PTS.flatMap(({ key }): Permission[] => [`${key}.view`, `${key}.edit`])
+  const everything = PERMISSIONS.flatMap(({ key }): Permission[] => [`${key}.view`, `${key}.edit`])
   const ticked = () => new Set(entry.draft.perms.includes('*') ? everything : entry.draft.perms)
   function tick(perms: Iterable<Permission>) {
     entry.set({ perms: [...perms].toSorted() })
     draw()
   }
 
-  const permSave = () =>
+  const saveRole = () =>
     entry.submit(async () => {
       const request = apiPost('/perm/role/save', entry.body(role && { id }))
       await change(request, '✅ 已保存', '保存失败', () => show('vPerm'))
@@ -223,7 +225,7 @@ export function permEdit(id: number) {
         card(
           '权限分配',
           html`<div class="grants">
-            ${PERM_PTS.map(
+            ${PERMISSIONS.map(
               ({ key, name }) =>
                 html`<div>
                   <b>${name}</b>${box(`${key}.view`, '查看', name)}${box(`${key}.edit`, '编辑', name)}
@@ -235,23 +237,23 @@ export function permEdit(id: number) {
             link('全不选', () => tick([])),
           ),
         ),
-        actionBar(button('保存', permSave, 'main')),
+        actionBar(button('保存', saveRole, 'main')),
       ),
     )
   draw()
 }
 
-export async function permDel(id: number) {
+export async function deleteRole(id: number) {
   if (!(await ask('确定删除该角色？'))) return
   await change(apiPost('/perm/role/del', { id }), '已删除', '删除失败', reload)
 }
 
-export async function permAssign(uid: number, roleId: number) {
+export async function assignRole(uid: number, roleId: number) {
   await here(change(apiPost('/perm/assign', { uid, roleId }), '✅ 已分配', '分配失败'))
   await reload()
-  const member = PERM_MEMBERS?.list.find((each) => each.uid === uid)
-  const role = PERM_ROLES.find(({ id }) => id === member?.roleId)?.name
-  const work = ROLE_TPLS.find(({ n }) => n === role)
+  const member = MEMBERS?.list.find((each) => each.uid === uid)
+  const role = ROLES.find(({ id }) => id === member?.roleId)?.name
+  const work = ROLE_TEMPLATES.find(({ n }) => n === role)
   if (!member || !work) return
   const { name } = member
   const missing = [
@@ -271,11 +273,11 @@ async function seesPrices(uid: number) {
   return data?.list.some(({ user_id, role, see_price }) => user_id === uid && (role === 'admin' || see_price))
 }
 
-export function permTpls() {
+export function showRoleTemplates() {
   sheet('⚡ 推荐岗位角色', (box) => [
     html`<p class="note">点「添加」即可创建，之后到「成员」里把员工分到这个角色</p>`,
     rows(
-      ROLE_TPLS.map(({ n, note, p, leads, prices, except }, at) =>
+      ROLE_TEMPLATES.map(({ n, note, p, leads, prices, except }, at) =>
         row({
           title: n,
           text: [
@@ -284,9 +286,9 @@ export function permTpls() {
             ...(prices ? ['成员还须开通「金额权限」，才能处理带价格的单据'] : []),
             ...(except ? [except] : []),
           ],
-          end: PERM_ROLES.some((role) => role.name === n)
+          end: ROLES.some((role) => role.name === n)
             ? '已添加'
-            : button('添加', () => permTplAdd(at, box), 'small'),
+            : button('添加', () => addFromTemplate(at, box), 'small'),
         }),
       ),
     ),
@@ -294,13 +296,13 @@ export function permTpls() {
   ])
 }
 
-export async function permTplAdd(at: number, box?: Layer) {
-  const { n, note, p } = ROLE_TPLS[at]!
+export async function addFromTemplate(at: number, box?: Layer) {
+  const { n, note, p } = ROLE_TEMPLATES[at]!
   const request = apiPost('/perm/role/save', { name: n, perms: p, note })
   await change(request, `✅ 已创建 ${n}`, '创建失败', () => (box?.close(), reload()))
 }
 
-export async function permChanges() {
+export async function showChanges() {
   const reply = await here(apiGet('/perm/changes?limit=80'))
   if (!reply.ok && reply.offline) return say('网络错误')
   const list = reply.ok ? reply.data : []
@@ -323,8 +325,8 @@ export async function permChanges() {
 }
 
 /** What was done to departments, people and roles; without a module, those chosen last. */
-export async function orgLogs(module = ORG_LOG_MOD) {
-  ORG_LOG_MOD = module
+export async function showOrganisationLog(module = loggedModule) {
+  loggedModule = module
   const filter = module && (`&module=${encodeURIComponent(module)}` as const)
   const reply = await newest('orgLogs', apiGet(`/org/logs?limit=120${filter}`))
   if (!reply.ok && reply.offline) return say('网络错误')
@@ -333,7 +335,7 @@ export async function orgLogs(module = ORG_LOG_MOD) {
     '📋 组织架构操作日志',
     (box) => [
       html`<p class="note">最近 ${list.length} 条 · 部门 / 员工 / 角色的每一次变动</p>`,
-      chips(LOG_MODULES, module, orgLogs),
+      chips(LOG_MODULES, module, showOrganisationLog),
       rows(
         list.map((entry) =>
           row({
@@ -361,8 +363,8 @@ const LOG_MODULES = [
 ] as const
 const LOG_COLOURS: Record<OrgLogModule, Colour> = { 部门: 'blue', 员工: 'green', 角色: 'pur' }
 
-export async function permTransfer() {
-  const candidates = PERM_MEMBERS?.list.filter((member) => !member.isOwner) ?? []
+export async function transferOwnership() {
+  const candidates = MEMBERS?.list.filter((member) => !member.isOwner) ?? []
   if (!candidates.length) return say('没有可移交的成员')
   const lines = candidates.map(({ name, dept }, at) => `${at + 1}. ${name}（${dept || '—'}）`)
   const answer = await askText(`移交给谁？输入序号：\n${lines.join('\n')}`)

@@ -15,9 +15,9 @@ import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { c, here, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { deptHeadsOf, placeOf, shownName } from './departments'
-import { activeEmps, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
-import { _cloudMembers, loadMembers, stateOf } from './members'
+import { deptHeadsOf, placeOf, shownName } from '../departments/departments'
+import { workingEmployees, type Employee, EMPLOYEES, openEmployee, telOf } from './employees'
+import { colleagues, loadMembers, stateOf } from './members'
 import '../org.css'
 
 /** The numbers of the employees whom the user calls often. */
@@ -33,7 +33,7 @@ function linkFavourites() {
   FAVS.save()
 }
 
-const _deptFold = device.read<Record<string, boolean>>('ly_deptfold', {})
+const folded = device.read<Record<string, boolean>>('ly_deptfold', {})
 
 let query = ''
 let isLoading = false
@@ -45,9 +45,9 @@ let waiting = 0
 export async function vNewChat() {
   state.v = 'newchat'
   query = ''
-  isLoading = _cloudMembers === null
+  isLoading = colleagues === null
   if (mayInvite()) {
-    const badge = setTimeout(addrPendingBadge, 600)
+    const badge = setTimeout(countApplicants, 600)
     leaving(() => clearTimeout(badge))
   }
   refusal = ''
@@ -60,7 +60,7 @@ export async function vNewChat() {
 
 const mayInvite = () => may({ role: 'manager' })
 
-async function addrPendingBadge() {
+async function countApplicants() {
   const reply = await here(apiGet('/company/invite/pending'))
   if (!reply.ok && reply.offline) return
   waiting = reply.data?.length ?? 0
@@ -78,10 +78,12 @@ function draw() {
       {
         back: ['消息', () => show('vChatList')],
         title: '👥 通讯录',
-        tools: html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
-          <button class="btn small badged" @click=${() => show('vPendingPage')}>
-            待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
-          </button>`,
+        tools: mayInvite()
+          ? html`<button class="btn small" @click=${() => show('vInvitePage')}>邀请</button>
+              <button class="btn small badged" @click=${() => show('vPendingPage')}>
+                待审核${waiting ? html`<i class="count">${waiting}</i>` : nothing}
+              </button>`
+          : nothing,
       },
       actions(
         button('📷 扫码加好友', () => show('vScan')),
@@ -95,9 +97,9 @@ function draw() {
 
 function contacts() {
   const wanted = query.trim().toLowerCase()
-  const [people, lines] = _cloudMembers
-    ? [_cloudMembers, memberLines(_cloudMembers, wanted)]
-    : [activeEmps(), employeeLines(wanted)]
+  const [people, lines] = colleagues
+    ? [colleagues, memberLines(colleagues, wanted)]
+    : [workingEmployees(), employeeLines(wanted)]
   if (!people.length && refusal) return failed(refusal, vNewChat)
   if (!people.length) return empty(mayInvite() ? '还没有同事，点右上角「邀请」添加' : '还没有同事')
   return lines.length
@@ -110,12 +112,12 @@ function memberLines(members: Member[], wanted: string) {
 }
 
 function employeeLines(wanted: string) {
-  if (wanted) return personLines(findEmployees(activeEmps(), wanted), localRow)
+  if (wanted) return personLines(findEmployees(workingEmployees(), wanted), localRow)
   linkFavourites()
-  const favourites = activeEmps().filter(({ no }) => FAVS.includes(no))
+  const favourites = workingEmployees().filter(({ no }) => FAVS.includes(no))
   return [
     ...(favourites.length ? [heading(() => '常用联系人'), ...personLines(favourites, localRow)] : []),
-    ...groupLines(activeEmps(), localRow, deptHeadsOf),
+    ...groupLines(workingEmployees(), localRow, deptHeadsOf),
   ]
 }
 
@@ -152,7 +154,7 @@ function groupLines<Person extends { dept: string }>(
   headsOf?: (dept: string) => string[],
 ): Line[] {
   return [...groupBy(people, (person) => person.dept || '未分组')].flatMap(([dept, members]) => {
-    const isFolded = _deptFold[dept] === true
+    const isFolded = folded[dept] === true
     const name = () => {
       const heads = headsOf?.(dept) ?? []
       return html`<button aria-expanded=${!isFolded} @click=${() => toggleDept(dept)}>
@@ -165,8 +167,8 @@ function groupLines<Person extends { dept: string }>(
 }
 
 function toggleDept(dept: string) {
-  _deptFold[dept] = !_deptFold[dept]
-  device.write('ly_deptfold', _deptFold)
+  folded[dept] = !folded[dept]
+  device.write('ly_deptfold', folded)
   draw()
 }
 

@@ -3,7 +3,7 @@ import type { Reply } from '../../../api/contract'
 import { toldApart } from '../../../api/namesakes'
 import { field } from '../../kit/form'
 import { myUser } from '../../shell/company'
-import { activeEmps, type Employee, syncEmployees } from './employees'
+import { workingEmployees, type Employee, syncEmployees } from './employees'
 
 /** For `ready`, on a screen that offers people: they may not have loaded yet, or somebody may have joined since. */
 export async function loadEmployees(): Promise<Reply<null>> {
@@ -12,7 +12,7 @@ export async function loadEmployees(): Promise<Reply<null>> {
 }
 
 /** A name as pickers show it: namesakes with their department and the end of their phone number, else their number. */
-export function namesOfEmployees(people: readonly Employee[] = activeEmps()) {
+export function namesOfEmployees(people: readonly Employee[] = workingEmployees()) {
   const names = toldApart(
     people,
     ({ name }) => name,
@@ -24,7 +24,7 @@ export function namesOfEmployees(people: readonly Employee[] = activeEmps()) {
 
 /** Who did something, by name, among the employees who haven't left. The user is chosen at first. */
 export function handlerField(label: string) {
-  const people = activeEmps()
+  const people = workingEmployees()
   const own = people.find(({ userId }) => userId === myUser().id) ?? people[0]
   return field.select(label, [...new Set(people.map(({ name }) => name))], {
     value: own?.name,

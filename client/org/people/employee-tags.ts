@@ -7,8 +7,8 @@ import { card, page } from '../../kit/page'
 import { c, screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
-import { placeOf, shownName } from './departments'
-import { myEmp } from './myself'
+import { placeOf, shownName } from '../departments/departments'
+import { myRecord } from './myself'
 
 const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']
 
@@ -26,7 +26,7 @@ export function vEmpTags(no: string) {
       value: isHead,
       note: '设为部门主管后，流程里「按部门主管选人」会优先选中该员工',
       // Heading a department shows its pay, so whoever is no administrator can't make themselves a head.
-      when: () => isHead || no !== myEmp().no || state.role === 'admin',
+      when: () => isHead || no !== myRecord().no || state.role === 'admin',
     }),
   })
   c(

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { device } from '../../shell/storage/device'
 import { reloadLists } from '../../shell/storage/lists'
-import { empsReload, EMPLOYEES, syncEmployees } from './employees'
+import { reloadEmployees, EMPLOYEES, syncEmployees } from './employees'
 
 let replies: Record<string, unknown>
 let sent: string[]
@@ -38,7 +38,7 @@ test.each([
   enter(id, name)
   const list = EMPLOYEES
   replies['/api/hr/emps'] = records
-  await empsReload()
+  await reloadEmployees()
   expect([EMPLOYEES.length, list === EMPLOYEES]).toEqual([count, true])
 })
 

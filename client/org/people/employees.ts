@@ -6,7 +6,7 @@ import type { Edit } from '../../../api/edits'
 import type { Employee, EmployeeFields } from '../../../api/org/people'
 import { say } from '../../kit/dialogs'
 import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
-import { apiGet, apiPost, lyToken, settled } from '../../shell/rest'
+import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 
@@ -15,19 +15,19 @@ export type { Employee }
 /** Refilled in place, never replaced. The row of a member has a `userId`, which is what pickers send. */
 export const EMPLOYEES: Employee[] = []
 
-let _empsLoaded = false
+let isLoaded = false
 /** The saves sent so far. */
 let saving: Promise<unknown> = Promise.resolve()
 
 function firstEmployees() {
   refill(EMPLOYEES, firstRows({ demo: demoEmployees }, { asWritten: true }))
-  _empsLoaded = false
+  isLoaded = false
 }
 firstEmployees()
 onReload(firstEmployees)
 
 /** Everyone who hasn't left. */
-export function activeEmps() {
+export function workingEmployees() {
   return EMPLOYEES.filter(isWorking)
 }
 
@@ -37,20 +37,20 @@ export function calledToday(userId = 0, name = '') {
 }
 
 /** Loads the records from the back end. The demonstration's people stay until the back end has stored them. */
-export async function empsReload(): Promise<Reply> {
+export async function reloadEmployees(): Promise<Reply> {
   await saving
   const before = saving
   const reply = await settled(apiGet('/hr/emps'))
   // What was saved meanwhile may be missing in this reply.
-  if (reply.ok && saving !== before) return empsReload()
+  if (reply.ok && saving !== before) return reloadEmployees()
   if (reply.ok && Array.isArray(reply.data) && (reply.data.length || !isDemoCo()))
     refill(EMPLOYEES, reply.data)
-  _empsLoaded = true
+  isLoaded = true
   return reply
 }
 
-export async function bootEmps() {
-  if (!_empsLoaded && lyToken()) await empsReload()
+export async function firstLoad() {
+  if (!isLoaded && sessionToken()) await reloadEmployees()
 }
 
 export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
@@ -77,11 +77,11 @@ export function openEmployee(no: string): Promise<void> {
 
 /** Makes sure that every member is in the list: the back end gives those who have no record yet one. */
 export async function syncEmployees() {
-  if (!lyToken()) return
-  const [reply] = await Promise.all([settled(apiGet('/company/employees')), bootEmps()])
+  if (!sessionToken()) return
+  const [reply] = await Promise.all([settled(apiGet('/company/employees')), firstLoad()])
   const known = new Set(EMPLOYEES.map(({ userId }) => userId))
   if (!reply.ok || !reply.data?.some(({ id }) => !known.has(id))) return
-  if ((await settled(apiPost('/hr/emp/enrol'))).ok) await empsReload()
+  if ((await settled(apiPost('/hr/emp/enrol'))).ok) await reloadEmployees()
 }
 
 /** The number to dial: the employee's own. Only the demonstration people's masked ones are made up. */

@@ -9,7 +9,7 @@ import { facts, type View } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { namesOfEmployees } from './choices'
-import { activeEmps, empsReload, type Employee } from './employees'
+import { workingEmployees, reloadEmployees, type Employee } from './employees'
 import { toldInIndustryWords } from '../../shell/mirrors'
 
 /** "办理离职" or "办理复职" of the dossier. */
@@ -40,7 +40,7 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
               done: `${name} 已办理为 ${st}`,
               async next() {
                 box.close()
-                await empsReload()
+                await reloadEmployees()
                 await next()
               },
             }),
@@ -55,7 +55,7 @@ export const passing = (duties: Leaving['duties']) => duties.filter(({ passes })
 
 /** The colleague who takes over, where the user may hand over something. */
 export function successor(duties: Leaving['duties'], leaver?: number) {
-  const people = activeEmps().filter(({ userId }) => userId && userId !== leaver)
+  const people = workingEmployees().filter(({ userId }) => userId && userId !== leaver)
   const nameOf = namesOfEmployees(people)
   const what = passing(duties).map(({ what }) => what)
   return field.select(

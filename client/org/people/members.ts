@@ -17,20 +17,20 @@ import { apiGet, apiPut, settled } from '../../shell/rest'
 import { c, here, screenNow, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
 import { sayNotSaved } from './employees'
-import { shownName } from './departments'
+import { shownName } from '../departments/departments'
 import '../org.css'
 
 /** As last loaded; null when the back end gave none, so that the address book shows the employees. */
-export let _cloudMembers: Member[] | null = null
-onReload(() => (_cloudMembers = null))
+export let colleagues: Member[] | null = null
+onReload(() => (colleagues = null))
 
 export async function loadMembers() {
   const reply = await settled(apiGet('/member/list'))
-  _cloudMembers = reply.ok && reply.data.length ? reply.data : null
+  colleagues = reply.ok && reply.data.length ? reply.data : null
   return reply
 }
 
-const find = (id: number) => _cloudMembers?.find((member) => member.id === id)
+const find = (id: number) => colleagues?.find((member) => member.id === id)
 
 /** Nothing for a member who works here and may enter. */
 export const stateOf = ({ status, works }: Member) => (!works ? '已离职' : !status ? '已停用' : '')
@@ -61,7 +61,10 @@ export function vMemberDetail(id: number) {
           )}`,
       ),
       actions(
-        button('💬 发消息', () => openCloudMember(name, id), 'main'),
+        ifMay(
+          'chat.edit',
+          button('💬 发消息', () => openCloudMember(name, id), 'main'),
+        ),
         phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
       ),
       ifMay(

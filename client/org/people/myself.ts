@@ -4,12 +4,12 @@ import { state } from '../../shell/state'
 import { type Employee, EMPLOYEES } from './employees'
 
 /** What the user signs in with: it marks what is theirs on a device that several people use. */
-export function curUid() {
+export function signInName() {
   return state.auth?.u || state.auth?.n || state.user
 }
 
 /** The user's employee record; empty when there is none. */
-export function myEmp(): Partial<Employee> {
+export function myRecord(): Partial<Employee> {
   const { id } = myUser()
   const own = id ? EMPLOYEES.find(({ userId }) => userId === id) : undefined
   // The demonstration's rows have no user ids until the members have been loaded.

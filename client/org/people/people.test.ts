@@ -1,6 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
 import { reloadLists } from '../../shell/storage/lists'
-import { deptHeadsOf, deptLevel, DEPTS, isDescendant, possibleParents, takeDepts } from './departments'
+import {
+  deptHeadsOf,
+  deptLevel,
+  DEPTS,
+  isDescendant,
+  possibleParents,
+  takeDepts,
+} from '../departments/departments'
 import { joinTags } from './employee-tags'
 import { EMPLOYEES } from './employees'
 

@@ -7,7 +7,7 @@ import { card, empty, note, page } from '../../kit/page'
 import { service } from '../../shell/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/audit'
 import { myUser } from '../../shell/company'
-import { apiGet, lyToken } from '../../shell/rest'
+import { apiGet, sessionToken } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { state } from '../../shell/state'
 
@@ -17,7 +17,7 @@ export function vAuditLog() {
   return service({
     frame: (content) => page({ back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub }, content),
     async load() {
-      if (!lyToken()) return { ok: true, data: ownEntries() }
+      if (!sessionToken()) return { ok: true, data: ownEntries() }
       // Send this page's newest entries first, so that the list includes them.
       await sendAudit()
       return apiGet('/audit/list')

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useCipher } from '../../shell/storage/device'
-import { secEncStr } from '../../shell/storage/encryption'
-import { SEC, secSave } from '../../shell/security'
+import { encryptText } from '../../shell/storage/encryption'
+import { SECURITY, saveSecurity } from '../../shell/security'
 import { vaultTurnOn } from '../../shell/storage/vault'
-import { openVaultFor, readEntries, restorable, restore, secRestore } from './backup'
+import { openVaultFor, readEntries, restorable, restore, restoreBackup } from './backup'
 
 const DATA = {
   'ly_cust_v1@8': '[{"n":"海纳"}]',
@@ -15,7 +15,7 @@ const DATA = {
 
 async function backupFile(data: unknown = DATA, phrase = 'four') {
   const payload = { app: 'lanyu', ver: 'v500', at: '2025-03-05T01:02:03.000Z', keys: 5, data }
-  return JSON.stringify({ type: 'lanyu-backup', ...(await secEncStr(JSON.stringify(payload), phrase)) })
+  return JSON.stringify({ type: 'lanyu-backup', ...(await encryptText(JSON.stringify(payload), phrase)) })
 }
 
 /** The text of the question that is open; `type` and `agree` answer it. */
@@ -35,8 +35,8 @@ async function type(text: string) {
 beforeEach(() => {
   document.querySelectorAll('dialog').forEach((dialog) => dialog.remove())
   localStorage.clear()
-  SEC.vaultEnc = false
-  secSave()
+  SECURITY.vaultEnc = false
+  saveSecurity()
   useCipher(undefined)
   localStorage.setItem('ly_token', 'mine')
   localStorage.setItem('ly_cust_v1@8', '[{"n":"本机"}]')
@@ -58,7 +58,7 @@ test.each([
   ['without data', () => backupFile(null), 'four', '口令错误或备份文件已损坏'],
 ])('a backup that is %s changes nothing and says so', async (_, make, phrase, message) => {
   const before = { ...localStorage }
-  const done = secRestore(new Blob([await make()]))
+  const done = restoreBackup(new Blob([await make()]))
   if ((await question()) === '请输入备份口令') await type(phrase)
   await vi.waitFor(async () => expect(await question()).toBe(message))
   agree()
@@ -68,7 +68,7 @@ test.each([
 })
 
 test('a restore puts back what the backup holds, and keeps the session, the keys and what only this device has', async () => {
-  void secRestore(new Blob([await backupFile()]))
+  void restoreBackup(new Blob([await backupFile()]))
   await type('four')
   await vi.waitFor(async () =>
     expect(await question()).toBe('将覆盖本机 2 项数据（备份时间 2025-03-05），确定恢复？'),

@@ -5,8 +5,8 @@ import { chooseFiles, saveFile } from '../../kit/files'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { device, isProtected, raw } from '../../shell/storage/device'
-import { type EncryptedText, secDecStr, secEncStr } from '../../shell/storage/encryption'
-import { SEC, secCryptoOK } from '../../shell/security'
+import { type EncryptedText, decryptText, encryptText } from '../../shell/storage/encryption'
+import { SECURITY, canEncrypt } from '../../shell/security'
 import { askUnlock } from '../../shell/storage/unlock'
 
 export type Entries = Record<string, string>
@@ -78,9 +78,9 @@ export async function restore(entries: Entries): Promise<number | undefined> {
 /** Whether the vault is on goes with the entries of this device, not with those of the backup. */
 function withVaultAsItIs(settings: string) {
   try {
-    return JSON.stringify({ ...JSON.parse(settings), vaultEnc: SEC.vaultEnc })
+    return JSON.stringify({ ...JSON.parse(settings), vaultEnc: SECURITY.vaultEnc })
   } catch {
-    return JSON.stringify(SEC)
+    return JSON.stringify(SECURITY)
   }
 }
 
@@ -91,8 +91,8 @@ interface BackupFile extends EncryptedText {
 }
 
 /** Writes every entry into a file that only the pass phrase opens, on whichever device. */
-export async function secBackup() {
-  if (!secCryptoOK()) return say('当前环境不支持加密备份')
+export async function saveBackup() {
+  if (!canEncrypt()) return say('当前环境不支持加密备份')
   const phrase = await askText('设置备份口令（用于加密，请务必牢记，丢失无法恢复）')
   if (phrase === null) return
   if (phrase.length < 4) return say('口令至少 4 位')
@@ -102,7 +102,7 @@ export async function secBackup() {
   toast('正在加密备份…')
   try {
     const payload = { app: 'lanyu', ver: 'v596', at: new Date().toISOString(), keys, data }
-    const { v, salt, iv, ct } = await secEncStr(JSON.stringify(payload), phrase)
+    const { v, salt, iv, ct } = await encryptText(JSON.stringify(payload), phrase)
     const file = JSON.stringify({ type: 'lanyu-backup', v, salt, iv, ct } satisfies BackupFile)
     saveFile(`岚峪备份-${today()}.lybak`, new Blob([file], { type: 'application/json' }))
   } catch {
@@ -112,13 +112,13 @@ export async function secBackup() {
   toast('备份已导出')
 }
 
-export async function secRestorePick() {
+export async function chooseBackup() {
   const [file] = await chooseFiles({ accept: '.lybak,.json' })
-  if (file) await secRestore(file)
+  if (file) await restoreBackup(file)
 }
 
 /** Puts a backup's entries back. Until the user agrees, and when anything is wrong with the file, nothing changes. */
-export async function secRestore(chosen: Blob) {
+export async function restoreBackup(chosen: Blob) {
   let file: BackupFile
   try {
     file = JSON.parse(await chosen.text())
@@ -126,13 +126,13 @@ export async function secRestore(chosen: Blob) {
     return say('备份文件格式不正确')
   }
   if (file?.type !== 'lanyu-backup') return say('不是本系统导出的备份文件')
-  if (!secCryptoOK()) return say('当前环境不支持加密备份')
+  if (!canEncrypt()) return say('当前环境不支持加密备份')
   const phrase = await askText('请输入备份口令')
   if (phrase === null) return
   let entries: Entries
   let at: string
   try {
-    const payload = JSON.parse(await secDecStr(file, phrase))
+    const payload = JSON.parse(await decryptText(file, phrase))
     entries = restorable(payload.data, ours)
     at = ymd(new Date(payload.at))
   } catch {

@@ -2,7 +2,7 @@
 import { isEmployee } from '../../../api/org/who'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
-import { dlFile, FILE_KINDS, fileKind, fileMeta } from '../../kit/file-kinds'
+import { downloadContent, FILE_KINDS, fileKind, fileMeta } from '../../kit/file-kinds'
 import { saveFile } from '../../kit/files'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
@@ -10,17 +10,17 @@ import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { type Chat, CHATS, peerOf } from '../../messaging/chats/chats'
 import { clearChat } from '../../messaging/chats/exchange'
-import { type Attachment, idbLoadAll, MSGS } from '../../messaging/chats/messages'
+import { type Attachment, loadAllMessages, MESSAGES } from '../../messaging/chats/messages'
 import { c, here, nav, screenNow } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { deptHeadsOf, DEPTS } from '../people/departments'
+import { deptHeadsOf, DEPTS } from '../departments/departments'
 import { type Employee, EMPLOYEES } from '../people/employees'
 import { filters, matches } from './my-files'
-import { myEmp } from '../people/myself'
+import { myRecord } from '../people/myself'
 
 /** The chats that the user may see, by their ids. */
 export function myChatIds(): string[] {
-  const { dept } = myEmp()
+  const { dept } = myRecord()
   const heads = DEPTS.find(({ n }) => n === dept)?.heads ?? []
   const isNear = (employee: Employee) =>
     employee.dept === dept || heads.some((head) => isEmployee(head, employee))
@@ -49,27 +49,27 @@ interface ChatFile {
   time: string
 }
 
-let _fcKw = ''
-let _fcCat = '全部'
-/** The files that are shown, as `dlFileByIdx` counts them. */
+let searched = ''
+let shownKind = '全部'
+/** The files that are shown, as `downloadShown` counts them. */
 let shown: ChatFile[] = []
 
 export async function vFileCenter() {
   state.v = 'filecenter'
-  await here(idbLoadAll(myChatIds()))
+  await here(loadAllMessages(myChatIds()))
   const files = myChats().flatMap(({ id, name }) =>
-    (MSGS[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
+    (MESSAGES[id] ?? []).flatMap(({ file, time = '' }) => (file?.name ? [{ chat: name, file, time }] : [])),
   )
-  shown = files.filter(({ file }) => matches(file.name, _fcKw, _fcCat)).toReversed()
-  const filtered = _fcKw || _fcCat !== '全部'
+  shown = files.filter(({ file }) => matches(file.name, searched, shownKind)).toReversed()
+  const filtered = searched || shownKind !== '全部'
   c(
     page(
       { back: ['返回', () => nav('mine')], title: '📂 文件中心', sub: '全部聊天文件汇总' },
       kpis(
         FILE_KINDS.map((kind) => kpi(kind, files.filter(({ file }) => fileKind(file.name) === kind).length)),
       ),
-      ...filters(_fcKw, _fcCat, (query, kind) => {
-        ;[_fcKw, _fcCat] = [query, kind]
+      ...filters(searched, shownKind, (query, kind) => {
+        ;[searched, shownKind] = [query, kind]
         vFileCenter()
       }),
       card(
@@ -85,19 +85,19 @@ function fileRow({ chat, file, time }: ChatFile, at: number) {
     icon: fileMeta(file.name)[0],
     title: file.name,
     text: `${chat} · ${file.size} · ${time}`,
-    end: button('下载', () => dlFileByIdx(at), 'small'),
+    end: button('下载', () => downloadShown(at), 'small'),
   })
 }
 
-export function dlFileByIdx(at: number) {
-  dlFile(shown[at]?.file ?? {})
+export function downloadShown(at: number) {
+  downloadContent(shown[at]?.file ?? {})
 }
 
 export async function vChatRecords() {
   state.v = 'records'
-  await here(idbLoadAll(myChatIds()))
+  await here(loadAllMessages(myChatIds()))
   const chats = myChats()
-  const total = chats.reduce((sum, { id }) => sum + (MSGS[id]?.length ?? 0), 0)
+  const total = chats.reduce((sum, { id }) => sum + (MESSAGES[id]?.length ?? 0), 0)
   c(
     page(
       { back: ['返回', () => nav('mine')], title: '💾 聊天记录', sub: '全局保存 · 本地持久化' },
@@ -109,10 +109,10 @@ export async function vChatRecords() {
               icon: '💬',
               title: name,
               mark: tag(type),
-              text: `${MSGS[id]?.length ?? 0} 条消息 · 已本地保存`,
+              text: `${MESSAGES[id]?.length ?? 0} 条消息 · 已本地保存`,
               buttons: [
-                button('导出', () => chatRecExport(id), 'small'),
-                button('清空', () => chatRecClear(id), 'small danger'),
+                button('导出', () => exportChat(id), 'small'),
+                button('清空', () => emptyChat(id), 'small danger'),
               ],
             }),
           ),
@@ -129,9 +129,9 @@ export async function vChatRecords() {
   )
 }
 
-export function chatRecExport(id: string) {
+export function exportChat(id: string) {
   const name = CHATS.find((chat) => chat.id === id)?.name
-  const messages = (MSGS[id] ?? []).map(({ n, t, time, file }) => ({
+  const messages = (MESSAGES[id] ?? []).map(({ n, t, time, file }) => ({
     who: n,
     text: t,
     time,
@@ -142,7 +142,7 @@ export function chatRecExport(id: string) {
   toast('已导出')
 }
 
-export async function chatRecClear(id: string) {
+export async function emptyChat(id: string) {
   if (!(await ask('清空该会话的全部消息？不可恢复', '清空'))) return
   const chat = CHATS.find((each) => each.id === id)
   const stillShown = screenNow()

@@ -23,10 +23,10 @@ type List = Reply<DataOf<'GET /backup/list'>>
 export async function vCloudBackup() {
   state.v = 'backup'
   draw()
-  await loadBkList()
+  await loadBackups()
 }
 
-export async function loadBkList() {
+export async function loadBackups() {
   draw(await newest('backups', apiGet('/backup/list')))
 }
 
@@ -44,7 +44,7 @@ function draw(reply?: List) {
         '，超出自动清理最旧的',
       ]),
       reply?.ok ? space(reply.data) : card('💾 已用空间', reply ? '—' : loading()),
-      button('☁️ 立即备份到云端', bkNow, 'main'),
+      button('☁️ 立即备份到云端', backUpNow, 'main'),
       card('历史备份', reply ? list(reply) : loading()),
     ),
   )
@@ -62,7 +62,7 @@ function space({ usedMb, quotaMb }: DataOf<'GET /backup/list'>) {
 }
 
 function list(reply: List) {
-  if (!reply.ok) return failed(reply.msg || '加载失败', loadBkList)
+  if (!reply.ok) return failed(reply.msg || '加载失败', loadBackups)
   const { list } = reply.data
   if (!list.length) return empty('还没有备份，点上方按钮创建第一份', undefined, '☁️')
   return rows(list.map(backupRow))
@@ -72,8 +72,11 @@ function backupRow({ id, created_at, size, note }: Backup) {
   return row({
     icon: '📦',
     title: ymdHM(new Date(created_at)),
-    text: html`${bkFmt(size)}${note ? ` · ${note}` : nothing}`,
-    buttons: [button('恢复', () => bkRestore(id), 'small'), button('删除', () => bkDel(id), 'small danger')],
+    text: html`${sizeText(size)}${note ? ` · ${note}` : nothing}`,
+    buttons: [
+      button('恢复', () => restoreFromCloud(id), 'small'),
+      button('删除', () => deleteBackup(id), 'small danger'),
+    ],
   })
 }
 
@@ -86,14 +89,14 @@ function isMine(key: string) {
 /** Chats lie outside the device's entries, so they travel under a key of their own. */
 const chatsKey = () => personalKey('ly_chat_texts')
 
-export async function bkCollect(): Promise<Entries> {
+export async function collect(): Promise<Entries> {
   const texts = await readChatTexts()
   return { ...readEntries(isMine), ...(texts.length && { [chatsKey()]: JSON.stringify(texts) }) }
 }
 
-export async function bkNow() {
+export async function backUpNow() {
   await openVaultFor(isMine)
-  const entries = await bkCollect()
+  const entries = await collect()
   const count = Object.keys(entries).length
   if (!count) return toast('没有可备份的数据')
   toast(`正在打包上传（${count} 项数据）…`)
@@ -102,12 +105,12 @@ export async function bkNow() {
   const reply = await settled(upload)
   if (!reply.ok) return toast(`备份失败：${reply.msg}`, false)
   const { rawSize, size } = reply.data
-  toast(`✅ 备份成功，共 ${bkFmt(rawSize)} 原始数据，压缩后 ${bkFmt(size)}`)
+  toast(`✅ 备份成功，共 ${sizeText(rawSize)} 原始数据，压缩后 ${sizeText(size)}`)
   await stillShown
-  await loadBkList()
+  await loadBackups()
 }
 
-export async function bkRestore(id: number) {
+export async function restoreFromCloud(id: number) {
   if (!(await ask('恢复将覆盖当前所有数据，确定继续？\n（建议先做一次备份再恢复）'))) return
   const reply = await settled(apiGet(`/backup/download?id=${id}`))
   if (!reply.ok) return toast(`读取失败：${reply.msg}`, false)
@@ -124,12 +127,12 @@ export async function bkRestore(id: number) {
   }
 }
 
-export async function bkDel(id: number) {
+export async function deleteBackup(id: number) {
   if (!(await ask('删除这份备份？不可恢复', '删除'))) return
   const reply = await here(apiPost('/backup/delete', { id }))
   if (!reply.ok) return toast(`删除失败：${reply.msg}`, false)
   toast('已删除')
-  await loadBkList()
+  await loadBackups()
 }
 
-const bkFmt = (bytes: number) => fmtSize(bytes, 2)
+const sizeText = (bytes: number) => fmtSize(bytes, 2)

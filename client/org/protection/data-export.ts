@@ -1,8 +1,6 @@
 /** The company's lists as files: all of them in one, or one for a spreadsheet program. */
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import type { Cell } from '../../../api/csv'
-import type { StockDocument } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
 import { today, todayHM, withWeekday, ymdHM } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -12,134 +10,14 @@ import { callout, card, failed, lacksRight, page, type View } from '../../kit/pa
 import { table } from '../../kit/table'
 import { logAudit } from '../../shell/audit'
 import { restComing } from '../../shell/behind'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { keep } from '../../shell/storage/lists'
-import { loadLists } from '../../shell/mirrors'
+import { onlyHere } from '../../shell/storage/only-here'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, screenNow } from '../../shell/routing'
 import { BRAND, state } from '../../shell/state'
-import { activeEmps, EMPLOYEES, empsReload } from '../people/employees'
-import { loadEmployees } from '../people/choices'
-import { DEVICES } from '../../equipment/devices/records'
-import { WORKORDERS } from '../../production/orders/records'
-import { CUSTOMERS } from '../../sales/customers/records'
-import { ORDERS } from '../../sales/orders/orders'
-import { PURCHASES, QNOTES } from '../../purchasing/legacy/records'
-import { loadDocuments } from '../../warehouse/stock/pieces'
-import { MATERIALS } from '../../warehouse/materials/records'
-import { categoryName, WSTOCK } from '../../warehouse/stock/records'
-
-type Row = Record<string, unknown>
-
-interface Module {
-  name: string
-  /** Its name in the file that holds them all. */
-  as: string
-  rows: () => readonly object[]
-  /** Brings the list up to date. */
-  load: () => Promise<Reply>
-  /** What a line holds, in this order: fields, where needed with what stands for a missing one. */
-  columns: (string | [field: string, missing: Cell] | ((row: Row) => Cell))[]
-  /** The only fields that leave the system. */
-  only?: string[]
-}
-
-const JOB = ['no', 'order', 'prod', 'qty', 'done', 'st']
-const MODULES: Module[] = [
-  {
-    name: '人员组织',
-    as: 'employees',
-    rows: () => EMPLOYEES,
-    // Unlike `loadEmployees`, the second load tells when it fails.
-    load: () => loadEmployees().then(empsReload),
-    columns: [({ id, no }) => (id || no) as Cell, 'name', 'dept', 'pos'],
-  },
-  {
-    name: '销售订单',
-    as: 'orders',
-    rows: () => ORDERS,
-    load: () => loadLists(ORDERS),
-    columns: ['id', 'cus', 'prod', 'qty', ['amount', 0], 'del', 'st'],
-  },
-  {
-    name: '客户档案',
-    as: 'customers',
-    rows: () => CUSTOMERS,
-    load: () => loadLists(CUSTOMERS),
-    columns: ['id', 'n', 'lv', ['credit', 0], 'term'],
-  },
-  {
-    name: '生产工单',
-    as: 'workorders',
-    rows: () => WORKORDERS,
-    load: () => loadLists(WORKORDERS),
-    columns: JOB,
-    only: JOB,
-  },
-  {
-    name: '库存明细',
-    as: 'stock',
-    rows: () => WSTOCK,
-    load: () => loadLists(WSTOCK),
-    columns: ['sku', 'name', 'qty', 'unit', 'min', ['wh', 'WH-01'], 'loc'],
-  },
-  {
-    name: '采购订单',
-    as: 'purchases',
-    rows: () => PURCHASES,
-    load: () => loadLists(PURCHASES),
-    columns: ['no', 'vendor', 'mat', 'qty', 'price', 'st'],
-  },
-  {
-    name: '原料档案',
-    as: 'materials',
-    rows: () => MATERIALS,
-    load: () => loadLists(MATERIALS),
-    columns: [
-      'sku',
-      'name',
-      ({ cat }) => categoryName({ cat: cat as string }),
-      'spec',
-      'unit',
-      'price',
-      'min',
-    ],
-  },
-  {
-    name: '供应商报价',
-    as: 'quotes',
-    rows: () => QNOTES,
-    load: () => loadLists(QNOTES),
-    columns: ['id', 'vendor', 'mat', 'price', 'taxRate', 'valid'],
-  },
-  {
-    name: '设备台账',
-    as: 'devices',
-    rows: () => DEVICES,
-    load: () => loadLists(DEVICES),
-    columns: ['id', 'name', 'model', 'line', 'st', 'next'],
-  },
-  {
-    name: '流水记录',
-    as: 'docs',
-    rows: () => documents,
-    load: loadAllDocuments,
-    columns: ['no', 'kind', 'mat', 'qty', 'by', 'at'],
-  },
-]
-
-let documents: StockDocument[] = []
-
-async function loadAllDocuments() {
-  documents = []
-  for (const all: StockDocument[] = []; ;) {
-    const reply = await loadDocuments({ limit: 5000, before: all.at(-1)?.id ?? 0 })
-    all.push(...(reply.data?.list ?? []))
-    if (reply.ok && reply.data.list.length === 5000) continue
-    documents = all.toReversed()
-    return reply
-  }
-}
+import { workingEmployees } from '../people/employees'
+import { type Module, MODULES } from './exported-lists'
 
 /** The modules that the user may not read: they stay out of every export. */
 const closed = new Set<Module>()
@@ -227,25 +105,20 @@ function draw() {
           ],
           { none: '还没有导出过数据' },
         ),
+        onlyHere(),
       ),
     ),
   )
 }
 
-/** The rows as they leave the system. */
-function rowsOf({ rows, only }: Module): Row[] {
-  const all = rows() as readonly Row[]
-  return only ? all.map((row) => Object.fromEntries(only.map((field) => [field, row[field]]))) : [...all]
-}
-
 /** Of all records, in KB. */
 function size() {
-  return Math.round(MODULES.reduce((sum, each) => sum + JSON.stringify(rowsOf(each)).length, 0) / 1024)
+  return Math.round(MODULES.reduce((sum, each) => sum + JSON.stringify(each.rows()).length, 0) / 1024)
 }
 
 export async function exportAll() {
   const at = todayHM()
-  const lists = MODULES.map((each) => [each.as, rowsOf(each)])
+  const lists = MODULES.map((each) => [each.as, each.rows()])
   const text = JSON.stringify({ _meta: { app: BRAND, ver: 141, at }, ...Object.fromEntries(lists) }, null, 2)
   const file = `岚峪-数据备份-${today()}.json`
   saveFile(file, new Blob([text], { type: 'application/json' }))
@@ -257,7 +130,7 @@ export async function exportAll() {
 }
 
 function tellAccountant() {
-  const to = activeEmps().find(({ pos }) => pos.includes('会计'))
+  const to = workingEmployees().find(({ pos }) => pos.includes('会计'))
   const notice = { title: '💾 数据已导出', body: `全量备份 ${today()}`, category: '系统' }
   if (to) void settled(apiPost('/notice/push', { to: to.userId ?? to.name, ...notice }))
 }
@@ -265,7 +138,7 @@ function tellAccountant() {
 /** A name that no module has gives an empty file. */
 export async function exportCSV(kind: string) {
   const module = MODULES.find(({ name }) => name === kind)
-  const lines = module ? rowsOf(module).map((row) => module.columns.map((column) => cellOf(row, column))) : []
+  const lines = module?.lines() ?? []
   const file = `${kind}-${today()}.csv`
   saveCsv(file, lines, { quotes: 'needed', lineEnd: '\n' })
   noteExport('CSV 导出', `${kind} ${lines.length} 条`)
@@ -273,21 +146,15 @@ export async function exportCSV(kind: string) {
   await say(`已导出 ${kind}（${lines.length} 条）\n文件：${file}`)
 }
 
-function cellOf(row: Row, column: Module['columns'][number]) {
-  if (typeof column === 'function') return column(row)
-  const [field, missing] = [column].flat() as [string, Cell]
-  return (row[field] as Cell) ?? missing
-}
-
 function noteExport(kind: string, what: string) {
-  EXPORTS.unshift({ at: ymdHM(), kind, what, by: meName() })
+  EXPORTS.unshift({ at: ymdHM(), kind, what, by: myName() })
   EXPORTS.save()
   draw()
 }
 
 export async function simulateRestore() {
   const checked = MODULES.filter(({ as }) => ['docs', 'employees', 'stock'].includes(as))
-  const count = checked.reduce((sum, each) => sum + rowsOf(each).length, 0)
+  const count = checked.reduce((sum, each) => sum + each.rows().length, 0)
   logAudit('模拟恢复数据', `校验 ${count} 条记录`)
   await say(`模拟恢复完成\n校验 ${count} 条记录均正常\n\n（演示版真实恢复请使用导出 JSON + 真机版导入）`)
 }

@@ -3,7 +3,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { companyKey, hasCipher, isEnciphered, personalKey, raw, VAULT_KEYS } from '../../shell/storage/device'
-import { secCryptoOK } from '../../shell/security'
+import { canEncrypt } from '../../shell/security'
 import { askUnlock } from '../../shell/storage/unlock'
 import { protectedKeys, vaultOn, vaultTurnOff, vaultTurnOn } from '../../shell/storage/vault'
 
@@ -14,7 +14,7 @@ async function vaultToggle(on: boolean, password = ''): Promise<boolean> {
     logAudit('数据保险箱', '已关闭，数据恢复明文')
     return true
   }
-  if (!secCryptoOK()) return refused('当前环境不支持加密')
+  if (!canEncrypt()) return refused('当前环境不支持加密')
   if (!password) return refused('请输入当前登录密码，用于生成数据密钥')
   const answer = await vaultTurnOn(password)
   if (answer === 'full') return refused('设备存储空间不足，加密后的数据放不下\n保险箱未开启，数据没有改动')
@@ -29,7 +29,7 @@ async function refused(text: string) {
 }
 
 /** The button of the security centre, which draws itself again afterwards. */
-export async function vaultToggleUI() {
+export async function turnVault() {
   if (vaultOn()) {
     const question = '关闭后敏感数据将恢复为明文存储（导出本地数据可直接查看），确定关闭？'
     if (!(await ask(question))) return
@@ -37,7 +37,7 @@ export async function vaultToggleUI() {
     if (await vaultToggle(false)) toast('保险箱已关闭')
     return
   }
-  if (!secCryptoOK()) return say('当前环境不支持加密')
+  if (!canEncrypt()) return say('当前环境不支持加密')
   // Shown while it is typed: a slip here would lock the data under a password that nobody knows.
   const password = await askText('请输入当前登录密码（用于生成数据密钥，务必牢记）')
   if (password === null) return

@@ -29,10 +29,10 @@ let states: Partial<Record<string, PermissionState>> = {}
 
 export async function vPermissions() {
   draw()
-  await permRefreshStates()
+  await refreshStates()
 }
 
-export async function permRefreshStates() {
+export async function refreshStates() {
   const asked = FACILITIES.map(async ({ name }) => [name, await stateOf(name)] as const)
   states = Object.fromEntries(await here(Promise.all(asked)))
   draw()
@@ -59,7 +59,7 @@ function draw() {
       ]),
       rows([
         ...FACILITIES.map(facilityRow),
-        row({ icon: '⚙️', title: '打开系统权限设置', open: permOpenSettings }),
+        row({ icon: '⚙️', title: '打开系统权限设置', open: openSettings }),
       ]),
       notes('权限由手机系统管理，App 只会在你使用对应功能时请求', '不会在后台偷偷调用摄像头或录音'),
     ),
@@ -72,12 +72,12 @@ function facilityRow({ icon, title, purpose, kind, name }: Facility) {
     icon,
     title,
     text: answer ? html`${purpose} · ${answer}` : purpose,
-    end: button('检测', () => permTest(kind), 'small'),
+    end: button('检测', () => testFacility(kind), 'small'),
   })
 }
 
 /** Asks the device for one facility and says what came of it. */
-export async function permTest(kind: Facility['kind']) {
+export async function testFacility(kind: Facility['kind']) {
   await TESTS[kind]()
 }
 
@@ -133,7 +133,7 @@ async function testNotices() {
 const BY_HAND = '请手动到：设置 → 应用管理 → 岚峪 → 权限'
 
 /** The app opens its page of the system's settings; a browser has none to open. */
-export function permOpenSettings() {
+export function openSettings() {
   if (!isNativeApp()) return toast(BY_HAND)
   tellApp('lanyu://settings')
   toast(`如果没跳转，${BY_HAND}`)

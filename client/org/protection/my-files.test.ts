@@ -1,13 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { CHATS } from '../../messaging/chats/chats'
 import { indexedStore } from '../../shell/storage/indexed-store'
-import { SEC } from '../../shell/security'
+import { SECURITY } from '../../shell/security'
 import { state } from '../../shell/state'
 import { openPage } from '../../testing/page'
 import { myChatIds } from './chat-records'
-import { DEPTS } from '../people/departments'
+import { DEPTS } from '../departments/departments'
 import { EMPLOYEES } from '../people/employees'
-import { myFilePick, vMyFiles } from './my-files'
+import { storeFiles, vMyFiles } from './my-files'
 
 const STORE = indexedStore<{ name: string; owner: string; blob?: Blob; ct?: Blob }>('ly_file_v1', 'files')
 
@@ -15,7 +15,7 @@ beforeEach(async () => {
   openPage()
   await STORE.remove(...(await STORE.all()).keys())
   Object.assign(state, { user: '李小满', role: 'staff', auth: { u: '13800000003', r: 'staff' } })
-  SEC.fileEnc = false
+  SECURITY.fileEnc = false
 })
 
 const shown = () =>
@@ -23,9 +23,9 @@ const shown = () =>
 
 test('shows the user’s own files, and encrypts new ones when the settings say so', async () => {
   await STORE.put(['F1', { name: '别人的.pdf', owner: 'other' }])
-  await myFilePick([new File(['plain'], '甲 <b>.txt')])
-  SEC.fileEnc = true
-  await myFilePick([new File(['secret'], '乙.txt')])
+  await storeFiles([new File(['plain'], '甲 <b>.txt')])
+  SECURITY.fileEnc = true
+  await storeFiles([new File(['secret'], '乙.txt')])
   await vMyFiles()
   expect(shown()).toEqual([expect.stringMatching(/乙\.txt.*🔒已加密/), expect.stringContaining('甲 <b>.txt')])
   const kept = [...(await STORE.all()).values()].find(({ name }) => name === '乙.txt')!
@@ -34,7 +34,7 @@ test('shows the user’s own files, and encrypts new ones when the settings say 
 
 test('a new phone number takes nobody’s files away', async () => {
   localStorage.setItem('ly_user', '{"id":3}')
-  await myFilePick([new File(['plain'], '甲.txt')])
+  await storeFiles([new File(['plain'], '甲.txt')])
   state.auth = { u: '13900000009', r: 'staff' }
   await vMyFiles()
   expect(shown()).toHaveLength(1)
@@ -44,9 +44,9 @@ test('a new phone number takes nobody’s files away', async () => {
 })
 
 test('a file that can’t be encrypted isn’t stored in the clear, and the user hears which', async () => {
-  SEC.fileEnc = true
+  SECURITY.fileEnc = true
   vi.spyOn(crypto.subtle, 'encrypt').mockRejectedValueOnce(new Error())
-  void myFilePick([new File(['secret'], '丙.txt')])
+  void storeFiles([new File(['secret'], '丙.txt')])
   await vi.waitFor(() => expect(document.querySelector('dialog')?.textContent).toContain('丙.txt'))
   expect((await STORE.all()).size).toBe(0)
 })

@@ -4,20 +4,20 @@ import { button } from '../../kit/buttons'
 import { asOptions, chips, search } from '../../kit/choices'
 import { today } from '../../kit/dates'
 import { ask, say } from '../../kit/dialogs'
-import { dlFile, FILE_KINDS, fileKind, fileMeta, fmtSize, isImgName } from '../../kit/file-kinds'
+import { downloadContent, FILE_KINDS, fileKind, fileMeta, fmtSize, isPictureName } from '../../kit/file-kinds'
 import { chooseFiles } from '../../kit/files'
 import { card, empty, failed, loading, page } from '../../kit/page'
 import { previewImg } from '../../kit/pictures'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { myUser } from '../../shell/company'
-import { secDecBuf, secEncBuf } from '../../shell/storage/encryption'
+import { decryptContent, encryptContent } from '../../shell/storage/encryption'
 import { indexedStore } from '../../shell/storage/indexed-store'
 import { onlyHere } from '../../shell/storage/only-here'
 import { c, here, leaving, nav } from '../../shell/routing'
-import { SEC, secCryptoOK } from '../../shell/security'
+import { SECURITY, canEncrypt } from '../../shell/security'
 import { state } from '../../shell/state'
-import { curUid } from '../people/myself'
+import { signInName } from '../people/myself'
 
 interface MyFile {
   id: string
@@ -39,9 +39,9 @@ interface MyFile {
 const FILES = indexedStore<MyFile>('ly_file_v1', 'files')
 
 /** Nothing until they are loaded; "unreadable" where the device has no storage for them. */
-let _myFiles: MyFile[] | 'unreadable' | undefined
-let _mfKw = ''
-let _mfCat = '全部'
+let myFiles: MyFile[] | 'unreadable' | undefined
+let searched = ''
+let shownKind = '全部'
 
 export async function vMyFiles() {
   state.v = 'myfiles'
@@ -54,12 +54,12 @@ async function load() {
     (all) => [...all.values()],
     () => 'unreadable' as const,
   )
-  _myFiles = await here(files)
+  myFiles = await here(files)
   draw()
 }
 
 function draw() {
-  const shown = Array.isArray(_myFiles) ? matching(_myFiles) : []
+  const shown = Array.isArray(myFiles) ? matching(myFiles) : []
   c(
     page(
       {
@@ -68,9 +68,9 @@ function draw() {
         sub: '个人文件存储 · 本地保存',
         tools: onlyHere(),
       },
-      button('＋ 上传文件', myFileUpload, 'main', '正在保存…'),
-      ...filters(_mfKw, _mfCat, (query, kind) => {
-        ;[_mfKw, _mfCat] = [query, kind]
+      button('＋ 上传文件', upload, 'main', '正在保存…'),
+      ...filters(searched, shownKind, (query, kind) => {
+        ;[searched, shownKind] = [query, kind]
         draw()
       }),
       card(`文件列表（${shown.length}）`, list(shown)),
@@ -93,18 +93,18 @@ export function matches(name: string, query: string, kind: string) {
 
 function matching(files: MyFile[]) {
   return files
-    .filter((file) => isMine(file) && matches(file.name, _mfKw, _mfCat))
+    .filter((file) => isMine(file) && matches(file.name, searched, shownKind))
     .sort((a, b) => b.time - a.time)
 }
 
 function isMine({ owner, user }: MyFile) {
-  return !owner || owner === curUid() || (user !== undefined && user === myUser().id)
+  return !owner || owner === signInName() || (user !== undefined && user === myUser().id)
 }
 
 function list(shown: MyFile[]) {
-  if (!_myFiles) return loading()
-  if (_myFiles === 'unreadable') return failed('无法读取本机的文件存储，浏览器可能处于无痕模式', load)
-  const filtered = _mfKw || _mfCat !== '全部'
+  if (!myFiles) return loading()
+  if (myFiles === 'unreadable') return failed('无法读取本机的文件存储，浏览器可能处于无痕模式', load)
+  const filtered = searched || shownKind !== '全部'
   return rows(shown.map(fileRow), empty(filtered ? '无匹配文件' : '暂无文件，点击上方上传', undefined, '📁'))
 }
 
@@ -115,21 +115,21 @@ function fileRow(file: MyFile) {
     title: name,
     text: `${fmtSize(size)} · ${timeStr}${enc ? ' · 🔒已加密' : ''}`,
     buttons: [
-      isImgName(name) ? button('预览', () => preview(file), 'small') : nothing,
-      button('下载', () => myFileDl(id), 'small'),
-      button('删除', () => myFileDel(id), 'small danger'),
+      isPictureName(name) ? button('预览', () => preview(file), 'small') : nothing,
+      button('下载', () => downloadFile(id), 'small'),
+      button('删除', () => deleteFile(id), 'small danger'),
     ],
   })
 }
 
-export async function myFileUpload() {
+export async function upload() {
   const chosen = await chooseFiles({ many: true })
-  if (chosen.length) await myFilePick(chosen)
+  if (chosen.length) await storeFiles(chosen)
 }
 
 /** Stores the files one after the other, and says which of them couldn't be. */
-export async function myFilePick(chosen: File[]) {
-  const encrypts = SEC.fileEnc && secCryptoOK()
+export async function storeFiles(chosen: File[]) {
+  const encrypts = SECURITY.fileEnc && canEncrypt()
   const storing = keepFiles(chosen, encrypts)
   const stillShown = here(storing)
   const refused = await storing
@@ -155,7 +155,7 @@ async function keepFile(file: File, encrypts: boolean) {
     const { name, size, type } = file
     return await FILES.put([
       id,
-      { id, name, size, type, time, timeStr: today(), owner: curUid(), user: myUser().id, ...content },
+      { id, name, size, type, time, timeStr: today(), owner: signInName(), user: myUser().id, ...content },
     ])
   } catch {
     // What should be encrypted and can't be isn't stored in the clear.
@@ -164,7 +164,7 @@ async function keepFile(file: File, encrypts: boolean) {
 }
 
 async function encrypted(file: File) {
-  const { iv, ct } = await secEncBuf(await file.arrayBuffer())
+  const { iv, ct } = await encryptContent(await file.arrayBuffer())
   return { enc: 1 as const, iv, ct: new Blob([ct]) }
 }
 
@@ -172,14 +172,14 @@ async function encrypted(file: File) {
 async function contentOf({ blob, iv, ct, type }: MyFile) {
   if (!iv || !ct) return blob
   try {
-    return new Blob([await secDecBuf({ iv, ct: await new Blob([ct]).arrayBuffer() })], { type })
+    return new Blob([await decryptContent({ iv, ct: await new Blob([ct]).arrayBuffer() })], { type })
   } catch {
     return undefined
   }
 }
 
 function find(id: string) {
-  return Array.isArray(_myFiles) ? _myFiles.find((file) => file.id === id) : undefined
+  return Array.isArray(myFiles) ? myFiles.find((file) => file.id === id) : undefined
 }
 
 async function preview(file: MyFile) {
@@ -190,12 +190,12 @@ async function preview(file: MyFile) {
   previewImg(address)
 }
 
-export async function myFileDl(id: string) {
+export async function downloadFile(id: string) {
   const file = find(id)
-  dlFile({ name: file?.name, blob: file && (await contentOf(file)) })
+  downloadContent({ name: file?.name, blob: file && (await contentOf(file)) })
 }
 
-export async function myFileDel(id: string) {
+export async function deleteFile(id: string) {
   if (!(await ask('删除该文件？', '删除'))) return
   if (!(await here(FILES.remove(id)))) return toast('删除失败，请重试', false)
   toast('已删除')

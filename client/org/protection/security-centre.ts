@@ -9,17 +9,17 @@ import { callout, card, note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
-import { bioEnroll, bioOff } from '../../shell/ways-in/biometrics'
-import { bioOn } from '../../shell/platform/identity'
+import { turnOnBiometrics, turnOffBiometrics } from '../../shell/ways-in/biometrics'
+import { hasBiometrics } from '../../shell/platform/identity'
 import { lockMinutes } from '../../shell/ways-in/lockout'
 import { may } from '../../shell/may'
-import { apiGet, lyToken } from '../../shell/rest'
+import { apiGet, sessionToken } from '../../shell/rest'
 import { c, here, nav, show } from '../../shell/routing'
-import { SEC, secCryptoOK, secSave } from '../../shell/security'
+import { SECURITY, canEncrypt, saveSecurity } from '../../shell/security'
 import { state } from '../../shell/state'
 import '../accounts/accounts.css'
-import { secBackup, secRestorePick } from './backup'
-import { vaultInspect, vaultToggleUI } from './data-vault'
+import { saveBackup, chooseBackup } from './backup'
+import { vaultInspect, turnVault } from './data-vault'
 
 interface Check {
   /** Its name, whether it's passed, and what that means. */
@@ -32,14 +32,14 @@ interface Check {
 let admins: number | undefined
 
 export async function loadAdmins() {
-  if (!lyToken()) return undefined
+  if (!sessionToken()) return undefined
   const reply = await here(apiGet('/account/counts'))
   if (reply.ok) admins = reply.data.admins
   return reply.data
 }
 
-export function secScore(): { sc: number; items: Check[] } {
-  const { pwdMin, pwdNum, loginMax, sessMin, chatEnc, fileEnc, vaultEnc } = SEC
+export function securityScore(): { sc: number; items: Check[] } {
+  const { pwdMin, pwdNum, loginMax, sessMin, chatEnc, fileEnc, vaultEnc } = SECURITY
   const checks: [points: number, n: string, ok: boolean, passed: string, failed: string][] = [
     [20, '密码策略', (pwdMin || 8) >= 8 && pwdNum, '已要求 8 位以上含数字', '策略偏弱，建议 8 位以上含数字'],
     [20, '登录防爆破', loginMax > 0, `连续 ${loginMax} 次失败锁定 ${lockMinutes()} 分钟`, '未开启失败锁定'],
@@ -65,7 +65,7 @@ export function secScore(): { sc: number; items: Check[] } {
 
 export async function vSecurity() {
   state.v = 'security'
-  const { loginMax, lockMin, sessMin, pwdMin, forcePwdDays } = SEC
+  const { loginMax, lockMin, sessMin, pwdMin, forcePwdDays } = SECURITY
   const login = form({
     loginMax: field.number('失败锁定次数', { value: loginMax }),
     lockMin: field.number('锁定时长(分)', { value: lockMin }),
@@ -77,22 +77,22 @@ export async function vSecurity() {
   })
 
   /** An empty field is a 0, which switches the rule off. */
-  const secSaveLogin = () =>
+  const saveLoginRules = () =>
     login.submit(({ loginMax = 0, lockMin = 0, sessMin = 0 }) => {
-      Object.assign(SEC, { loginMax, lockMin, sessMin })
+      Object.assign(SECURITY, { loginMax, lockMin, sessMin })
       keep('登录保护设置已保存')
       logAudit('安全设置', `登录保护：失败 ${loginMax} 次锁 ${lockMin} 分钟，超时 ${sessMin} 分钟`)
       draw()
     })
-  const secSavePwd = () =>
+  const savePasswordRules = () =>
     password.submit(({ pwdMin, forcePwdDays = 0 }) => {
-      Object.assign(SEC, { pwdMin: pwdMin || 6, forcePwdDays })
+      Object.assign(SECURITY, { pwdMin: pwdMin || 6, forcePwdDays })
       keep('密码策略已保存')
-      logAudit('安全设置', `密码策略：最小 ${SEC.pwdMin} 位，${forcePwdDays} 天强制改密`)
-      password.set({ pwdMin: SEC.pwdMin })
+      logAudit('安全设置', `密码策略：最小 ${SECURITY.pwdMin} 位，${forcePwdDays} 天强制改密`)
+      password.set({ pwdMin: SECURITY.pwdMin })
       draw()
     })
-  const secSw = (key: Switch, text: string, note: string) =>
+  const switchOf = (key: Switch, text: string, note: string) =>
     html`<div class="field switch">
       <label for=${key}>${text}</label>
       <input
@@ -100,8 +100,8 @@ export async function vSecurity() {
         type="checkbox"
         role="switch"
         class="switch"
-        .checked=${live(SEC[key])}
-        @change=${() => secToggle(key, draw)}
+        .checked=${live(SECURITY[key])}
+        @change=${() => toggleSetting(key, draw)}
       />
       <p class="note">${note}</p>
     </div>`
@@ -115,19 +115,19 @@ export async function vSecurity() {
           '登录保护',
           html`<div class="policy-fields">${login.fields()}</div>`,
           note('连续登录失败达到次数后锁定账号；无操作超过设定分钟自动退出登录。填 0 表示关闭该项。'),
-          button('保存登录保护设置', secSaveLogin),
+          button('保存登录保护设置', saveLoginRules),
         ),
         part(
           '密码策略',
           html`<div class="policy-fields">${password.fields()}</div>`,
-          secSw('pwdNum', '必须包含数字', '新密码须含 0-9 数字'),
-          button('保存密码策略', secSavePwd),
+          switchOf('pwdNum', '必须包含数字', '新密码须含 0-9 数字'),
+          button('保存密码策略', savePasswordRules),
         ),
         part(
           '数据与文件加密',
-          secSw('chatEnc', '聊天文件加密', '聊天中的图片/视频/文件加密后存本地'),
-          secSw('fileEnc', '我的文件加密', '上传到「我的文件」的文件加密存储'),
-          secCryptoOK()
+          switchOf('chatEnc', '聊天文件加密', '聊天中的图片/视频/文件加密后存本地'),
+          switchOf('fileEnc', '我的文件加密', '上传到「我的文件」的文件加密存储'),
+          canEncrypt()
             ? callout('🔒 加密算法：AES-256-GCM · PBKDF2 派生密钥 · 密钥仅存本机，不上传服务器', 'green')
             : callout('⚠️ 当前环境不支持 Web Crypto，加密功能不可用（需 HTTPS 访问）', 'red'),
         ),
@@ -148,13 +148,13 @@ function part(title: View, ...pieces: View[]) {
 }
 
 function vaultCard(draw: () => void) {
-  const on = SEC.vaultEnc
+  const on = SECURITY.vaultEnc
   return part(
     '数据保险箱',
     isOn('敏感数据加密存储', on),
     note(html`工资 · 客户 · 供应商 · 物料单价 · 合同 · 工单<br />加密后导出本地数据也看不到明文`),
     actions(
-      button(on ? '🔓 关闭保险箱' : '🔐 开启保险箱', () => here(vaultToggleUI()).then(draw)),
+      button(on ? '🔓 关闭保险箱' : '🔐 开启保险箱', () => here(turnVault()).then(draw)),
       button('🔍 查看存储状态', vaultInspect),
     ),
     note(
@@ -164,14 +164,14 @@ function vaultCard(draw: () => void) {
 }
 
 function biometricsCard(draw: () => void) {
-  const on = bioOn()
+  const on = hasBiometrics()
   return part(
     '生物识别解锁',
     isOn('指纹 / 人脸解锁', on),
     note('开启后，打开系统可用手机指纹或人脸直接解锁，无需每次输密码'),
     actions(
-      button('👆 开启生物识别', () => here(bioEnroll()).then(draw)),
-      on ? button('关闭', () => (bioOff(), draw())) : nothing,
+      button('👆 开启生物识别', () => here(turnOnBiometrics()).then(draw)),
+      on ? button('关闭', () => (turnOffBiometrics(), draw())) : nothing,
     ),
     note('调用手机系统级指纹/人脸（WebAuthn 平台认证器），生物特征不会上传，仅在本机验证。'),
   )
@@ -181,7 +181,7 @@ function backupCard() {
   return part(
     '数据备份',
     note('导出全部业务数据（本地存储），使用口令加密为 .lybak 文件，可离线保存或换机恢复。'),
-    actions(button('🔐 导出加密备份', secBackup), button('📥 导入备份', secRestorePick)),
+    actions(button('🔐 导出加密备份', saveBackup), button('📥 导入备份', chooseBackup)),
   )
 }
 
@@ -189,21 +189,21 @@ const isOn = (text: string, on: boolean) =>
   html`<p class="guard-state"><b>${text}</b>${tag(on ? '已开启' : '未开启', on ? 'green' : 'gray')}</p>`
 
 function keep(done = '') {
-  if (!secSave()) toast('设备存储空间不足，设置只在离开页面前有效', false)
+  if (!saveSecurity()) toast('设备存储空间不足，设置只在离开页面前有效', false)
   else if (done) toast(done)
 }
 
 type Switch = 'pwdNum' | 'chatEnc' | 'fileEnc'
 
-export function secToggle(key: Switch, then: () => unknown = vSecurity) {
-  SEC[key] = !SEC[key]
+export function toggleSetting(key: Switch, then: () => unknown = vSecurity) {
+  SECURITY[key] = !SECURITY[key]
   keep()
-  logAudit('安全设置', `切换 ${key} 为 ${SEC[key] ? '开启' : '关闭'}`)
+  logAudit('安全设置', `切换 ${key} 为 ${SECURITY[key] ? '开启' : '关闭'}`)
   then()
 }
 
 function scorePanel() {
-  const { sc, items } = secScore()
+  const { sc, items } = securityScore()
   const [colour, verdict]: [Colour, string] =
     sc >= 80 ? ['green', '防护良好'] : sc >= 60 ? ['amber', '有提升空间'] : ['red', '风险较高，建议逐项加固']
   return [

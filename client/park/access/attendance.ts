@@ -39,7 +39,7 @@ function dayView(
       kpi('迟到', late, '人', '超时打卡', late ? 'wn' : ''),
       kpi('缺卡', absent, '人', '无打卡记录', absent ? 'wn' : ''),
     ),
-    tools(button('📅 考勤月报 / 导出', accAttMonth, 'small')),
+    tools(button('📅 考勤月报 / 导出', openMonth, 'small')),
     ifMay('park.edit', card('⚙️ 考勤规则', ruleForm(cfg, reload))),
     card(
       `今日打卡（${date}）`,
@@ -89,7 +89,7 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
   </div>`
 }
 
-function accAttMonth() {
+function openMonth() {
   const picker = form({ month: field.month('月份', { value: dayText().slice(0, 7) }) })
   /** The last report that has loaded. */
   let report: AttendanceMonth | undefined
@@ -101,7 +101,7 @@ function accAttMonth() {
   let body = query()
   dialog('📅 考勤月报', (box) => [
     picker.view('查询', () => ((body = query()), box.redraw()), {
-      beside: button('⬇ 导出 Excel', () => (report ? accAttExport(report) : toast('请先查询', false))),
+      beside: button('⬇ 导出 Excel', () => (report ? exportMonth(report) : toast('请先查询', false))),
     }),
     body,
   ])
@@ -142,7 +142,7 @@ const COLUMNS = {
   latest: '最晚下班',
 }
 
-function accAttExport({ month, list, summary }: AttendanceMonth) {
+function exportMonth({ month, list, summary }: AttendanceMonth) {
   const names = Object.keys(COLUMNS) as (keyof typeof COLUMNS)[]
   saveCsv(`考勤月报_${month}.csv`, [
     Object.values(COLUMNS),

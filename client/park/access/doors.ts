@@ -1,7 +1,7 @@
 /** The doors with their controllers. */
 import { html } from 'lit-html'
 import type { Door } from '../../../api/park/access/doors'
-import { accBrandName, type Brand, BRANDS, WAYS } from '../../../api/park/access/labels'
+import { type Brand, BRANDS, doorBrandName, WAYS } from '../../../api/park/access/labels'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -21,8 +21,8 @@ export function doorsTab(doors: Door[], reload: Reload) {
     ifMay(
       'park.edit',
       tools(
-        button('⟳ 从设备同步', () => accSync(reload), 'small'),
-        button('＋ 添加门禁点', () => accDoorAdd(reload), 'small main'),
+        button('⟳ 从设备同步', () => syncDoors(reload), 'small'),
+        button('＋ 添加门禁点', () => editDoor(reload), 'small main'),
       ),
     ),
     rows(
@@ -47,15 +47,15 @@ function doorRow(door: Door, reload: Reload) {
     icon: tintedIcon('🚪', colour),
     title: name,
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
-    text: dotted(way, accBrandName(brand), ip, `今日 ${today} 人次`),
+    text: dotted(way, doorBrandName(brand), ip, `今日 ${today} 人次`),
     buttons: ifMay('park.edit', [
       button('远程开门', accOpen, 'small'),
-      button('编辑', () => accDoorAdd(reload, door), 'small'),
+      button('编辑', () => editDoor(reload, door), 'small'),
     ]),
   })
 }
 
-function accSync(reload: Reload) {
+function syncDoors(reload: Reload) {
   return saved(apiPost('/park/access/sync', { provider: 'hikvision' }), {
     done: ({ total }) => `同步完成，新增 ${total} 条`,
     failed: '同步失败',
@@ -66,7 +66,7 @@ function accSync(reload: Reload) {
   })
 }
 
-function accDoorAdd(reload: Reload, door?: Door) {
+function editDoor(reload: Reload, door?: Door) {
   const entries = form({
     name: field.text('门禁点名称', { value: door?.name, required: true, hint: '如 厂区正门' }),
     code: field.text('设备编号', { value: door?.code, hint: 'D1 / 设备序列号' }),

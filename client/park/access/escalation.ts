@@ -18,7 +18,7 @@ const STEPS = [
   html`→ 再超过 <b>Y 分钟</b>未读 → 发<b>微信</b>（企微机器人）`,
 ]
 
-export async function accNotifySet() {
+export async function setEscalation() {
   const reply = await here(apiGet('/park/access/notify/rule'))
   // An empty form in its place would wipe the stored setting when it is saved.
   if (!reply.ok) return toast(reply.msg || '加载失败', false)

@@ -14,30 +14,30 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 
-let VIS_APPROVE: Visit[] = []
-let VIS_PENDING = 0
+let waitingVisits: Visit[] = []
+let countWaiting = 0
 
 /** After a failure, what was known stays. */
-export async function loadVisApprove() {
+export async function loadWaitingVisits() {
   const reply = await settled(apiGet('/park/access/visitor/approve/list'))
-  if (reply.ok) ({ list: VIS_APPROVE, pending: VIS_PENDING } = reply.data)
+  if (reply.ok) ({ list: waitingVisits, pending: countWaiting } = reply.data)
   return reply
 }
 
 /** The first three visits that wait; nothing while none does. */
-export function visApproveHTML(): View {
-  if (!VIS_PENDING) return nothing
+export function visitsToDecide(): View {
+  if (!countWaiting) return nothing
   const openAll = () => show('vVisitorApprove')
-  const waiting = VIS_APPROVE.filter(({ approve_status }) => DECISIONS[approve_status].open).slice(0, 3)
+  const waiting = waitingVisits.filter(({ approve_status }) => DECISIONS[approve_status].open).slice(0, 3)
   return card(
-    html`<span @click=${openAll}>🚪 待我确认接待 ${tag(VIS_PENDING, 'red')}</span>`,
+    html`<span @click=${openAll}>🚪 待我确认接待 ${tag(countWaiting, 'red')}</span>`,
     rows(waiting, ({ id, name, org, reason, visit_at }) =>
       row({
         title: html`🚪 ${name} <small class="note">${org}</small>`,
         text: `事由：${reason || '—'} ｜ 来访：${visit_at || '—'}`,
         buttons: [
-          button('✓ 同意接待', () => visApproveDo(id, 1, openAll), 'small main'),
-          button('✕ 不接待', () => visApproveDo(id, 0, openAll), 'small danger'),
+          button('✓ 同意接待', () => decide(id, 1, openAll), 'small main'),
+          button('✕ 不接待', () => decide(id, 0, openAll), 'small danger'),
         ],
       }),
     ),
@@ -51,10 +51,14 @@ export function vVisitorApprove() {
   return service({
     frame: (content) =>
       page(
-        { back: ['返回消息', () => doNav('msg')], title: '🚪 待我确认接待', sub: `待确认 ${VIS_PENDING} 条` },
+        {
+          back: ['返回消息', () => doNav('msg')],
+          title: '🚪 待我确认接待',
+          sub: `待确认 ${countWaiting} 条`,
+        },
         content,
       ),
-    load: loadVisApprove,
+    load: loadWaitingVisits,
     content: ({ list }, { reload }) =>
       rows(list, (visit) => visitRow(visit, reload), empty('暂无访客接待申请', undefined, '🚪')),
   })
@@ -76,13 +80,13 @@ function visitRow(visit: Visit, reload: () => unknown) {
     buttons: !open
       ? undefined
       : [
-          button('✓ 同意接待 · 通知门岗放行', () => visApproveDo(id, 1, reload), 'small main'),
-          button('✕ 不接待 · 拦截', () => visApproveDo(id, 0, reload), 'small danger'),
+          button('✓ 同意接待 · 通知门岗放行', () => decide(id, 1, reload), 'small main'),
+          button('✕ 不接待 · 拦截', () => decide(id, 0, reload), 'small danger'),
         ],
   })
 }
 
-async function visApproveDo(id: number, pass: 0 | 1, next: () => unknown) {
+async function decide(id: number, pass: 0 | 1, next: () => unknown) {
   if (!(await ask(pass ? '确认接待该访客？门岗将收到放行通知' : '确定不接待？门岗将收到拦截通知'))) return
   await saved(apiPost('/park/access/visitor/approve', { id, pass }), { done: '已处理', next })
 }

@@ -10,7 +10,7 @@ import { card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { namesOfEmployees } from '../../org/people/choices'
-import { activeEmps, syncEmployees } from '../../org/people/employees'
+import { workingEmployees, syncEmployees } from '../../org/people/employees'
 import { apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -18,7 +18,7 @@ import { demoMark, dialog, flag, type Reload, tools } from '../parts'
 
 export function personsTab(persons: Person[], reload: Reload) {
   return [
-    ifMay('park.edit', tools(button('＋ 添加人员授权', () => accPerAdd(reload), 'small main'))),
+    ifMay('park.edit', tools(button('＋ 添加人员授权', () => editPerson(reload), 'small main'))),
     card(
       '',
       persons.length
@@ -30,16 +30,16 @@ export function personsTab(persons: Person[], reload: Reload) {
               ['卡号/工号', ({ card_no, job_no }) => card_no || job_no],
               ['状态', ({ status }) => (status ? tag('有效', 'green') : tag('停用'))],
             ],
-            { open: may('park.edit') ? (person) => accPerAdd(reload, person) : undefined },
+            { open: may('park.edit') ? (person) => editPerson(reload, person) : undefined },
           )
         : empty('还没有授权人员', undefined, '🪪'),
     ),
   ]
 }
 
-async function accPerAdd(reload: Reload, person?: Person) {
+async function editPerson(reload: Reload, person?: Person) {
   await here(syncEmployees())
-  const people = activeEmps()
+  const people = workingEmployees()
   const labelOf = namesOfEmployees(people)
   const held = people.find(({ no }) => no === person?.emp)
   const entries = form({

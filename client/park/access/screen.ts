@@ -28,12 +28,12 @@ const TABS = [
 ] as const
 type Tab = (typeof TABS)[number][0]
 
-let _accTab: Tab = 'rec'
+let openTab: Tab = 'rec'
 
 /** With a tab it opens there; otherwise as it was left. */
-export function vAccess(tab = _accTab) {
+export function vAccess(tab = openTab) {
   state.v = 'access'
-  _accTab = tab
+  openTab = tab
   return service({
     frame: (content) =>
       page(
@@ -64,8 +64,8 @@ export function vAccess(tab = _accTab) {
         demoNotice(stats.demo === 1, '标有「演示」的记录是模拟的，不计入考勤。', () =>
           saved(apiPost('/park/access/demo/clear'), { done: '已清除', next: reload }),
         ),
-        tabs(TABS, _accTab, (tab) => ((_accTab = tab), redraw())),
-        views[_accTab](),
+        tabs(TABS, openTab, (tab) => ((openTab = tab), redraw())),
+        views[openTab](),
       ]
     },
   })

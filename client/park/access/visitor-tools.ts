@@ -14,7 +14,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { dialog, type Reload } from '../parts'
 
-export function accVisVerify(reload: Reload) {
+export function checkPass(reload: Reload) {
   const entries = form({
     qr: field.text('通行码', { required: '请输入通行码', hint: '输入访客通行码，如 K7M2XQ9A' }),
   })
@@ -41,7 +41,7 @@ export function accVisVerify(reload: Reload) {
   }
 }
 
-export async function accVisInvite() {
+export async function inviteVisitors() {
   const hosts = await loadHosts()
   if (!hosts) return
   const entries = form({

@@ -12,20 +12,20 @@ import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, shortTime, tools } from '../parts'
-import { accNotifySet } from './escalation'
-import { accVisInvite, accVisVerify, loadHosts } from './visitor-tools'
+import { setEscalation } from './escalation'
+import { checkPass, inviteVisitors, loadHosts } from './visitor-tools'
 
 export function visitorsTab(visitors: Visitor[], reload: Reload) {
   return [
     tools(
       ifMay('park.edit', [
-        button('🔍 核验通行码', () => accVisVerify(reload), 'small'),
-        button('🔔 通知设置', accNotifySet, 'small'),
+        button('🔍 核验通行码', () => checkPass(reload), 'small'),
+        button('🔔 通知设置', setEscalation, 'small'),
       ]),
-      button('💬 微信邀请', accVisInvite, 'small'),
+      button('💬 微信邀请', inviteVisitors, 'small'),
       ifMay(
         'park.edit',
-        button('＋ 登记', () => accVisAdd(reload), 'small main'),
+        button('＋ 登记', () => editVisitor(reload), 'small main'),
       ),
     ),
     rows(
@@ -58,7 +58,7 @@ function visitorRow(visitor: Visitor, reload: Reload) {
       ifMay('park.edit', [
         welcome && !barred ? button('✓ 放行', () => act('in', '已确认到访'), 'small main') : nothing,
         inside ? button('登记离场', () => act('out', '已登记离场'), 'small') : nothing,
-        button('编辑', () => accVisAdd(reload, visitor), 'small'),
+        button('编辑', () => editVisitor(reload, visitor), 'small'),
         button(
           '删除',
           async () => (await ask('确认删除该访客记录？')) && act('del', '已删除'),
@@ -69,7 +69,7 @@ function visitorRow(visitor: Visitor, reload: Reload) {
   })
 }
 
-async function accVisAdd(reload: Reload, visitor?: Visitor) {
+async function editVisitor(reload: Reload, visitor?: Visitor) {
   const hosts = await loadHosts(visitor)
   if (!hosts) return
   const entries = form({

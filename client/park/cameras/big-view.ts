@@ -19,9 +19,9 @@ const ARROWS = [
   ['right', '▶', '向右'],
 ] as const
 
-export function camBig(camera: Camera) {
+export function openBigView(camera: Camera) {
   const { id, name, brand, ip, access_type } = camera
-  if (access_type !== 'direct') return void camCloudPlay(camera, access_type)
+  if (access_type !== 'direct') return void playFromCloud(camera, access_type)
   let [smooth, isBroken, isOpen] = [false, false, true]
 
   const camAI = () => saved(apiPost('/park/cam/ai', { id }), { done: analysisText, failed: '分析失败' })
@@ -60,7 +60,7 @@ export function camBig(camera: Camera) {
   )
 }
 
-async function camCloudPlay({ id, name, device_serial }: Camera, provider: Cloud) {
+async function playFromCloud({ id, name, device_serial }: Camera, provider: Cloud) {
   let [status, isOpen] = ['正在获取直播地址…', true]
   let stop: (() => void) | undefined
   const box = wholeScreen(

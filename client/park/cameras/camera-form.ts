@@ -18,7 +18,7 @@ const WAYS = [
 ] as const
 
 /** The form for a new camera, or for one that is there. */
-export function camAdd(camera: Camera | undefined, reload: () => unknown) {
+export function editCamera(camera: Camera | undefined, reload: () => unknown) {
   const inCloud = (): boolean => edit.draft.access_type !== 'direct'
   const edit = form({
     name: field.text('设备名称', { required: true, value: camera?.name, hint: '如 东门-入口' }),

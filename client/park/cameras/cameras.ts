@@ -19,16 +19,16 @@ import { backTo, leaving, screenNow } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { camBig } from './big-view'
-import { camAdd } from './camera-form'
-import { camCloud } from './clouds'
+import { openBigView } from './big-view'
+import { editCamera } from './camera-form'
+import { openClouds } from './clouds'
 import { refreshStills } from './stills'
 import { inDeviceWords } from '../../shell/mirrors'
 
 type Tab = 'live' | 'dev' | 'alm'
 type Reload = () => Promise<void>
 
-let camTab: Tab = 'live'
+let openTab: Tab = 'live'
 
 export function vParkCam() {
   state.v = 'parkcam'
@@ -70,7 +70,7 @@ export function vParkCam() {
       // The pictures are on the page once this drawing has ended.
       if (watched !== list) queueMicrotask(() => watch(list, redraw))
       watched = list
-      const choose = (tab: Tab) => ((camTab = tab), redraw(), reload())
+      const choose = (tab: Tab) => ((openTab = tab), redraw(), reload())
       return [
         kpis(
           kpi('设备总数', list.length, '台', '已接入'),
@@ -84,12 +84,12 @@ export function vParkCam() {
             ['dev', '设备管理'],
             ['alm', '告警记录'],
           ],
-          camTab,
+          openTab,
           choose,
         ),
-        camTab === 'live'
+        openTab === 'live'
           ? liveTab(list, reload)
-          : camTab === 'dev'
+          : openTab === 'dev'
             ? deviceTab(list, reload)
             : alarmTab(alarms, reload),
       ]
@@ -100,7 +100,7 @@ export function vParkCam() {
 const addButton = (reload: Reload, text = '＋ 添加设备') =>
   ifMay(
     'park.edit',
-    button(text, () => camAdd(undefined, reload), 'small main'),
+    button(text, () => editCamera(undefined, reload), 'small main'),
   )
 
 function liveTab(list: Camera[], reload: Reload) {
@@ -121,7 +121,7 @@ function liveTab(list: Camera[], reload: Reload) {
 
 function tile(camera: Camera) {
   const { id, name, brand, ip, online, ai_enabled } = camera
-  return html`<button class="cam-tile" @click=${() => camBig(camera)}>
+  return html`<button class="cam-tile" @click=${() => openBigView(camera)}>
     <span class="cam-picture">
       <img data-camera=${id} alt="" />
       <i class=${online ? 'online' : ''}>${online ? '在线' : '离线'}</i>
@@ -139,23 +139,23 @@ function deviceTab(list: Camera[], reload: Reload) {
       mark: tag(BRANDS[camera.brand]),
       text: `${camera.ip}:${camera.port} · 通道${camera.channel}${camera.location && ` · ${camera.location}`}`,
       buttons: [
-        button('测试', () => camTest(camera, reload), 'small', '测试中…'),
+        button('测试', () => testCamera(camera, reload), 'small', '测试中…'),
         ifMay('park.edit', [
-          button('编辑', () => camAdd(camera, reload), 'small'),
-          button('删除', () => camDel(camera, reload), 'small danger'),
+          button('编辑', () => editCamera(camera, reload), 'small'),
+          button('删除', () => deleteCamera(camera, reload), 'small danger'),
         ]),
       ],
     })
   return html`<div class="buttons cam-tools">
       ${ifMay(
         'park.edit',
-        button('☁ 云平台设置', () => camCloud(reload), 'small'),
+        button('☁ 云平台设置', () => openClouds(reload), 'small'),
       )}${addButton(reload)}
     </div>
     ${rows(list, cameraRow, may('park.edit') ? '暂无设备，点击上方添加' : '暂无设备')}`
 }
 
-function camTest({ id }: Camera, reload: Reload) {
+function testCamera({ id }: Camera, reload: Reload) {
   return saved(apiPost('/park/cam/test', { id }), {
     failed: '测试失败',
     next({ snapshot, rtsp, msg }) {
@@ -166,7 +166,7 @@ function camTest({ id }: Camera, reload: Reload) {
   })
 }
 
-async function camDel({ id }: Camera, reload: Reload) {
+async function deleteCamera({ id }: Camera, reload: Reload) {
   if (await ask('确认删除该摄像头？'))
     await saved(apiPost('/park/cam/del', { id }), { done: '已删除', failed: '删除失败', next: reload })
 }

@@ -19,7 +19,7 @@ const TIPS = {
   lechange: '控制台创建应用后获取 AppId 与 AppSecret。配置后可直接导入名下摄像头（支持跨网络）。',
 }
 
-export async function camCloud(reload: () => unknown) {
+export async function openClouds(reload: () => unknown) {
   const reply = await here(apiGet('/park/cam/cloud/config'))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const config = reply.data
@@ -76,7 +76,7 @@ export async function camCloud(reload: () => unknown) {
     row({
       title: camera.name,
       text: dotted(camera.serial, camera.online ? '在线' : '离线', camera.model),
-      end: button('导入', () => camCloudAdd(camera, provider, () => (box.close(), reload())), 'small'),
+      end: button('导入', () => addFromCloud(camera, provider, () => (box.close(), reload())), 'small'),
     })
 
   const box = dialog(
@@ -91,7 +91,7 @@ export async function camCloud(reload: () => unknown) {
   )
 }
 
-function camCloudAdd({ serial, name, channel }: CloudCamera, provider: Cloud, next: () => unknown) {
+function addFromCloud({ serial, name, channel }: CloudCamera, provider: Cloud, next: () => unknown) {
   const request = apiPost('/park/cam/save', {
     name: name.slice(0, 40),
     brand: CLOUDS[provider].brand,

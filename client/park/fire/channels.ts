@@ -15,7 +15,7 @@ const ROBOTS = [
   ['wecom', '企业微信机器人'],
 ] as const
 
-export async function fireNotifySet() {
+export async function setChannels() {
   const reply = await here(apiGet('/park/fire/notify'))
   if (!reply.ok) return toast('获取通知配置失败', false)
   const stored = reply.data

@@ -5,8 +5,8 @@ import {
   FIRE_TYPES,
   fireStatusOf,
   type FireType,
-  fireValText,
   PROTOCOLS,
+  readingText,
   runningText,
   TYPE_NAMES,
 } from '../../../api/park/fire/labels'
@@ -30,7 +30,7 @@ export function devicesTab(devices: FireDevice[], reload: Reload) {
       'park.edit',
       tools(
         button('🧪 模拟数据', fireDemo, 'small', '生成中…'),
-        button('＋ 添加设备', () => fireAdd(reload), 'small main'),
+        button('＋ 添加设备', () => addDevice(reload), 'small main'),
       ),
     ),
     devices.length
@@ -44,15 +44,15 @@ function deviceCard(device: FireDevice) {
   const { name, type, location, battery } = device
   const { text, colour } = fireStatusOf(device)
   const weak = battery !== null && battery < 30 ? ` · 电量${battery}%` : ''
-  return html`<button class="kpi park-card park-device ${colour}" @click=${() => fireDevDetail(device)}>
+  return html`<button class="kpi park-card park-device ${colour}" @click=${() => showDevice(device)}>
     <label>${name}</label>
-    <strong class="toned">${fireValText(device)}</strong>
+    <strong class="toned">${readingText(device)}</strong>
     <p>${TYPE_NAMES[type]} · ${location || '未设位置'}</p>
     <p><span class="toned">${text}${weak}</span> ${demoMark(device)}</p>
   </button>`
 }
 
-function fireDevDetail(device: FireDevice) {
+function showDevice(device: FireDevice) {
   const { name, code, type, location, gateway, protocol, battery, last_report, ctrl } = device
   const { text, colour } = fireStatusOf(device)
   const coloured = (text: string) => toned(text, colour)
@@ -62,7 +62,7 @@ function fireDevDetail(device: FireDevice) {
       ['类型', TYPE_NAMES[type]],
       ['位置', location],
       ['网关', `${gateway || '—'} · 协议：${protocol}`],
-      ['实时值', coloured(fireValText(device))],
+      ['实时值', coloured(readingText(device))],
       ['状态', coloured(text)],
       ['电量', battery === null ? '' : `${battery}%`],
       ['最后上报', last_report],
@@ -71,7 +71,7 @@ function fireDevDetail(device: FireDevice) {
   )
 }
 
-function fireAdd(reload: Reload) {
+function addDevice(reload: Reload) {
   const types = Object.entries(FIRE_TYPES).map(([key, [, label]]) => [key as FireType, label] as const)
   const protocols = PROTOCOLS.map((key) => [key, key.toUpperCase()] as const)
   const entries = form({

@@ -14,7 +14,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { dialog, flag, type Reload, selfLoading, tools } from '../parts'
-import { fireNotifySet } from './channels'
+import { setChannels } from './channels'
 
 export function rulesTab() {
   return selfLoading(
@@ -23,8 +23,8 @@ export function rulesTab() {
       ifMay(
         'park.edit',
         tools(
-          button('🔔 告警通知', fireNotifySet, 'small'),
-          button('＋ 新增规则', () => fireRuleAdd(reload), 'small main'),
+          button('🔔 告警通知', setChannels, 'small'),
+          button('＋ 新增规则', () => openRuleForm(reload), 'small main'),
         ),
       ),
       rows(
@@ -57,12 +57,12 @@ async function editRule(id: number, reload: Reload) {
   const reply = await here(apiGet('/park/fire/rules'))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   const rule = reply.data.list.find((each) => each.id === id)
-  if (rule) return fireRuleAdd(reload, rule)
+  if (rule) return openRuleForm(reload, rule)
   toast('该规则不存在，可能已被删除', false)
   return reload()
 }
 
-function fireRuleAdd(reload: Reload, rule?: FireRule) {
+function openRuleForm(reload: Reload, rule?: FireRule) {
   const types = RULE_TYPES.map((key) => [key, TYPE_NAMES[key]] as const)
   const levels = Object.entries(LEVELS) as [FireRule['level'], string][]
   const ops = [

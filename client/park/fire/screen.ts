@@ -25,7 +25,7 @@ type Tab = (typeof TABS)[number][0]
 
 const REFRESH = 8000
 
-let fireTab: Tab = 'dev'
+let openTab: Tab = 'dev'
 
 export function vParkFire() {
   state.v = 'fire'
@@ -71,7 +71,7 @@ export function vParkFire() {
         ctrl: () => controlTab(devices, reload),
         rule: rulesTab,
       }
-      if (fireTab === 'dev' || fireTab === 'ctrl') refreshLater(redraw)
+      if (openTab === 'dev' || openTab === 'ctrl') refreshLater(redraw)
       return [
         figures(loaded),
         demoNotice(
@@ -79,8 +79,8 @@ export function vParkFire() {
           '标有「演示」的设备是模拟的，它们的告警不会通知任何人。',
           () => saved(apiPost('/park/fire/demo/clear'), { done: '已清除', next: reload }),
         ),
-        tabs(TABS, fireTab, (tab) => ((fireTab = tab), reload())),
-        views[fireTab](),
+        tabs(TABS, openTab, (tab) => ((openTab = tab), reload())),
+        views[openTab](),
       ]
     },
   })

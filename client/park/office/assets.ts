@@ -1,6 +1,6 @@
 /** The tabs 台账 and 看板 of the smart-office screen. */
 import { html, nothing } from 'lit-html'
-import { yuan } from '../../../api/money'
+import { percent, yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -25,7 +25,7 @@ const PROTOCOL_NAMES: Record<string, string> = {
   demo: '演示',
 }
 
-export function homeAssetBody({ stats, list }: Ledger, reload: () => unknown) {
+export function assetsView({ stats, list }: Ledger, reload: () => unknown) {
   const { total, totalValue, expiring, expired } = stats
   const warning = `⚠ ${expired ? `${expired} 台已过保 ` : ''}${expiring ? `${expiring} 台 30 天内到期 ` : ''}— 建议尽快续保或更换`
   const ledger = table(list, [
@@ -38,7 +38,7 @@ export function homeAssetBody({ stats, list }: Ledger, reload: () => unknown) {
     ['购买', ({ buy_date }) => buy_date],
     ['保修', warrantyCell],
     ['价格', ({ price }) => (price > 0 ? yuan(price) : '—'), 'sum'],
-    may('office.edit') && ['操作', (asset) => link('编辑', () => homeAssetEdit(asset, reload))],
+    may('office.edit') && ['操作', (asset) => link('编辑', () => editAsset(asset, reload))],
   ])
   return html`${kpisInLine(kpi('在册设备', total, '', '台'), kpi('设备总值', yuan(totalValue), '', '已登记金额'), kpi('临期 / 过保', `${expiring} / ${expired}`, '', '需关注'))}
   ${expiring || expired ? callout(warning, 'amber') : nothing}
@@ -51,7 +51,7 @@ function warrantyCell({ warranty_status, warranty_end, days_left }: Asset) {
   ${warranty_end ? html`<p class="note">至 ${warranty_end}${left}</p>` : nothing}`
 }
 
-function homeAssetEdit(asset: Asset, reload: () => unknown) {
+function editAsset(asset: Asset, reload: () => unknown) {
   const edit = form({
     buy_date: field.date('购买日期', { value: asset.buy_date }),
     warranty_months: field.number('保修月数', {
@@ -92,7 +92,7 @@ function homeAssetEdit(asset: Asset, reload: () => unknown) {
   )
 }
 
-export function homeBoardBody(board: Board, goTo: (tab: 'asset' | 'ticket') => unknown) {
+export function boardView(board: Board, goTo: (tab: 'asset' | 'ticket') => unknown) {
   const { rate, real, demo, total, tickets, assets } = board
   const protocols = Object.entries(board.byProto).map(([key, count]) =>
     barRow(
@@ -100,7 +100,7 @@ export function homeBoardBody(board: Board, goTo: (tab: 'asset' | 'ticket') => u
       count,
       total,
       key === 'demo' ? 'gray' : 'blue',
-      `${count} 台 · ${Math.round((count * 100) / total)}%`,
+      `${count} 台 · ${percent(count, total)}%`,
     ),
   )
   const rooms = Object.entries(board.byRoom).sort(([, a], [, b]) => b - a)

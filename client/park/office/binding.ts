@@ -10,7 +10,7 @@ import { qrCanvas } from '../../kit/qr'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 
-export function homeQr({ id }: OfficeDevice, reload: () => unknown) {
+export function showBindingCode({ id }: OfficeDevice, reload: () => unknown) {
   return saved(apiPost('/home/device/qr', { id }), {
     failed: '生成失败',
     next({ name, owner_id, owner_name, url }) {
@@ -24,7 +24,7 @@ export function homeQr({ id }: OfficeDevice, reload: () => unknown) {
         </div>
         ${actions(
           button('复制链接', () => copyText(address, '链接已复制', '请手动复制')),
-          button('打印标签', () => homePrintQr(name, address), 'main'),
+          button('打印标签', () => printCode(name, address), 'main'),
         )}`
       sheet('🔗 设备绑定码', () => view, { as: 'box', firm: true })
       return reload()
@@ -32,7 +32,7 @@ export function homeQr({ id }: OfficeDevice, reload: () => unknown) {
   })
 }
 
-function homePrintQr(name: string, address: string) {
+function printCode(name: string, address: string) {
   printPage(
     '设备标签',
     html`<div class="device-code label">

@@ -10,15 +10,15 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { screenNow } from '../../shell/routing'
-import { homeQr } from './binding'
-import { homeCtrl, homeProtoName, powerSwitch, type Send, slider } from './controls'
-import { homeAdd, homeDel, homeUnclaim } from './device-form'
+import { showBindingCode } from './binding'
+import { controlDevice, powerSwitch, protocolName, type Send, slider } from './controls'
+import { deleteDevice, editDevice, unclaimDevice } from './device-form'
 
-export function homeCard(device: OfficeDevice, { redraw, reload }: { redraw(): void; reload(): unknown }) {
+export function deviceCard(device: OfficeDevice, { redraw, reload }: { redraw(): void; reload(): unknown }) {
   const { name, room, protocol, online, owner_id, owner_name, claimable, state } = device
   const send: Send = async (order) => {
     const stillShown = screenNow()
-    const warn = await homeCtrl(device, order, '操作失败')
+    const warn = await controlDevice(device, order, '操作失败')
     if (warn) toast(`⚠ ${warn}`)
     if (stillShown()) redraw()
   }
@@ -29,17 +29,17 @@ export function homeCard(device: OfficeDevice, { redraw, reload }: { redraw(): v
       <div>
         <b>${name}</b> ${owner_id ? tag('我的', 'blue') : claimable ? tag('待认领', 'amber') : nothing}
         ${state.unconfirmed ? tag('未确认', 'amber') : nothing}
-        <p class="note">${dotted(room, homeProtoName(protocol), !online && '离线', owner_name)}</p>
+        <p class="note">${dotted(room, protocolName(protocol), !online && '离线', owner_name)}</p>
       </div>
       ${corner}
     </header>
     ${section}
     <footer>
-      ${ifMay('office.edit', [link('编辑', () => homeAdd(device, reload)), ' ', link('🔗 绑定码', () => homeQr(device, reload))])}
-      ${owner_id ? link('解绑', () => homeUnclaim(device, reload)) : nothing}
+      ${ifMay('office.edit', [link('编辑', () => editDevice(device, reload)), ' ', link('🔗 绑定码', () => showBindingCode(device, reload))])}
+      ${owner_id ? link('解绑', () => unclaimDevice(device, reload)) : nothing}
       ${ifMay(
         'office.edit',
-        link('删除', () => homeDel(device, reload)),
+        link('删除', () => deleteDevice(device, reload)),
       )}
     </footer>
   </section>`

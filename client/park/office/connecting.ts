@@ -16,12 +16,12 @@ export const tuyaSecretHint = ({ tuya_secret_set, tuya_secret_mask }: Integratio
   tuya_secret_set ? `已配置（${tuya_secret_mask}），留空不改` : unset
 
 /** Tests what is stored, not what is typed. */
-export async function homeProtoTest(protocol: ProtocolTest['protocol']): Promise<Outcome> {
+export async function testProtocol(protocol: ProtocolTest['protocol']): Promise<Outcome> {
   const { data, msg } = await settled(apiPost('/home/proto/test', { protocol }))
   return { ok: data?.ok === true, text: data?.msg || msg || '失败' }
 }
 
-export async function homeTuyaSync(failed: (msg: string) => string): Promise<Outcome> {
+export async function syncTuya(failed: (msg: string) => string): Promise<Outcome> {
   const { data, msg = '' } = await settled(apiPost('/home/tuya/sync'))
   return data
     ? { ok: true, text: `同步完成：云端 ${data.total} 台，新增 ${data.added} 台` }

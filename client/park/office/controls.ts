@@ -19,10 +19,10 @@ const PROTOCOL_LABELS: Record<string, string> = {
   demo: '演示',
 }
 
-export const homeProtoName = (key: string) => PROTOCOL_LABELS[key || 'demo'] ?? key
+export const protocolName = (key: string) => PROTOCOL_LABELS[key || 'demo'] ?? key
 
 /** Sends the order and takes the answered state into the record. Answers the back end's warning, if there is one. */
-export async function homeCtrl(device: OfficeDevice, order: Order, failed: string) {
+export async function controlDevice(device: OfficeDevice, order: Order, failed: string) {
   const reply = await settled(apiPost('/home/ctrl', { id: device.id, ...order }))
   if (!reply.ok) return void toast(reply.msg || failed, false)
   const { warn, ...now } = reply.data

@@ -21,7 +21,7 @@ const ADDRESS_HINTS: Record<Protocol, string> = {
 }
 
 /** `mine` makes a new device the user's personal one. */
-export function homeAdd(device: OfficeDevice | undefined, reload: () => unknown, mine = false) {
+export function editDevice(device: OfficeDevice | undefined, reload: () => unknown, mine = false) {
   const deviceForm = (protocol: Protocol) =>
     form(
       {
@@ -81,12 +81,12 @@ export function homeAdd(device: OfficeDevice | undefined, reload: () => unknown,
   )
 }
 
-export async function homeDel({ id }: OfficeDevice, reload: () => unknown) {
+export async function deleteDevice({ id }: OfficeDevice, reload: () => unknown) {
   if (await ask('删除该设备？'))
     await saved(apiPost('/home/device/del', { id }), { done: '已删除', failed: '删除失败', next: reload })
 }
 
-export async function homeUnclaim({ id }: OfficeDevice, reload: () => unknown) {
+export async function unclaimDevice({ id }: OfficeDevice, reload: () => unknown) {
   if (await ask('解绑后该设备回到公共设备，确定吗？'))
     await saved(apiPost('/home/device/unclaim', { id }), { done: '已解绑', failed: '解绑失败', next: reload })
 }

@@ -9,10 +9,10 @@ import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { homeProtoTest, homeTuyaSync, outcomeView, tuyaAuthCode, tuyaSecretHint } from './connecting'
+import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
 import { dialog } from '../parts'
 
-export async function homeCfgSet(reload: () => unknown) {
+export async function openSettings(reload: () => unknown) {
   const reply = await here(apiGet('/home/config'))
   // An empty form that could be saved would wipe the stored addresses.
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
@@ -36,12 +36,12 @@ export async function homeCfgSet(reload: () => unknown) {
 
   async function test(protocol: ProtocolTest['protocol']) {
     tell('result', callout('测试中…', 'gray'))
-    tell('result', outcomeView(await homeProtoTest(protocol)))
+    tell('result', outcomeView(await testProtocol(protocol)))
   }
 
   async function sync() {
     tell('result', callout('同步中…', 'gray'))
-    const outcome = await homeTuyaSync((msg) => msg || '同步失败')
+    const outcome = await syncTuya((msg) => msg || '同步失败')
     tell('result', outcomeView(outcome))
     if (outcome.ok) await reload()
   }

@@ -8,9 +8,9 @@ import { dotted, shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { homeProtoName } from './controls'
+import { protocolName } from './controls'
 
-export async function homeLogs() {
+export async function showLog() {
   const reply = await here(apiGet('/home/logs'))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   sheet(
@@ -41,7 +41,7 @@ function actionText({ action, value }: DeviceLog) {
 
 function logRow(entry: DeviceLog) {
   const { device_name, src, result, created_at } = entry
-  const what = dotted(actionText(entry), homeProtoName(src))
+  const what = dotted(actionText(entry), protocolName(src))
   return row({
     title: device_name,
     text: result === 'ok' ? what : [what, result],

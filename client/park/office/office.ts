@@ -16,12 +16,12 @@ import { doNav, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { homeAssetBody, homeBoardBody } from './assets'
-import { homeCard } from './cards'
-import { homeAdd } from './device-form'
-import { homeCfgSet } from './integrations'
-import { homeLogs } from './log'
-import { homeTicketBody } from './tickets'
+import { assetsView, boardView } from './assets'
+import { deviceCard } from './cards'
+import { editDevice } from './device-form'
+import { openSettings } from './integrations'
+import { showLog } from './log'
+import { ticketsView } from './tickets'
 
 type Tab = 'dev' | 'asset' | 'board' | 'ticket'
 type Scope = 'all' | 'mine'
@@ -36,32 +36,31 @@ const TABS = [
 ] as const
 const LOADING = { asset: '加载设备台账…', board: '加载看板…', ticket: '加载工单…' }
 
-let HOME_TAB: Tab = 'dev'
-let HOME_SCOPE: Scope = 'all'
-let HOME_ROOM = ALL_ROOMS
+let openTab: Tab = 'dev'
+let chosenScope: Scope = 'all'
+let chosenRoom = ALL_ROOMS
 
 /** With a scope it opens on those devices; otherwise it opens as it was left. */
 export function vHome(scope?: Scope) {
   state.v = 'home'
-  if (scope) [HOME_TAB, HOME_SCOPE, HOME_ROOM] = ['dev', scope, ALL_ROOMS]
+  if (scope) [openTab, chosenScope, chosenRoom] = ['dev', scope, ALL_ROOMS]
   let screen: Shown
   /** Draws the open tab, unless that is the devices'. */
   let tabBody: (devices: OfficeDevice[]) => View = () => nothing
 
   async function homeTabGo(tab: Tab) {
-    HOME_TAB = tab
+    openTab = tab
     if (tab !== 'dev') tabBody = () => loading(LOADING[tab])
     screen.redraw()
     await loadTab()
   }
 
   async function loadTab() {
-    if (HOME_TAB === 'asset') await fill(apiGet('/home/assets'), (ledger) => homeAssetBody(ledger, loadTab))
-    else if (HOME_TAB === 'board')
-      await fill(apiGet('/home/board'), (board) => homeBoardBody(board, homeTabGo))
-    else if (HOME_TAB === 'ticket') {
+    if (openTab === 'asset') await fill(apiGet('/home/assets'), (ledger) => assetsView(ledger, loadTab))
+    else if (openTab === 'board') await fill(apiGet('/home/board'), (board) => boardView(board, homeTabGo))
+    else if (openTab === 'ticket') {
       const both = together(apiGet('/home/tickets?status=all'), apiGet('/home/ticket/stats'))
-      await fill(both, ([tickets, counts], devices) => homeTicketBody(tickets, counts, devices, loadTab))
+      await fill(both, ([tickets, counts], devices) => ticketsView(tickets, counts, devices, loadTab))
     }
   }
 
@@ -71,7 +70,7 @@ export function vHome(scope?: Scope) {
   ) {
     const reply = await newest('office tab', request)
     tabBody = (devices) =>
-      reply.ok ? draw(reply.data, devices) : failed(reply.msg || '加载失败', () => homeTabGo(HOME_TAB))
+      reply.ok ? draw(reply.data, devices) : failed(reply.msg || '加载失败', () => homeTabGo(openTab))
     screen.redraw()
   }
 
@@ -82,53 +81,53 @@ export function vHome(scope?: Scope) {
       return page({ back: ['返回工作台', () => doNav('wk')], title: '🏢 智能办公设备', sub }, content)
     },
     waiting: '正在读取设备…',
-    load: () => together(apiGet(`/home/devices?scope=${HOME_SCOPE}`), apiGet('/home/scenes')),
+    load: () => together(apiGet(`/home/devices?scope=${chosenScope}`), apiGet('/home/scenes')),
     content: ([devices, scenes]) =>
       html`${kpisInLine(
         kpi('设备总数', devices.length, '', '全部在册'),
         kpi('开启中', devices.filter(({ state }) => state.on).length, '', '正在运行', 'ok'),
         kpi('我的设备', countBound(devices), '', '个人专属'),
       )}
-      ${tabs(may('office.view') ? TABS : TABS.filter(([key]) => key === 'dev' || key === 'ticket'), HOME_TAB, homeTabGo)}
-      ${HOME_TAB === 'dev' ? homeDevBody(devices, scenes, screen) : tabBody(devices)}`,
+      ${tabs(may('office.view') ? TABS : TABS.filter(([key]) => key === 'dev' || key === 'ticket'), openTab, homeTabGo)}
+      ${openTab === 'dev' ? devicesView(devices, scenes, screen) : tabBody(devices)}`,
   })
-  return Promise.all([opened, homeTabGo(HOME_TAB)])
+  return Promise.all([opened, homeTabGo(openTab)])
 }
 
 const countBound = (devices: OfficeDevice[]) => devices.filter(({ owner_id }) => owner_id > 0).length
 
-function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
+function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
   const { reload, redraw } = screen
   const rooms = [...new Set([ALL_ROOMS, ...devices.map(({ room }) => room)])]
-  const listed = devices.filter(({ room }) => HOME_ROOM === ALL_ROOMS || room === HOME_ROOM)
+  const listed = devices.filter(({ room }) => chosenRoom === ALL_ROOMS || room === chosenRoom)
   const scopes = [
     ['all', '全部设备'],
     ['mine', `我的设备（${countBound(devices)}）`],
   ] as const
   return html`<div class="office-tools">
-      ${chips(scopes, HOME_SCOPE, (scope) => ((HOME_SCOPE = scope), reload()))}
+      ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), reload()))}
       <div class="buttons">
         ${ifMay(
           { role: 'admin' },
-          button('⚙ 接入设置', () => homeCfgSet(reload), 'small'),
+          button('⚙ 接入设置', () => openSettings(reload), 'small'),
         )}
         ${ifMay(
           'office.edit',
-          button('＋ 添加设备', () => homeAdd(undefined, reload, HOME_SCOPE === 'mine'), 'small main'),
+          button('＋ 添加设备', () => editDevice(undefined, reload, chosenScope === 'mine'), 'small main'),
         )}
-        ${button('📋 日志', homeLogs, 'small')}
+        ${button('📋 日志', showLog, 'small')}
       </div>
     </div>
-    ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => homeRunScene(id, reload) })))) : nothing}
+    ${scenes.length && may('office.view') ? card('场景', tiles(scenes.map(({ id, name, icon }) => ({ icon: icon || '🏢', label: name, open: () => runScene(id, reload) })))) : nothing}
     ${
       devices.length
-        ? html`${chips(asOptions(rooms), HOME_ROOM, (room) => ((HOME_ROOM = room), redraw()))}
-            <h2 class="office-title">${HOME_ROOM}（${listed.length}）</h2>
+        ? html`${chips(asOptions(rooms), chosenRoom, (room) => ((chosenRoom = room), redraw()))}
+            <h2 class="office-title">${chosenRoom}（${listed.length}）</h2>
             <div class="devices">
               ${repeat(
                 listed,
                 ({ id }) => id,
-                (device) => homeCard(device, screen),
+                (device) => deviceCard(device, screen),
               )}
             </div>`
         : card('', noDevices(reload))
@@ -144,7 +143,7 @@ function homeDevBody(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
 }
 
 function noDevices(reload: () => unknown) {
-  if (HOME_SCOPE === 'mine')
+  if (chosenScope === 'mine')
     return empty(
       html`<b>你还没有个人设备</b>
         <p>点「＋ 添加设备」绑定自己的台灯、插座等</p>`,
@@ -161,7 +160,7 @@ function noDevices(reload: () => unknown) {
   )
 }
 
-function homeRunScene(id: number, reload: () => unknown) {
+function runScene(id: number, reload: () => unknown) {
   return saved(apiPost('/home/scene/run', { id }), {
     failed: '执行失败',
     next: ({ count, warn }) => (

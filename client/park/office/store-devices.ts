@@ -17,7 +17,7 @@ import { backTo, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { homeCtrl, powerSwitch, type Send, slider } from './controls'
+import { controlDevice, powerSwitch, type Send, slider } from './controls'
 
 const ICONS: Record<string, string> = {
   light: '💡',
@@ -31,7 +31,7 @@ const ICONS: Record<string, string> = {
   camera: '📹',
 }
 
-let _SD_ROOM = ''
+let chosenRoom = ''
 
 export function vStoreDev() {
   state.v = 'storedev'
@@ -54,40 +54,40 @@ export function vStoreDev() {
       ),
     load: () => apiGet('/home/devices'),
     content: (devices, { redraw, reload }) =>
-      devices.length ? sdRenderDev(devices, redraw) : noDevices(reload),
+      devices.length ? devicesView(devices, redraw) : noDevices(reload),
   })
 }
 
-function sdRenderDev(devices: OfficeDevice[], redraw: () => void) {
+function devicesView(devices: OfficeDevice[], redraw: () => void) {
   const running = devices.filter(({ state }) => state.on).length
   const rooms = [...new Set(devices.map(({ room }) => room))]
-  const current = rooms.includes(_SD_ROOM) ? _SD_ROOM : rooms[0]!
+  const current = rooms.includes(chosenRoom) ? chosenRoom : rooms[0]!
   const inRoom = (name: string) => devices.filter(({ room }) => room === name)
   return html`<section class="card readings">
       <p><strong>${running}</strong>正在运行</p>
       <p><strong>${devices.length - running}</strong>已关闭</p>
       <p><strong>${devices.filter(({ online }) => online).length}</strong>在线</p>
-      ${ifMay('office.edit', button('＋ 添加', sdAddGuide, 'small main'))}
+      ${ifMay('office.edit', button('＋ 添加', showAddGuide, 'small main'))}
     </section>
     ${chips(
       rooms.map((room) => [room, `${room} ${inRoom(room).length}`] as const),
       current,
-      (room) => ((_SD_ROOM = room), redraw()),
+      (room) => ((chosenRoom = room), redraw()),
     )}
     <div class="devices">
       ${repeat(
         inRoom(current),
         ({ id }) => id,
-        (device) => sdCard(device, redraw),
+        (device) => deviceCard(device, redraw),
       )}
     </div>`
 }
 
-function sdCard(device: OfficeDevice, redraw: () => void) {
+function deviceCard(device: OfficeDevice, redraw: () => void) {
   const { name, type, room, online, protocol, state } = device
   const send: Send = async (order) => {
     const stillShown = screenNow()
-    const warn = await homeCtrl(device, order, '控制失败')
+    const warn = await controlDevice(device, order, '控制失败')
     if (warn && order.value !== undefined) toast(warn, false)
     if (stillShown()) redraw()
   }
@@ -147,14 +147,14 @@ function noDevices(reload: () => unknown) {
       html`<b>还没有接入设备</b>
         <p>智能灯、空调伴侣、开关插座接进来<br />手机就能一键开关</p>`,
       html`<div class="buttons">
-        ${ifMay('office.edit', button('先看演示', sdDemo, '', '生成演示设备…'))}${ifMay('office.edit', button('接入设备', sdAddGuide, 'main'))}
+        ${ifMay('office.edit', button('先看演示', sdDemo, '', '生成演示设备…'))}${ifMay('office.edit', button('接入设备', showAddGuide, 'main'))}
       </div>`,
       '💡',
     ),
   )
 }
 
-function sdAddGuide() {
+function showAddGuide() {
   sheet(
     '接入店面设备',
     ({ close }) =>

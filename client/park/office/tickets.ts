@@ -19,7 +19,7 @@ import { dialog } from '../parts'
 const LEVEL_COLOURS = { 高: 'red', 中: 'amber', 低: 'gray' } as const
 const MOVE_LABELS = { 处理中: '接单处理', 已解决: '标记已解决', 已关闭: '关闭' }
 
-export function homeTicketBody(
+export function ticketsView(
   tickets: Ticket[],
   counts: Record<TicketStatus, number>,
   devices: OfficeDevice[],
@@ -30,7 +30,7 @@ export function homeTicketBody(
       kpi('处理中', counts.处理中, '', '进行中', 'wn'),
       kpi('已解决', counts.已解决, '', '已完成', 'ok'),
     )}
-    ${button('＋ 我要报修', () => homeTicketNew(devices, reload), 'main')}
+    ${button('＋ 我要报修', () => openTicketForm(devices, reload), 'main')}
     <div class="office-tickets">
       ${
         tickets.length
@@ -80,12 +80,12 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     ].filter(Boolean),
     end: [tag(status, colour), tag(`${level}级`, LEVEL_COLOURS[level])],
     buttons: moves.length
-      ? moves.map((next) => button(MOVE_LABELS[next], () => homeTicketHandle(id, next, reload), 'small'))
+      ? moves.map((next) => button(MOVE_LABELS[next], () => moveTicket(id, next, reload), 'small'))
       : undefined,
   })
 }
 
-function homeTicketNew(devices: OfficeDevice[], reload: () => unknown) {
+function openTicketForm(devices: OfficeDevice[], reload: () => unknown) {
   const choices = devices.map(({ id, name, room }): [number, string] => [id, `${name}（${room}）`])
   const levels = [
     ['低', '低 — 不影响使用'],
@@ -112,7 +112,7 @@ function homeTicketNew(devices: OfficeDevice[], reload: () => unknown) {
   )
 }
 
-async function homeTicketHandle(id: number, status: TicketMove['status'], reload: () => unknown) {
+async function moveTicket(id: number, status: TicketMove['status'], reload: () => unknown) {
   const note = await askText(
     status === '已解决' ? '处理说明（如：更换面板模块，已恢复正常）' : '备注（可选）',
   )

@@ -11,7 +11,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, leaving, screenNow, show } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { homeProtoTest, homeTuyaSync, outcomeView, tuyaAuthCode, tuyaSecretHint } from './connecting'
+import { outcomeView, syncTuya, testProtocol, tuyaAuthCode, tuyaSecretHint } from './connecting'
 
 const REGIONS = [
   ['cn', '中国区（cn）— 国内设备选这个'],
@@ -67,11 +67,11 @@ function guideFor(stored: Integrations, redraw: () => void) {
       const { ok, msg } = await settled(apiPost('/home/config/save', keys.edit()))
       if (!ok || !doTest) return tell('result', outcomeView({ ok, text: ok ? '已保存' : msg || '保存失败' }))
       tell('result', callout('正在连接涂鸦云…', 'gray'))
-      const test = await homeProtoTest('tuya')
+      const test = await testProtocol('tuya')
       if (!test.ok) return tell('result', outcomeView(test))
       const passed = outcomeView({ ok: true, text: `${test.text}\n连接成功，正在同步设备…` })
       tell('result', passed)
-      const sync = await homeTuyaSync((msg) => `同步失败：${msg}`)
+      const sync = await syncTuya((msg) => `同步失败：${msg}`)
       tell('result', [passed, outcomeView(sync)])
       if (!sync.ok || !stillShown()) return
       const timer = setTimeout(() => show('vStoreDev'), 1200)
@@ -85,7 +85,7 @@ function guideFor(stored: Integrations, redraw: () => void) {
         html`<p>用手机号注册，大约 1 分钟，身份选「开发者」。</p>`,
         actions(
           button(`打开 ${stored.tuya_console.replace(/^https?:\/\//, '')} 去注册`, () =>
-            tuyaOpen(stored.tuya_console),
+            openConsole(stored.tuya_console),
           ),
         ),
       ])}
@@ -127,7 +127,7 @@ const step = (number: number, colour: Colour, title: string, body: View) =>
   card(html`<i class="step ${colour}">${number}</i>${title}`, body)
 
 /** An app's page view may refuse new windows, so the address is copied too. */
-function tuyaOpen(address: string) {
+function openConsole(address: string) {
   open(safeUrl(address), '_blank', 'noopener')
   return copyText(address, '链接已复制，可在浏览器打开')
 }

@@ -1,7 +1,7 @@
 /** A shop's operating costs: the month at a glance, purchases, fixed expenses and the trend. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
-import { round, sum, yuan } from '../../../api/money'
+import { percent, round, sum, yuan } from '../../../api/money'
 import type { CostMonth, CostOverview, Expense, Purchase } from '../../../api/park/store'
 import { COST_KINDS, type CostKind, EXPENSE_KINDS, type ExpenseKind } from '../../../api/park/store/rules'
 import { actions, busy, button } from '../../kit/buttons'
@@ -52,36 +52,36 @@ const ICONS: Record<ExpenseKind, string> = {
 
 // The screen opens again at the tab that was chosen last, but always in this month: else rent that is paid today
 // would be entered in the month that was looked at last.
-let _SC_TAB: Tab = 'overview'
-let _SC_MONTH = ''
+let openTab: Tab = 'overview'
+let shownMonth = ''
 
 export function vStoreCost() {
   state.v = 'storecost'
-  _SC_MONTH = ymd().slice(0, 7)
-  return scReload()
+  shownMonth = ymd().slice(0, 7)
+  return reload()
 }
 
-function scReload(tab = _SC_TAB): Promise<void> {
-  _SC_TAB = tab
+function reload(tab = openTab): Promise<void> {
+  openTab = tab
   const shown = <Data>(load: () => Promise<Reply<Data>>, content: (data: Data) => View) =>
     service({ frame, load, content })
-  if (tab === 'overview') return shown(() => apiGet(`/store/cost/overview?month=${_SC_MONTH}`), overview)
-  if (tab === 'purchase') return shown(() => apiGet(`/store/cost/purchases?month=${_SC_MONTH}`), purchases)
-  if (tab === 'expense') return shown(() => apiGet(`/store/cost/expenses?month=${_SC_MONTH}`), expenses)
+  if (tab === 'overview') return shown(() => apiGet(`/store/cost/overview?month=${shownMonth}`), overview)
+  if (tab === 'purchase') return shown(() => apiGet(`/store/cost/purchases?month=${shownMonth}`), purchases)
+  if (tab === 'expense') return shown(() => apiGet(`/store/cost/expenses?month=${shownMonth}`), expenses)
   return shown(() => apiGet('/store/cost/trend'), trend)
 }
 
 function frame(content: View) {
   const choose = (month: string) => {
-    _SC_MONTH = month
-    void scReload()
+    shownMonth = month
+    void reload()
   }
   return page(
     { back: backTo('返回工作台', 'vStoreDash'), title: '💰 经营成本', sub: '原料 · 房租 · 水电燃气 · 人工' },
     html`<div class="store-tools">
-      ${monthChoice('月份', _SC_MONTH, choose)} ${ifMay('store.edit', button('示例数据', scDemo))}
+      ${monthChoice('月份', shownMonth, choose)} ${ifMay('store.edit', button('示例数据', addSamples))}
     </div>`,
-    tabs(TABS, _SC_TAB, scReload),
+    tabs(TABS, openTab, reload),
     content,
   )
 }
@@ -100,7 +100,7 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
   const shares = (Object.keys(COST_KINDS) as CostKind[]).flatMap((kind) => {
     const amount = byCat[kind]
     if (!amount) return []
-    const share = cost > 0 ? round((amount / cost) * 100, 0) : 0
+    const share = percent(amount, cost)
     return barRow(COST_KINDS[kind], share, 100, COLOURS[kind], `${yuan(amount)} · ${share}%`)
   })
   return [
@@ -121,8 +121,8 @@ function overview({ total: cost, revenue, gross, grossRate, unitCost, byCat }: C
     ifMay(
       'store.edit',
       actions(
-        button('＋ 记一笔采购', () => scReload('purchase'), 'main'),
-        button('＋ 记固定支出', () => scReload('expense')),
+        button('＋ 记一笔采购', () => reload('purchase'), 'main'),
+        button('＋ 记固定支出', () => reload('expense')),
       ),
     ),
   ]
@@ -135,7 +135,7 @@ function purchases({ list }: { list: Purchase[] }) {
       sum(list, ({ amount }) => amount),
       ifMay(
         'store.edit',
-        button('＋ 新增采购', () => scPurForm(), 'main'),
+        button('＋ 新增采购', () => openPurchaseForm(), 'main'),
       ),
     ),
     rows(
@@ -144,7 +144,7 @@ function purchases({ list }: { list: Purchase[] }) {
         row({
           title: html`${item} ${qty ? html`<small class="note">${qty}${unit} × ¥${price}</small>` : nothing}`,
           text: supplier ? `${pdate} · ${supplier}` : pdate,
-          end: amountAndDelete(amount, item, () => scPurDel(id)),
+          end: amountAndDelete(amount, item, () => deletePurchase(id)),
         }),
       '本月还没有采购记录',
     ),
@@ -158,7 +158,7 @@ function expenses({ list }: { list: Expense[] }) {
       sum(list, ({ amount }) => amount),
       ifMay(
         'store.edit',
-        button('＋ 新增', () => scExpForm(), 'main'),
+        button('＋ 新增', () => openExpenseForm(), 'main'),
       ),
     ),
     rows(
@@ -168,7 +168,7 @@ function expenses({ list }: { list: Expense[] }) {
           icon: ICONS[category],
           title: COST_KINDS[category],
           text: note,
-          end: amountAndDelete(amount, COST_KINDS[category], () => scExpDel(id)),
+          end: amountAndDelete(amount, COST_KINDS[category], () => deleteExpense(id)),
         }),
       empty('还没有记录固定支出', html`<p>房租、水电燃气、员工工资都在这里记</p>`),
     ),
@@ -189,8 +189,7 @@ function amountAndDelete(amount: number, name: string, remove: () => unknown) {
 
 function trend({ list }: { list: CostMonth[] }) {
   const scale = Math.max(1, ...list.flatMap(({ cost, revenue }) => [cost, revenue]))
-  const height = (amount: number, least: number) =>
-    `height: ${Math.max(least, round((amount / scale) * 100, 0))}%`
+  const height = (amount: number, least: number) => `height: ${Math.max(least, percent(amount, scale))}%`
   const groups = list.map(
     ({ month, cost, revenue }) =>
       html`<div>
@@ -219,7 +218,7 @@ function trend({ list }: { list: CostMonth[] }) {
   ]
 }
 
-function scPurForm() {
+function openPurchaseForm() {
   let factors = ''
   const purchase = form(
     {
@@ -245,14 +244,14 @@ function scPurForm() {
         saved(apiPost('/store/cost/purchase/save', { ...texts, qty, price, amount }), {
           done: '已记录',
           failed: '保存失败',
-          next: () => (box.close(), scReload()),
+          next: () => (box.close(), reload()),
         }),
       ),
     { id: 'store' },
   )
 }
 
-function scExpForm() {
+function openExpenseForm() {
   const kinds = EXPENSE_KINDS.map((kind) => [kind, `${ICONS[kind]} ${COST_KINDS[kind]}`] as const)
   const expense = form({
     category: field.one('类别', kinds, { value: 'rent', required: true }),
@@ -261,7 +260,7 @@ function scExpForm() {
       required: true,
       check: (amount) => !amount && '请填写金额',
     }),
-    ymonth: field.month('月份', { value: _SC_MONTH, required: true }),
+    ymonth: field.month('月份', { value: shownMonth, required: true }),
     note: field.text('备注', { hint: '选填，如：12月房租', max: 200 }),
   })
   sheet(
@@ -271,32 +270,32 @@ function scExpForm() {
         saved(apiPost('/store/cost/expense/save', values), {
           done: '已记录',
           failed: '保存失败',
-          next: () => ((_SC_MONTH = values.ymonth), box.close(), scReload()),
+          next: () => ((shownMonth = values.ymonth), box.close(), reload()),
         }),
       ),
     { id: 'store' },
   )
 }
 
-async function scPurDel(id: number) {
+async function deletePurchase(id: number) {
   if (!(await ask('删除这条采购记录？'))) return
   const done = ({ short }: { short: number }) =>
     short ? `已删除，其中 ${short} 已出库，未能从库存扣回` : '已删除'
   await here(saved(apiPost('/store/cost/purchase/del', { id }), { done, failed: '删除失败' }))
-  await scReload()
+  await reload()
 }
 
-async function scExpDel(id: number) {
+async function deleteExpense(id: number) {
   if (!(await ask('删除这条记录？'))) return
   await here(saved(apiPost('/store/cost/expense/del', { id }), { done: '已删除', failed: '删除失败' }))
-  await scReload()
+  await reload()
 }
 
-async function scDemo() {
+async function addSamples() {
   if (!(await ask('生成一套演示成本数据？（本月采购 6 笔 + 固定支出 6 项）'))) return
   await saved(apiPost('/store/cost/demo'), {
     failed: '生成失败',
     next: ({ skipped }) =>
-      skipped ? toast('已有数据，未重复生成', false) : (toast('已生成演示数据'), scReload()),
+      skipped ? toast('已有数据，未重复生成', false) : (toast('已生成演示数据'), reload()),
   })
 }

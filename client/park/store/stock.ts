@@ -20,8 +20,8 @@ import { state } from '../../shell/state'
 import './store.css'
 
 // The filters stay when the screen is left.
-let _ST_KW = ''
-let _ST_ONLYWARN = false
+let searched = ''
+let onlyWarned = false
 
 type Reload = () => Promise<void>
 
@@ -35,8 +35,8 @@ export function vStoreStock() {
         ifMay(
           'store.edit',
           actionBar(
-            button('＋ 新增品类', () => stForm(reload), 'main'),
-            button('从采购单生成', () => stFromPurchase(reload)),
+            button('＋ 新增品类', () => openItemForm(reload), 'main'),
+            button('从采购单生成', () => bookFromPurchases(reload)),
           ),
         ),
       ),
@@ -48,18 +48,18 @@ export function vStoreStock() {
         kpi('库存总值', yuan(totalVal)),
       ),
       html`<div class="store-tools">
-        ${search(_ST_KW, '搜索名称', (text) => ((_ST_KW = text), redraw()))}
+        ${search(searched, '搜索名称', (text) => ((searched = text), redraw()))}
         <button
           type="button"
           class="btn"
-          aria-pressed=${_ST_ONLYWARN}
-          @click=${() => ((_ST_ONLYWARN = !_ST_ONLYWARN), redraw())}
+          aria-pressed=${onlyWarned}
+          @click=${() => ((onlyWarned = !onlyWarned), redraw())}
         >
           ⚠ 预警
         </button>
       </div>`,
       rows(
-        list.filter((item) => item.name.includes(_ST_KW.trim()) && (!_ST_ONLYWARN || isWarned(item))),
+        list.filter((item) => item.name.includes(searched.trim()) && (!onlyWarned || isWarned(item))),
         (item) => itemRow(item, reload),
         empty(
           kinds ? '没有匹配的品类' : '还没有库存品类',
@@ -83,11 +83,11 @@ function itemRow(item: StoreItem, reload: Reload) {
     title: item.name,
     mark: isWarned(item) ? tag('缺', 'red') : nothing,
     text: html`<span class="lines">${detail.filter(Boolean).join('')}</span>`,
-    open: () => stLogs(item),
+    open: () => showMoves(item),
     buttons: may('store.edit') && [
-      button('入', () => stIn(item, reload), 'small'),
-      button('出', () => stOut(item, reload), 'small'),
-      button('盘', () => stCheck(item, reload), 'small'),
+      button('入', () => bookIn(item, reload), 'small'),
+      button('出', () => bookOut(item, reload), 'small'),
+      button('盘', () => countItem(item, reload), 'small'),
     ],
   })
 }
@@ -102,7 +102,7 @@ function entrySheet(title: string, line: string, reload: Reload, view: (next: ()
 const quantity = (label: string) =>
   field.number(label, { required: '请填写数量', min: 0, check: (qty) => !round(qty, 3) && '请填写数量' })
 
-function stForm(reload: Reload) {
+function openItemForm(reload: Reload) {
   const item = form({
     name: field.text('名称', { hint: '如：五花肉 / 可乐', required: true, max: 60 }),
     unit: field.text('单位', { value: '斤', max: 10 }),
@@ -119,7 +119,7 @@ function stForm(reload: Reload) {
   )
 }
 
-function stIn({ name, unit }: StoreItem, reload: Reload) {
+function bookIn({ name, unit }: StoreItem, reload: Reload) {
   const receipt = form({
     qty: quantity('数量'),
     price: field.number('单价', { min: 0 }),
@@ -136,7 +136,7 @@ function stIn({ name, unit }: StoreItem, reload: Reload) {
   )
 }
 
-function stOut({ id, name, unit, qty }: StoreItem, reload: Reload) {
+function bookOut({ id, name, unit, qty }: StoreItem, reload: Reload) {
   const issue = form({
     qty: quantity('出库数量'),
     note: field.text('用途', { hint: '如：今日备料 / 报损', max: 200 }),
@@ -148,7 +148,7 @@ function stOut({ id, name, unit, qty }: StoreItem, reload: Reload) {
   )
 }
 
-function stCheck({ id, name, qty }: StoreItem, reload: Reload) {
+function countItem({ id, name, qty }: StoreItem, reload: Reload) {
   const count = form({
     qty: field.number('实际数量', { value: qty, required: true, min: 0 }),
     note: field.text('备注', { hint: '差异说明（选填）', max: 200 }),
@@ -162,7 +162,7 @@ function stCheck({ id, name, qty }: StoreItem, reload: Reload) {
   )
 }
 
-async function stLogs({ id, name }: StoreItem) {
+async function showMoves({ id, name }: StoreItem) {
   const reply = await here(apiGet(`/store/stock/logs?id=${id}`))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   sheet(
@@ -186,7 +186,7 @@ function moveRow({ ltype, qty, note, t, after_qty }: StoreMove) {
   })
 }
 
-async function stFromPurchase(reload: Reload) {
+async function bookFromPurchases(reload: Reload) {
   if (!(await ask('把采购单里出现过的原料全部建进库存台账？已存在的会跳过。'))) return
   await saved(apiPost('/store/stock/frompurchase'), {
     done: ({ created }) => `新建 ${created} 个品类`,

@@ -12,7 +12,7 @@ import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -32,14 +32,14 @@ const KINDS = {
 } satisfies Record<FieldKind, object>
 
 /** The kind that was last shown. */
-let _opsKind: FieldKind = 'pick'
+let openKind: FieldKind = 'pick'
 
 /** The assistant also names two kinds that have screens of their own. */
 export async function vFieldOps(asked = '') {
   if (asked === 'report' || asked === 'leave') return nav(asked)
   state.v = 'fieldops'
-  if (Object.hasOwn(KINDS, asked)) _opsKind = asked as FieldKind
-  const kind = _opsKind
+  if (Object.hasOwn(KINDS, asked)) openKind = asked as FieldKind
+  const kind = openKind
 
   const lists = ownAndWaiting<FieldRecord>(
     (query) => apiGet(`/ops/list?${query}`),
@@ -87,7 +87,7 @@ function logForm(save: Save) {
     note: field.text('今天做了什么', {
       lines: 4,
       max: 1000,
-      hint: _indT('今天做了什么？例如：上午领了2卷铜版纸，下午完成印刷5万张，机器换卷1次'),
+      hint: worded('今天做了什么？例如：上午领了2卷铜版纸，下午完成印刷5万张，机器换卷1次'),
     }),
     hours: field.number('工时', { hint: '工时(小时)', min: 0 }),
   })
@@ -103,7 +103,7 @@ function goodsForm(kind: FieldKind, save: Save) {
   const goods = form(
     {
       mat_name: field.text('物料名称', {
-        hint: _indT('物料名称，如 铜版纸 250g（可从下拉选）'),
+        hint: worded('物料名称，如 铜版纸 250g（可从下拉选）'),
         max: 100,
         suggest: () =>
           WSTOCK.map(({ name, sku, qty, unit }) => [name, `${sku} 库存 ${fmt(qty)}${unit}`] as const),

@@ -74,14 +74,14 @@ function waitingCard(request: PickRequest) {
       ]),
       ifMay(
         'wms.edit',
-        button('✓ 确认发料并扣库存', () => pkIssue(no), 'main'),
+        button('✓ 确认发料并扣库存', () => issue(no), 'main'),
       ),
     ),
     pickTag(request),
   )
 }
 
-async function pkIssue(no: string) {
+async function issue(no: string) {
   const request = apiPost('/floor/pick/issue', { no })
   const done = ({ vno }: { vno: string }) =>
     `已发料：${no}，${vno ? `已自动生成凭证 ${vno}（已记账）` : '领料已发出（未匹配到单价，未自动记账）'}`

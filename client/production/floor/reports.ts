@@ -11,7 +11,7 @@ import { type Parts, part } from '../../kit/drawing'
 import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -63,7 +63,7 @@ export async function vReport(filledIn?: number) {
   const [first] = [...jobs].find(([, { op }]) => !op.isDone) ?? [...jobs][0] ?? []
   const other = form({
     job: field.select('工序', choices, first ? { value: first, none: false } : { none: '暂无工序' }),
-    remark: field.text('备注', { hint: _indT('备注（选填，如换卷/调色）'), max: 200 }),
+    remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
   /** What stands under the forms while the older work orders are missing from the choice. */

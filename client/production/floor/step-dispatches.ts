@@ -15,34 +15,34 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { ROUTINGS, rtOf } from '../structure/records'
+import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { loadWorkers, workerChoices, WORKERS } from './people'
-import { DISPATCH } from './records'
+import { STEP_DISPATCHES } from './records'
 
 export async function vStepDispatch() {
   state.v = 'stepdispatch'
-  await ready([DISPATCH])
-  const people = new Set(DISPATCH.flatMap(({ members }) => members.map(({ id }) => id)))
+  await ready([STEP_DISPATCHES])
+  const people = new Set(STEP_DISPATCHES.flatMap(({ members }) => members.map(({ id }) => id)))
   c(
     page(
       { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
       kpis(
-        kpi('派工单', fmt(DISPATCH.length), '单', '累计'),
+        kpi('派工单', fmt(STEP_DISPATCHES.length), '单', '累计'),
         kpi(
           '未完成',
-          fmt(DISPATCH.filter(({ st }) => STEP_DISPATCH_STATES[st].open).length),
+          fmt(STEP_DISPATCHES.filter(({ st }) => STEP_DISPATCH_STATES[st].open).length),
           '单',
           '待开工+进行中',
         ),
-        kpi('工资合计', yuan(round(sum(DISPATCH, ({ wage }) => wage))), '', '派工预算'),
+        kpi('工资合计', yuan(round(sum(STEP_DISPATCHES, ({ wage }) => wage))), '', '派工预算'),
         kpi('涉及人数', people.size, '人', '去重'),
       ),
       ifMay(
         PLANNING,
         button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main'),
       ),
-      rows(DISPATCH.toReversed(), orderRow, '暂无派工单'),
+      rows(STEP_DISPATCHES.toReversed(), orderRow, '暂无派工单'),
     ),
   )
 }
@@ -72,7 +72,7 @@ function orderRow(order: StepDispatch) {
 }
 
 /** The routing that was last chosen in the form. */
-let dpRt = ''
+let chosenRouting = ''
 
 export async function vStepDispatchNew() {
   state.v = 'stepdispatchnew'
@@ -83,10 +83,10 @@ export async function vStepDispatchNew() {
   }
   if (!may(PLANNING)) return c(page(head, locked('派工由主管安排')))
   await ready([ROUTINGS], loadWorkers())
-  dpRt = (rtOf(dpRt) ?? ROUTINGS[0])?.code ?? ''
+  chosenRouting = (routingOf(chosenRouting) ?? ROUTINGS[0])?.code ?? ''
 
   const manned = () =>
-    (rtOf(dpRt)?.steps ?? [])
+    (routingOf(chosenRouting)?.steps ?? [])
       .filter(({ workMode }) => workMode !== '自动')
       .map((step) => {
         const crew = step.labor ? ` · ${step.labor.n}人` : ''
@@ -96,8 +96,8 @@ export async function vStepDispatchNew() {
   const order = form(
     {
       rt: field.select('工艺路线', routings, {
-        value: dpRt || undefined,
-        none: dpRt ? false : '还没有工艺路线',
+        value: chosenRouting || undefined,
+        none: chosenRouting ? false : '还没有工艺路线',
       }),
       step: field.select('派哪道工序（自动工序无需派人）', manned, {
         value: manned()[0]?.[0],
@@ -109,8 +109,8 @@ export async function vStepDispatchNew() {
       members: field.many('派给谁（可多选）', workerChoices),
     },
     ({ rt = '' }) => {
-      if (rt === dpRt) return
-      dpRt = rt
+      if (rt === chosenRouting) return
+      chosenRouting = rt
       order.set({ step: manned()[0]?.[0], members: [] })
     },
   )
@@ -123,7 +123,14 @@ export async function vStepDispatchNew() {
     '下发派工单',
     ({ step, qty = 0, hours = 0, plan, members }) =>
       saved(
-        apiPost('/floor/dispatch/save', { rt: dpRt, step, qty: Math.max(0, qty), hours, plan, members }),
+        apiPost('/floor/dispatch/save', {
+          rt: chosenRouting,
+          step,
+          qty: Math.max(0, qty),
+          hours,
+          plan,
+          members,
+        }),
         {
           done: ({ no }) => `派工单已下发：${no}`,
           next: () => show('vStepDispatch'),

@@ -1,6 +1,6 @@
 /** What the screens of one line begin with. */
-import { SHIFT_HOURS } from '../../../api/production/materials/line-rules'
-import type { FedLine } from '../../../api/production/materials/lines'
+import { SHIFT_HOURS } from '../../../api/production/materials/running/rules'
+import type { FedLine } from '../../../api/production/materials/running/lines'
 import { field, form } from '../../kit/form'
 import { card, empty, page } from '../../kit/page'
 import { inIndustryWords } from '../../shell/mirrors'

@@ -1,8 +1,8 @@
 /** What several screens of the material side draw alike. */
 import { html } from 'lit-html'
 import { round } from '../../../api/money'
-import type { FinishedGood } from '../../../api/production/materials/assembly-routings'
-import type { RunState } from '../../../api/production/materials/line-rules'
+import type { FinishedGood } from '../../../api/production/materials/assembly/routings'
+import type { RunState } from '../../../api/production/materials/running/rules'
 import { fmt, toned } from '../../kit/figures'
 import { card, empty, type View } from '../../kit/page'
 import { backTo } from '../../shell/routing'

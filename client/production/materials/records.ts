@@ -1,5 +1,5 @@
 /** The states of the lines' steps, and the assembly routings, as this page sees them. */
-import { type RunState, stepKey } from '../../../api/production/materials/line-rules'
+import { type RunState, stepKey } from '../../../api/production/materials/running/rules'
 import type { LineStep } from '../../../api/production/structure/lines'
 import type { Colour } from '../../kit/colours'
 import { mirror } from '../../shell/mirrors'
@@ -17,7 +17,7 @@ declare module '../../shell/state' {
 }
 
 export const STEP_RUN_STATE = mirror('stepStates')
-export const ASM_ROUTINGS = mirror('assemblyRoutings')
+export const ASSEMBLY_ROUTINGS = mirror('assemblyRoutings')
 
 export const RUN_COLOURS: Record<RunState, Colour> = { 运行: 'green', 待机: 'gray', 异常: 'red' }
 

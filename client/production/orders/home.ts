@@ -4,7 +4,7 @@ import { doneBy } from '../../../api/production/floor/step-codes'
 import type { Counts } from '../../../api/production/orders/overviews'
 import { isRunning, percentDone } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { lineCap } from '../../../api/production/structure/line-rules'
+import { lineCapacity } from '../../../api/production/structure/line-rules'
 import type { Line } from '../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../api/production/structure/routing-rules'
 import { button, link } from '../../kit/buttons'
@@ -13,7 +13,7 @@ import { fmt, kpi, kpisInLine, toned } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { myUser } from '../../shell/company'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -21,12 +21,12 @@ import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
-import { lineOf, LINES, ROUTINGS, rtOf } from '../structure/records'
+import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
-import { QC_LOG } from '../../equipment/quality/records'
+import { QUALITY_LOG } from '../../equipment/quality/records'
 import { entries, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
-import { FIN, MAT_INV, PROD_ORDERS, SEMI } from './schedule/records'
+import { FINISHED_GOODS, LOCAL_MATERIALS, PLANNED_ORDERS, SEMI_FINISHED } from './schedule/records'
 
 export async function vMes() {
   const [counts, running, industry] = await ready(
@@ -49,13 +49,18 @@ export async function vMes() {
           leads && [
             '📋',
             '生产排程',
-            `工单 · 排产看板 · 产能统计 · ${PROD_ORDERS.length} 工单`,
+            `工单 · 排产看板 · 产能统计 · 本机 ${PLANNED_ORDERS.length} 工单`,
             'vSchedHome',
           ],
-          leads && ['📦', '物料库存', `原料管理 · 入出库 · 库存预警 · ${MAT_INV.length} 种`, 'vMatHome'],
-          leads && ['🔍', '生产质检', `批次 · 合格率 · 返工 · ${QC_LOG.length} 条`, 'vQCHome'],
-          leads && ['📦', '成品库存', `成品入库 · 出库 · ${FIN.length} 种`, 'vFinHome'],
-          leads && ['🧩', '半成品仓', `线边在制 · 待组装 · ${SEMI.length} 种`, 'vSemiHome'],
+          leads && [
+            '📦',
+            '物料库存',
+            `原料管理 · 入出库 · 库存预警 · 本机 ${LOCAL_MATERIALS.length} 种`,
+            'vMatHome',
+          ],
+          leads && ['🔍', '生产质检', `批次 · 合格率 · 返工 · 本机 ${QUALITY_LOG.length} 条`, 'vQCHome'],
+          leads && ['📦', '成品库存', `成品入库 · 出库 · 本机 ${FINISHED_GOODS.length} 种`, 'vFinHome'],
+          leads && ['🧩', '半成品仓', `线边在制 · 待组装 · 本机 ${SEMI_FINISHED.length} 种`, 'vSemiHome'],
         ]),
         linePanel(draw),
         tools(),
@@ -102,7 +107,7 @@ function strip(line: Line) {
   const count = (wanted: string) => states.filter((st) => st === wanted).length
   const boxes = line.steps.map((step, at) => {
     const st = states[at]!
-    const kind = lineStepOutKind(step, doneBy(step, rtOf)?.step)
+    const kind = lineStepOutKind(step, doneBy(step, routingOf)?.step)
     const output = { none: '仅加工', semi: '→ 半成品', finished: '→ 成品' }[kind]
     return html`${at ? '→' : nothing}
       <button class=${RUN_COLOURS[st]} @click=${() => show('vStepAction', line.id, step.id)}>
@@ -113,7 +118,7 @@ function strip(line: Line) {
   return html`<div class="scroll wo-strip">${boxes}</div>
     <p class="note">
       ${toned(`● 运行 ${count('运行')}`, 'green')} ${toned(`● 异常 ${count('异常')}`, 'red')} 产能
-      ${fmt(lineCap(line, 8))}/8h
+      ${fmt(lineCapacity(line, 8))}/8h
     </p>`
 }
 
@@ -133,7 +138,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
         [
           ['工单', ({ no }) => no],
           ['工序', (each) => current(each)?.name],
-          [_indT('机台'), (each) => current(each)?.machine ?? each.machine],
+          [worded('机台'), (each) => current(each)?.machine ?? each.machine],
           ['进度', (each) => `${percentDone(current(each) ?? each)}%`, 'n'],
           ['状态', statusTag],
         ],

@@ -9,7 +9,7 @@ import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
@@ -80,7 +80,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
           ),
         'n',
       ],
-      [_indT('机台/班组'), ({ machine, team }) => named(machine, team)],
+      [worded('机台/班组'), ({ machine, team }) => named(machine, team)],
       ['交期', ({ due }) => shortDate(due)],
       ['状态', statusTag],
       ['操作', nextSteps, 'acts'],

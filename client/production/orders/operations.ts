@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { userOf } from '../../../api/production/floor/crews'
-import { isRunning, OP_TPL, percentDone } from '../../../api/production/orders/rules'
+import { isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import { link, links } from '../../kit/buttons'
@@ -13,7 +13,7 @@ import { form } from '../../kit/form'
 import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../../api/numbers'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -32,8 +32,8 @@ type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void
 export async function vWoOps(woNo: string) {
   let [workOrder] = await ready([LINES], loadWorkOrder(woNo), loadWorkers())
   const next = form({
-    name: firstOf('工序名称', inOwnWords(OP_TPL)),
-    machine: firstOf(_indT('机台'), [...machineChoices(), ['—', '—']]),
+    name: firstOf('工序名称', inOwnWords(USUAL_OPERATIONS)),
+    machine: firstOf(worded('机台'), [...machineChoices(), ['—', '—']]),
     owner: firstOf('负责人', workerChoices()),
     qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),
   })
@@ -64,7 +64,7 @@ export async function vWoOps(woNo: string) {
             '添加工序',
             next.view('＋ 添加工序', ({ owner, ...values }) => {
               const worker = WORKERS.find(({ id }) => id === owner)!
-              return opAdd({ no: woNo, ...values, owner: worker.name, ownerId: userOf(worker) }, act)
+              return addOperation({ no: woNo, ...values, owner: worker.name, ownerId: userOf(worker) }, act)
             }),
           ),
         ),
@@ -92,16 +92,19 @@ function route({ no, ops }: WorkOrder, act: Act) {
         ? op.st
         : links(
             isRunning(op)
-              ? [link('报工', () => opReport2(no, op, act)), link('完工', () => opDone(no, op, act))]
-              : link('开工', () => opStart(no, op, act)),
-            link('删', () => opDel(no, op, act)),
+              ? [
+                  link('报工', () => reportOperation(no, op, act)),
+                  link('完工', () => finishOperation(no, op, act)),
+                ]
+              : link('开工', () => startOperation(no, op, act)),
+            link('删', () => deleteOperation(no, op, act)),
           )
   return table(
     ops,
     [
       ['序', (op) => html`<span class=${isRunning(op) ? 'wo-running' : ''}>${op.seq}</span>`],
       ['工序', ({ name }) => name, 'name'],
-      [_indT('机台'), ({ machine }) => machine],
+      [worded('机台'), ({ machine }) => machine],
       ['负责人', ({ owner }) => owner],
       [
         '计划/完成',
@@ -116,25 +119,25 @@ function route({ no, ops }: WorkOrder, act: Act) {
   )
 }
 
-function opAdd(operation: NewOperation, act: Act) {
+function addOperation(operation: NewOperation, act: Act) {
   return act(apiPost('/prod/op/add', operation), ({ ops }) => {
     const { seq, name, machine, owner } = ops.at(-1)!
-    return `已添加工序\n第 ${seq} 道：${name}\n${_indT('机台')}：${machine}\n负责人：${owner}`
+    return `已添加工序\n第 ${seq} 道：${name}\n${worded('机台')}：${machine}\n负责人：${owner}`
   })
 }
 
-async function opDel(no: string, { id, seq }: Operation, act: Act) {
+async function deleteOperation(no: string, { id, seq }: Operation, act: Act) {
   if (await ask(`删除第 ${seq} 道工序？`)) await act(apiPost('/prod/op/del', { no, id }))
 }
 
-function opStart(no: string, { id }: Operation, act: Act) {
+function startOperation(no: string, { id }: Operation, act: Act) {
   return act(apiPost('/prod/op/start', { no, id }), (now) => {
     const { seq, name, owner } = opOf(now, id)
     return `工序已开工\n第 ${seq} 道：${name}\n负责人：${owner}`
   })
 }
 
-async function opReport2(no: string, { id, qty: planned, done }: Operation, act: Act) {
+async function reportOperation(no: string, { id, qty: planned, done }: Operation, act: Act) {
   const answer = await askText(`本次完成数量（计划 ${planned}，已完成 ${done}）`)
   if (answer === null) return
   const qty = typedNumber(answer)
@@ -146,7 +149,7 @@ async function opReport2(no: string, { id, qty: planned, done }: Operation, act:
   })
 }
 
-async function opDone(no: string, { id, seq, name, qty, done }: Operation, act: Act) {
+async function finishOperation(no: string, { id, seq, name, qty, done }: Operation, act: Act) {
   if (done < qty && !(await ask(`第 ${seq} 道「${name}」仅完成 ${fmt(done)} / ${fmt(qty)}\n确认提前完工？`)))
     return
   await act(apiPost('/prod/op/done', { no, id }), (now) => {

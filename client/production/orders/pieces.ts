@@ -7,8 +7,8 @@ import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked } from '../../kit/page'
 import { entrances } from '../../kit/rows'
-import { DEPTS } from '../../org/people/departments'
-import { _indT } from '../../shell/industry-words'
+import { DEPTS } from '../../org/departments/departments'
+import { worded } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { LINES } from '../structure/records'
@@ -33,7 +33,7 @@ export type Entry = readonly [icon: string, title: string, text: string, screen:
 export function entries(list: readonly (Entry | false)[]) {
   return entrances(
     ...list.map(
-      (each) => each && ([each[0], _indT(each[1]), _indT(each[2]), () => show(each[3] as 'vMes')] as const),
+      (each) => each && ([each[0], worded(each[1]), worded(each[2]), () => show(each[3] as 'vMes')] as const),
     ),
   )
 }
@@ -45,7 +45,7 @@ export function firstOf(label: string, choices: readonly (readonly [key: string,
 
 /** The system's own words as choices. Demonstration rows keep the printing words, and every device puts them its way. */
 export function inOwnWords(words: readonly string[]) {
-  const choices = words.map((word) => [isDemoCo() ? word : _indT(word), _indT(word)] as const)
+  const choices = words.map((word) => [isDemoCo() ? word : worded(word), worded(word)] as const)
   // Another industry may have one word for two of them.
   return choices.filter(([, text], at) => choices.findIndex(([, each]) => each === text) === at)
 }
@@ -76,4 +76,4 @@ export function quantityField(label: string, refusal: string, options: { value?:
 
 export const UNPRICED = '部分物料没有报价，原料档案里也没有单价，未计入材料成本'
 
-export const ratesLocked = () => costsLocked(_indT('材料成本、人工费率、机台费率、毛利属于敏感数据。'))
+export const ratesLocked = () => costsLocked(worded('材料成本、人工费率、机台费率、毛利属于敏感数据。'))

@@ -22,9 +22,9 @@ import { say } from '../../kit/dialogs'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, locked, notes, page } from '../../kit/page'
-import { loadDepts } from '../../org/people/departments'
+import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { inWords, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -48,7 +48,7 @@ export async function vDispatch(orderId: string) {
   const plan = form({
     qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
     unit: field.text('单位', { value: unit, max: 20 }),
-    machine: firstOf(_indT('机台'), machineChoices()),
+    machine: firstOf(worded('机台'), machineChoices()),
     team: firstOf('班组', teamChoices()),
     plan: field.date('计划开工', { value: ymd() }),
     due: field.text('交期', { value: shortDate(order.del), max: 40 }),
@@ -63,17 +63,17 @@ export async function vDispatch(orderId: string) {
       card('', facts(['订单 / 产品', named])),
       card(
         '',
-        plan.view('确认派工 · 生成工单', (values) => vDispatchSave({ order: orderId, ...values })),
+        plan.view('确认派工 · 生成工单', (values) => saveDispatch({ order: orderId, ...values })),
       ),
     ),
   )
 }
 
-function vDispatchSave(dispatch: Dispatch) {
+function saveDispatch(dispatch: Dispatch) {
   return saved(inWords(apiPost('/prod/wo/save', dispatch)), {
     ...thenList,
     done: ({ no, prod, qty, machine, team, told }) =>
-      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${_indT('机台')}：${machine}\n班组：${team}` +
+      `派工成功\n工单：${no}\n产品：${prod}\n计划：${fmt(qty)}\n${worded('机台')}：${machine}\n班组：${team}` +
       `${told ? '' : '\n⚠ 该班组没有可通知的人，请自行转达'}\n\n下一步：生产领料`,
   })
 }
@@ -94,7 +94,7 @@ export async function vPickNew(woNo: string) {
   async function submit() {
     const chosen = await material.complete()
     const values = chosen && (await rest.complete())
-    if (values) await pkSubmit(chosen.key, { no: woNo, ...values })
+    if (values) await submitPick(chosen.key, { no: woNo, ...values })
   }
   const draw = (): void =>
     c(
@@ -103,7 +103,7 @@ export async function vPickNew(woNo: string) {
         card(
           '',
           html`<div class="form">
-            ${material.fields()} ${facts(['当前库存', pkShow(material.draft.key)])} ${rest.fields()}
+            ${material.fields()} ${facts(['当前库存', openPick(material.draft.key)])} ${rest.fields()}
             ${button('确认领料 · 扣减库存', submit, 'main')}
           </div>`,
         ),
@@ -115,13 +115,13 @@ export async function vPickNew(woNo: string) {
   draw()
 }
 
-function pkShow(key?: string) {
+function openPick(key?: string) {
   const row = stockByKey(key)
   if (!row) return '选择物料后显示'
   return `${row.name}：${whOf(row.wh).name} 现有 ${row.qty} ${row.unit}（安全线 ${row.min}）`
 }
 
-function pkSubmit(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
+function submitPick(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
   const row = stockByKey(key)
   if (!row) return say('物料不存在')
   return saved(apiPost('/prod/wo/pick', { ...pick, sku: row.sku, wh: row.wh }), {
@@ -153,13 +153,13 @@ export async function vWoReport(woNo: string) {
       ),
       card(
         '',
-        output.view('提交报工', ({ qty = 0, bad = 0 }) => rqSubmit({ no: woNo, qty, bad })),
+        output.view('提交报工', ({ qty = 0, bad = 0 }) => submitReport({ no: woNo, qty, bad })),
       ),
     ),
   )
 }
 
-function rqSubmit(output: Output) {
+function submitReport(output: Output) {
   const { qty, bad } = output
   if (!qty && !bad) return say('请输入完成数量')
   return saved(apiPost('/prod/wo/report', output), {
@@ -184,13 +184,13 @@ export async function vFinishIn(woNo: string) {
       card('', facts(['完工数量', `${fmt(workOrder.done)} ${workOrder.unit}`])),
       card(
         '',
-        receipt.view('确认入库', (values) => fiSubmit(workOrder, { no: woNo, ...values })),
+        receipt.view('确认入库', (values) => submitReceipt(workOrder, { no: woNo, ...values })),
       ),
     ),
   )
 }
 
-function fiSubmit(workOrder: WorkOrder, receipt: NewReceipt) {
+function submitReceipt(workOrder: WorkOrder, receipt: NewReceipt) {
   return saved(apiPost('/prod/wo/receive', receipt), {
     ...thenList,
     done: ({ qty, unit, loc }) =>

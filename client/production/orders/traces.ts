@@ -3,14 +3,14 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { Batch } from '../../../api/production/orders/overviews'
 import { percentDone, shortDate } from '../../../api/production/orders/rules'
-import { shortName } from '../../../api/purchasing/vendors'
+import { shortName } from '../../../api/warehouse/vendors'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, note, notes, page, type View } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { inIndustryWords, inWords, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -178,7 +178,7 @@ export async function vQTrace(woNo?: string) {
           ),
           step(
             '② 生产工单',
-            `${titleLine(workOrder)} · 计划 ${tight(workOrder)} · ${_indT('机台')} ${machine}`,
+            `${titleLine(workOrder)} · 计划 ${tight(workOrder)} · ${worded('机台')} ${machine}`,
             '',
             `状态 ${st}`,
           ),

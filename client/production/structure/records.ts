@@ -6,6 +6,6 @@ export const ROUTINGS = mirror('routings', { copy: 'ly_routings_v2' })
 export const WORKSHOPS = mirror('workshops')
 export const LINES = mirror('lines')
 
-export const rtOf = (code: string) => ROUTINGS.by('code').get(code)
-export const wsOf = (id: string) => WORKSHOPS.by('id').get(id)
+export const routingOf = (code: string) => ROUTINGS.by('code').get(code)
+export const workshopOf = (id: string) => WORKSHOPS.by('id').get(id)
 export const lineOf = (id: string) => LINES.by('id').get(id)

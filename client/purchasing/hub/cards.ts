@@ -6,7 +6,7 @@ import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import { cashOf } from '../../../api/purchasing/hub/checks'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
-import { balanceOf, prepaidBal, prepaidSt } from '../../../api/purchasing/hub/figures'
+import { balanceOf, prepaidBalance, offsetState } from '../../../api/purchasing/hub/figures'
 import type {
   Figures,
   InboundNote,
@@ -24,10 +24,10 @@ import { ifMay, may } from '../../shell/may'
 import { show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { barred, pair } from '../pieces'
-import { grnForm, shipForm } from './deliveries'
-import { genPay, payProofForm } from './payments'
+import { receiptForm, shipmentForm } from './deliveries'
+import { beginPayment, proofForm } from './payments'
 import { signatures, three, thumbnails } from './pieces'
-import { prepayOffsetForm } from './prepayments'
+import { offsetForm } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
@@ -52,13 +52,13 @@ export function orderCard(order: Order & Figures) {
     open: () => show('vPoDetail', no),
     buttons: [
       ifMay(BUYING, [
-        button('🚚 登记发货', () => shipForm(no), 'small'),
-        button('📥 录入验收', () => grnForm(no), 'small'),
+        button('🚚 登记发货', () => shipmentForm(no), 'small'),
+        button('📥 录入验收', () => receiptForm(no), 'small'),
       ]),
       ifMay(
         REQUESTING,
         html`<span class=${isOpen ? 'pur-pays' : ''}
-          >${button('💳 生成付款单', () => genPay(no), 'small')}</span
+          >${button('💳 生成付款单', () => beginPayment(no), 'small')}</span
         >`,
       ),
     ],
@@ -150,11 +150,11 @@ export function paymentCard(payment: Payment) {
     buttons: !isPaid &&
       may(PAYING) && [
         button(
-          `💳 预付款冲抵（可用 ${yuan(prepaidBal(prepaidOf(supId)))}）`,
-          () => prepayOffsetForm(no),
+          `💳 预付款冲抵（可用 ${yuan(prepaidBalance(prepaidOf(supId)))}）`,
+          () => offsetForm(no),
           'small',
         ),
-        button('📎 上传打款凭证', () => payProofForm(no), 'small main'),
+        button('📎 上传打款凭证', () => proofForm(no), 'small main'),
       ],
   })
 }
@@ -165,7 +165,7 @@ export function prepaymentCard(prepayment: Prepayment) {
   const colour = exceeds(balance, 0) ? 'blue' : 'gray'
   return row({
     title: no,
-    mark: tag(prepaidSt(prepayment), colour),
+    mark: tag(offsetState(prepayment), colour),
     edge: colour,
     text: [
       barred(sup, po, date, way),

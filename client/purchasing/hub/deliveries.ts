@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { sum } from '../../../api/money'
 import { receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
-import { poLines } from '../../../api/purchasing/hub/figures'
+import { orderLines } from '../../../api/purchasing/hub/figures'
 import type { NewReceipt, OrderLine, Signer } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
@@ -11,12 +11,12 @@ import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, facts, notes } from '../../kit/page'
 import { dotted } from '../../kit/texts'
-import { meName } from '../../shell/company'
+import { myName } from '../../shell/company'
 import { loadLists } from '../../shell/mirrors'
 import { apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { locationsOf } from '../../warehouse/stock/locations'
-import { keyOf, stockByKey, WAREHOUSES, whOf, whStock, WSTOCK } from '../../warehouse/stock/records'
+import { keyOf, stockByKey, WAREHOUSES, whOf, rowsIn, WSTOCK } from '../../warehouse/stock/records'
 import { barred, hint, savedOrRefreshed } from '../pieces'
 import { block, evidence, formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder } from './records'
@@ -27,7 +27,7 @@ function perLine<Word extends string>(word: Word, label: string, values: number[
   return Object.fromEntries(fields) as Record<`${Word}${number}`, ReturnType<typeof field.number>>
 }
 
-export async function shipForm(no: string) {
+export async function shipmentForm(no: string) {
   const file = await fetched(loadOrder(no))
   if (!file) return
   const head = {
@@ -36,15 +36,15 @@ export async function shipForm(no: string) {
     carrier: field.text('承运方', { hint: '如：顺达物流 / 供应商自送', max: 40 }),
     tracking: field.text('运单号', { hint: '如：SD88120451', max: 60 }),
   }
-  const left = poLines(file).map(({ toShip }) => toShip)
+  const left = orderLines(file).map(({ toShip }) => toShip)
   const entry = form(Object.assign(head, perLine('qty', '本次发货数量', left)))
 
-  const saveShip = () => {
+  const save = () => {
     const { draft } = entry
     const { date, eta, carrier, tracking } = draft
     const quantities = left.map((_, at) => draft[`qty${at}`] ?? 0)
     const known = file.order.shipments.length
-    return sendUnless(shipmentFault(poLines(file), quantities), entry, () =>
+    return sendUnless(shipmentFault(orderLines(file), quantities), entry, () =>
       savedOrRefreshed(
         apiPost('/pur/po/ship', { po: no, known, date, eta, carrier, tracking, quantities }),
         {
@@ -61,7 +61,7 @@ export async function shipForm(no: string) {
     () => [
       hint(dotted(no, file.order.sup)),
       sideBySide(entry.fields('date', 'eta', 'carrier', 'tracking')),
-      poLines(file).map(({ name, qty, unit, shipped, toShip }, at) =>
+      orderLines(file).map(({ name, qty, unit, shipped, toShip }, at) =>
         block(
           html`<b>${name}</b>`,
           hint(barred(`订购 ${fmt(qty)} ${unit}`, `已发 ${fmt(shipped)}`, `待发 ${fmt(toShip)}`)),
@@ -70,18 +70,18 @@ export async function shipForm(no: string) {
       ),
       notes('登记后该数量进入「在途货物」，到货验收后自动从在途扣减', '发货数量不能超过待发数量'),
     ],
-    () => button('确认发货', saveShip, 'main'),
+    () => button('确认发货', save, 'main'),
   )
 }
 
 /** The places of a warehouse, first where the ordered goods lie already. */
 function binsOf(items: readonly OrderLine[], wh = RAW_STORE) {
   const there = items.flatMap(({ sku }) => stockByKey(keyOf({ sku, wh }))?.loc ?? [])
-  const used = whStock(wh).map(({ loc }) => loc)
+  const used = rowsIn(wh).map(({ loc }) => loc)
   return [...new Set([...there, ...locationsOf(whOf(wh), ...used)])]
 }
 
-export async function grnForm(no: string) {
+export async function receiptForm(no: string) {
   const [file, lists] = await Promise.all([fetched(loadOrder(no)), fetched(loadLists(WSTOCK, WAREHOUSES))])
   if (!file || !lists) return
   let wh: string | undefined = RAW_STORE
@@ -101,12 +101,12 @@ export async function grnForm(no: string) {
     receiptPhotos: evidence('收货现场照片'),
     deliveryName: field.text('送货人', { hint: '请输入送货人姓名', max: 40 }),
     deliverySign: field.signature('送货人签名'),
-    receiverName: field.text('验收人', { hint: '验收人', value: meName(), max: 40 }),
+    receiverName: field.text('验收人', { hint: '验收人', value: myName(), max: 40 }),
     receiverSign: field.signature('收货 / 验收人签名'),
     reviewerName: field.text('复核人', { hint: '请输入复核人姓名', max: 40 }),
     reviewerSign: field.signature('复核人签名'),
   }
-  const open = poLines(file).map(({ toReceive }) => toReceive)
+  const open = orderLines(file).map(({ toReceive }) => toReceive)
   const none = open.map(() => 0)
   const entry = form(
     Object.assign(head, perLine('ok', '本次合格数', open), perLine('bad', '不良数', none)),
@@ -117,7 +117,7 @@ export async function grnForm(no: string) {
     },
   )
 
-  const saveGRN = () => {
+  const save = () => {
     const { draft } = entry
     const { date, whId = '', bin = '' } = draft
     const sign = (signer: Signer) => ({ name: draft[`${signer}Name`], img: draft[`${signer}Sign`] })
@@ -131,7 +131,7 @@ export async function grnForm(no: string) {
       photos: { delivery: draft.deliveryPhotos, receipt: draft.receiptPhotos },
       signs: { delivery: sign('delivery'), receiver: sign('receiver'), reviewer: sign('reviewer') },
     }
-    return sendUnless(receiptFault(poLines(file), receipt), entry, () =>
+    return sendUnless(receiptFault(orderLines(file), receipt), entry, () =>
       savedOrRefreshed(
         apiPost('/pur/po/receive', receipt),
         {
@@ -159,7 +159,7 @@ export async function grnForm(no: string) {
       facts(['预计到货', file.order.expectDate]),
       sideBySide(entry.fields('whId', 'bin')),
       callout(stockHint(), 'green'),
-      poLines(file).map(({ name, qty, unit, received, toReceive }, at) =>
+      orderLines(file).map(({ name, qty, unit, received, toReceive }, at) =>
         block(
           html`<b>${name}</b>`,
           hint(barred(`订购 ${fmt(qty)} ${unit}`, `已验收 ${fmt(received)}`, `待收 ${fmt(toReceive)}`)),
@@ -177,6 +177,6 @@ export async function grnForm(no: string) {
         '送货单与收货照片为验收凭证，必传（各 1-3 张）',
       ),
     ],
-    () => button('确认验收', saveGRN, 'main'),
+    () => button('确认验收', save, 'main'),
   )
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
-import { prepaidBal } from '../../../api/purchasing/hub/figures'
+import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import type { HubTotals } from '../../../api/purchasing/hub/records'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
@@ -20,10 +20,10 @@ import { state } from '../../shell/state'
 import { toast } from '../../kit/toast'
 import { hint, pair, stack } from '../pieces'
 import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from './cards'
-import { newPO } from './new-order'
+import { orderForm } from './new-order'
 import { hubHead, hubLock, three } from './pieces'
-import { prepayForm } from './prepayments'
-import { hub, PREPAYS, showHub, type Tab, TABS } from './records'
+import { prepaymentForm } from './prepayments'
+import { hub, PREPAYMENTS, showHub, type Tab, TABS } from './records'
 
 const PAGE = 30
 
@@ -57,7 +57,7 @@ function draw([totals, { list, more }]: readonly [HubTotals, Cards], most: numbe
         sub: '采购单 · 验收单 · 付款单 三单匹配',
         tools: ifMay(
           BUYING,
-          button('＋ 新建采购单', () => newPO(totals.orders), 'small main'),
+          button('＋ 新建采购单', () => orderForm(totals.orders), 'small main'),
         ),
       },
       figures(totals),
@@ -79,11 +79,14 @@ async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
   const window = { newest: most }
   if (tab === '验收单') return cards(await windowOf('goodsReceipts', window), receiptCard, '暂无验收单')
   if (tab === '付款单') {
-    const [payments, prepaid] = await Promise.all([windowOf('supplierPayments', window), loadLists(PREPAYS)])
+    const [payments, prepaid] = await Promise.all([
+      windowOf('supplierPayments', window),
+      loadLists(PREPAYMENTS),
+    ])
     return prepaid.ok ? cards(payments, paymentCard, '暂无付款单') : prepaid
   }
   if (tab === '预付款') {
-    const prepaid = await loadLists(PREPAYS)
+    const prepaid = await loadLists(PREPAYMENTS)
     return prepaid.ok ? { ok: true, data: { list: prepayments, more: false } } : prepaid
   }
   if (tab === '入库单') {
@@ -92,7 +95,7 @@ async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
   }
   const orders = await apiGet(`/pur/po/list?newest=${most}`)
   orders.data?.rows.forEach(inIndustryWords)
-  return cards(orders, orderCard, '暂无采购单，点右下角「＋」新建')
+  return cards(orders, orderCard, '暂无采购单，点右上角「＋ 新建采购单」')
 }
 
 function cards<Row>(
@@ -110,15 +113,15 @@ function prepayments() {
     card(
       '',
       stack(
-        pair('预付款余额合计', toned(yuan(prepaidBal(PREPAYS)), 'blue')),
-        hint(`共 ${PREPAYS.length} 笔预付款，可在付款时冲抵货款`),
+        pair('预付款余额合计', toned(yuan(prepaidBalance(PREPAYMENTS)), 'blue')),
+        hint(`共 ${PREPAYMENTS.length} 笔预付款，可在付款时冲抵货款`),
         ifMay(
           PAYING,
-          button('＋ 登记预付款', () => prepayForm(), 'main'),
+          button('＋ 登记预付款', () => prepaymentForm(), 'main'),
         ),
       ),
     ),
-    PREPAYS.length ? rows(PREPAYS.toReversed(), prepaymentCard) : nothing,
+    PREPAYMENTS.length ? rows(PREPAYMENTS.toReversed(), prepaymentCard) : nothing,
   ]
 }
 

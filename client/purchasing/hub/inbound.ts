@@ -61,7 +61,7 @@ export async function vInbDetail(no: string) {
       ),
       value ? card('', pair('入库金额合计', toned(yuan(value), 'blue'))) : nothing,
       actions(
-        button('🖨 打印入库单', () => printInb(note)),
+        button('🖨 打印入库单', () => printNote(note)),
         button('📊 查看库存', () => show('vWhDetail', whId)),
       ),
       notes(
@@ -73,7 +73,7 @@ export async function vInbDetail(no: string) {
   )
 }
 
-function printInb({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) {
+function printNote({ no, po, grn, sup, date, by, wh, bin, lines }: InboundNote) {
   const { name, shortName } = myCompany()
   const heads = [
     ['供应商', sup || '—', '采购单号', po],

@@ -3,7 +3,7 @@ import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { yuan } from '../../../api/money'
 import { purchaseInvoiceFault } from '../../../api/purchasing/hub/checks'
 import { INVOICE_TYPES } from '../../../api/purchasing/hub/choices'
-import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
+import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderFile, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
@@ -16,7 +16,7 @@ import { evidence, formSheet, sideBySide } from './pieces'
 
 /** `next` gets the invoice as it passed, whatever was typed afterwards. */
 export function invoiceForm(file: OrderFile, next: (invoice: PurchaseInvoice) => unknown) {
-  const need = openAmount(poFigures(file))
+  const need = openAmount(orderFigures(file))
   const check = invoiceCheck<PurchaseInvoice>({
     typed(): PurchaseInvoice {
       const { type = INVOICE_TYPES[0], no, amt = 0, ...others } = entry.draft

@@ -5,23 +5,23 @@ import { button, link } from '../../kit/buttons'
 import type { Layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
-import { _indT, _LY_IND } from '../../shell/industry-words'
+import { worded, INDUSTRY } from '../../shell/industry-words'
 import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { savedOrRefreshed } from '../pieces'
-import { goodsNames, WSTOCK, wStockOf } from '../../warehouse/stock/records'
+import { goodsNames, WSTOCK, stockRowOf } from '../../warehouse/stock/records'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
 
 /** `known` is the number of orders that the hub shows. */
-export async function newPO(known: number) {
+export async function orderForm(known: number) {
   const [suppliers, stock] = await Promise.all([
     fetched(apiGet('/pur/po/suppliers')),
     fetched(loadLists(WSTOCK)),
   ])
   if (!suppliers || !stock) return
-  const offered = new Map([...goodsNames()].map(([sku, label]) => [label, wStockOf(sku)!]))
+  const offered = new Map([...goodsNames()].map(([sku, label]) => [label, stockRowOf(sku)!]))
   let chosen: StockRow | undefined
   const fields = {
     supId: field.select(
@@ -34,9 +34,9 @@ export async function newPO(known: number) {
             note: link('先到档案中添加供应商 ›', () => (box.close(), show('vEntityAdmin', 'supplier'))),
           },
     ),
-    name: field.text('物料名称', { hint: _indT('如：铜版纸 250g'), max: 100, suggest: [...offered.keys()] }),
+    name: field.text('物料名称', { hint: worded('如：铜版纸 250g'), max: 100, suggest: [...offered.keys()] }),
     qty: field.number('数量', { hint: '0' }),
-    unit: field.text('单位', { value: _LY_IND === 'print' ? '令' : '', hint: '如 张、公斤', max: 20 }),
+    unit: field.text('单位', { value: INDUSTRY === 'print' ? '令' : '', hint: '如 张、公斤', max: 20 }),
     price: field.number('单价', { hint: '0' }),
     expectDate: field.date('预计到货时间', { value: dayText(7), required: true }),
     contractNo: field.text('合同号', { hint: `HT-${dayText().slice(0, 4)}-0xx`, max: 40 }),
@@ -51,7 +51,7 @@ export async function newPO(known: number) {
     if (goods) entry.set({ unit: goods.unit })
   })
 
-  function savePO() {
+  function save() {
     const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
     const order = { ...texts, sku: chosen?.sku, name: chosen?.name ?? texts.name, known, supId, qty, price }
     return sendUnless(orderFault(order), entry, () =>
@@ -78,6 +78,6 @@ export async function newPO(known: number) {
       sideBySide(entry.fields('contractNo', 'payTerm')),
       entry.fields('terms'),
     ],
-    () => button('提交采购', savePO, 'main'),
+    () => button('提交采购', save, 'main'),
   )
 }

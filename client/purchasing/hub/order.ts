@@ -4,7 +4,7 @@ import { sum, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { BUYING, REQUESTING } from '../../../api/purchasing/duties'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
-import { type Line, poFigures, poLines } from '../../../api/purchasing/hub/figures'
+import { type Line, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type {
   InboundNote,
   Order,
@@ -26,8 +26,8 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
-import { grnForm } from './deliveries'
-import { genPay } from './payments'
+import { receiptForm } from './deliveries'
+import { beginPayment } from './payments'
 import { hubLock, signatures, thumbnails } from './pieces'
 import { loadOrder } from './records'
 
@@ -37,8 +37,8 @@ export async function vPoDetail(no: string) {
   if (!file) return toast('单据不存在', false)
   state.v = 'podetail'
   const { order, receipts, payments } = file
-  const { amount, payable, paid, isFull, transitAmt } = poFigures(file)
-  const lines = poLines(file)
+  const { amount, payable, paid, isFull, transitAmt } = orderFigures(file)
+  const lines = orderLines(file)
   const summary = facts(
     ['采购日期', order.date],
     ['采购人', order.by],
@@ -69,11 +69,11 @@ export async function vPoDetail(no: string) {
       actionBar(
         ifMay(
           BUYING,
-          button('📥 录入验收', () => grnForm(no)),
+          button('📥 录入验收', () => receiptForm(no)),
         ),
         ifMay(
           REQUESTING,
-          button('💳 生成付款单', () => genPay(no), 'main'),
+          button('💳 生成付款单', () => beginPayment(no), 'main'),
         ),
       ),
     ),

@@ -5,7 +5,7 @@ import { yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { cashOf, gateFault, proofFault } from '../../../api/purchasing/hub/checks'
 import { PAY_WAYS, PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { openAmount, poFigures } from '../../../api/purchasing/hub/figures'
+import { openAmount, orderFigures } from '../../../api/purchasing/hub/figures'
 import type { OrderDetail, PurchaseInvoice } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
@@ -24,27 +24,33 @@ import { invoiceForm } from './invoice'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
 import { fetched, loadOrder, refreshOrder, showHub } from './records'
 
-export async function genPay(no: string) {
+export async function beginPayment(no: string) {
   const file = await fetched(loadOrder(no))
   if (!file) return undefined
   const fault = gateFault(file)
   if (fault) return toast(fault, false)
-  const { payable, paid } = poFigures(file)
-  if (exceeds(payable, paid)) return invoiceForm(file, (invoice) => payForm(file, invoice))
+  const { payable, paid } = orderFigures(file)
+  if (exceeds(payable, paid)) return invoiceForm(file, (invoice) => paymentForm(file, invoice))
   const text = `该采购单已验收金额 ${yuan(payable)}，已付 ${yuan(paid)}。\n没有新的可付款额度。\n\n如需付款请先录入新的验收单。`
   return myConfirm('无可付金额', text)
 }
 
-async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
+async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice) {
   const [items] = await Promise.all([budgetItems(), refreshOrder(file)])
   const entry = form({
     planDate: field.date('计划付款日期', { value: dayText(7) }),
     budgetItem: field.select('预算科目', items, { value: items[0], none: false }),
     memo: field.text('付款说明（可选）', { hint: '如：到货验收合格，按期付款', max: 200 }),
   })
-  const savePayPo = () =>
+  const save = () =>
     entry.submit(({ budgetItem = USUAL_BUDGET_ITEM, ...others }) => {
-      const request = { ...others, budgetItem, po: file.order.no, amt: openAmount(poFigures(file)), invoice }
+      const request = {
+        ...others,
+        budgetItem,
+        po: file.order.no,
+        amt: openAmount(orderFigures(file)),
+        invoice,
+      }
       return savedOrRefreshed(
         apiPost('/pur/pay/request', request),
         {
@@ -55,7 +61,7 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
       )
     })
 
-  const summary = (figures = poFigures(file)) =>
+  const summary = (figures = orderFigures(file)) =>
     facts(
       ['验收单', file.receipts.map(({ no }) => no).join('、')],
       ['已验收金额', yuan(figures.payable)],
@@ -73,13 +79,13 @@ async function payForm(file: OrderDetail, invoice: PurchaseInvoice) {
       entry.fields('memo'),
       notes('付款金额 = 验收合格数量 × 单价，未验收部分不付款', '计划付款日到期未付，付款单列表标红提醒'),
     ],
-    () => button('确认生成', savePayPo, 'main'),
+    () => button('确认生成', save, 'main'),
   )
 }
 
 export const loadPayment = (no: string) => apiGet(`/pur/pay?no=${encodeURIComponent(no)}`)
 
-export async function payProofForm(no: string) {
+export async function proofForm(no: string) {
   const payment = await fetched(loadPayment(no))
   if (!payment) return
   if (PAYMENT_STATES[payment.st].paid) {
@@ -102,7 +108,7 @@ export async function payProofForm(no: string) {
     if (payment.offset !== offset) entry.set({ cash: cashLeft() })
     box.redraw()
   }
-  const savePayProof = () => {
+  const save = () => {
     const { cash = 0, way = '银行转账', ...others } = entry.draft
     const proof = { ...others, no, offset: payment.offset, cash, way }
     return sendUnless(proofFault(payment, proof), entry, () =>
@@ -128,6 +134,6 @@ export async function payProofForm(no: string) {
       entry.fields('way', 'serial', 'proof'),
       notes('凭证为财务付款依据，必传（1-3 张）', '上传后付款单标记为已付款，不可撤销'),
     ],
-    () => button('确认已付款', savePayProof, 'main'),
+    () => button('确认已付款', save, 'main'),
   )
 }

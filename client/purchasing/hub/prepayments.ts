@@ -2,7 +2,7 @@
 import { yuan } from '../../../api/money'
 import { cashOf, offsetFault, prepaymentFault } from '../../../api/purchasing/hub/checks'
 import { PREPAY_WAYS, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { prepaidBal } from '../../../api/purchasing/hub/figures'
+import { prepaidBalance } from '../../../api/purchasing/hub/figures'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { toned } from '../../kit/figures'
@@ -15,10 +15,10 @@ import { here } from '../../shell/routing'
 import { hint, savedOrRefreshed } from '../pieces'
 import { loadPayment } from './payments'
 import { evidence, formSheet, sendUnless, serialField, sideBySide } from './pieces'
-import { fetched, prepaidOf, PREPAYS, showHub } from './records'
+import { fetched, prepaidOf, PREPAYMENTS, showHub } from './records'
 
-/** Opens over the tab of prepayments, which has loaded `PREPAYS`: the request names how many of them the user could see there. */
-export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
+/** Opens over the tab of prepayments, which has loaded `PREPAYMENTS`: the request names how many of them the user could see there. */
+export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: string) {
   const [orders, archive] = await Promise.all([
     fetched(apiGet('/pur/po/numbers')),
     fetched(apiGet('/pur/po/suppliers')),
@@ -34,7 +34,7 @@ export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
     po: field.select(
       '关联采购单（可选）',
       orders.map(({ no, sup }) => [no, dotted(no, sup)] as const),
-      { value: chosenPo, none: '— 不关联 —' },
+      { value: chosenOrder, none: '— 不关联 —' },
     ),
     amt: field.number('预付金额', { hint: '0.00', required: true }),
     date: field.date('付款日期', { value: dayText() }),
@@ -48,7 +48,7 @@ export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
     proof: evidence('打款凭证截图', '预付款为资金支出，必须上传银行回单/转账截图（1-3 张）'),
   })
 
-  const savePrepay = () => {
+  const save = () => {
     const { supId = '', po = '', amt = 0, way = '银行转账', budgetItem = '', ...others } = entry.draft
     const prepayment = { ...others, supId, known: prepaidOf(supId).length, po, amt, way, budgetItem }
     return sendUnless(prepaymentFault(prepayment), entry, () =>
@@ -58,7 +58,7 @@ export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
           done: ({ sup }) => `预付款已登记 ${yuan(amt)}（${sup}）`,
           next: () => (box.close(), showHub('预付款')),
         },
-        () => loadLists(PREPAYS),
+        () => loadLists(PREPAYMENTS),
       ),
     )
   }
@@ -71,20 +71,20 @@ export async function prepayForm(chosenSupplier?: string, chosenPo?: string) {
       sideBySide(entry.fields('amt', 'date', 'way', 'budgetItem')),
       entry.fields('serial', 'memo', 'proof'),
     ],
-    () => button('确认预付', savePrepay, 'main'),
+    () => button('确认预付', save, 'main'),
   )
 }
 
-export async function prepayOffsetForm(no: string) {
-  const load = () => Promise.all([here(loadPayment(no)), loadLists(PREPAYS)]).then(([reply]) => reply)
+export async function offsetForm(no: string) {
+  const load = () => Promise.all([here(loadPayment(no)), loadLists(PREPAYMENTS)]).then(([reply]) => reply)
   const payment = await fetched(load())
   if (!payment) return
-  const balance = () => prepaidBal(prepaidOf(payment.supId))
+  const balance = () => prepaidBalance(prepaidOf(payment.supId))
   const entry = form({
     amt: field.number('本次冲抵金额', { value: Math.max(0, Math.min(balance(), cashOf(payment))) }),
   })
 
-  const doOffset = () => {
+  const save = () => {
     const { amt = 0 } = entry.draft
     return sendUnless(offsetFault(payment, balance(), amt), entry, () =>
       savedOrRefreshed(
@@ -107,6 +107,6 @@ export async function prepayOffsetForm(no: string) {
       entry.fields(),
       notes('冲抵金额不能超过预付款余额，也不能超过付款单金额', '冲抵后实付金额 = 付款单金额 − 冲抵金额'),
     ],
-    () => button('确认冲抵', doOffset, 'main'),
+    () => button('确认冲抵', save, 'main'),
   )
 }

@@ -6,9 +6,9 @@ import { inIndustryWords, mirror } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 import { here, show } from '../../shell/routing'
 
-export const PREPAYS = mirror('prepayments')
+export const PREPAYMENTS = mirror('prepayments')
 
-export const prepaidOf = (supId: string) => PREPAYS.filter((each) => each.supId === supId)
+export const prepaidOf = (supId: string) => PREPAYMENTS.filter((each) => each.supId === supId)
 
 export const TABS = ['采购单', '验收单', '入库单', '付款单', '预付款', '供应商对账'] as const
 export type Tab = (typeof TABS)[number]

@@ -7,7 +7,7 @@ import { byDate, midOf, percentFrom } from './prices'
 import type { Point } from './tables'
 
 /** A few prices as tiny bars. */
-export function mktMini(prices: readonly number[]) {
+export function miniChart(prices: readonly number[]) {
   const least = Math.min(...prices)
   const span = Math.max(...prices) - least || 1
   const bar = (price: number) =>

@@ -16,14 +16,14 @@ import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, named, pair, stack } from '../pieces'
-import { mktMini, trendChart } from './charts'
+import { miniChart, trendChart } from './charts'
 import { newsBox, outsideLink } from './news'
 import {
   byPeriod,
   entriesOf,
   marketBase,
   marketWord,
-  mktMatch,
+  marketEntryOf,
   type Period,
   rangeOf,
   trendOf,
@@ -62,7 +62,7 @@ export async function vMarketHome(presel?: string) {
       { back: backTo('返回采购比价', 'vRfqHome'), title: '📈 市场行情', sub: '全网参考价 · 走势 · 来源对比' },
       card(
         '',
-        entry.view('🔍 查询', ({ text }) => mktSearchCustom(text)),
+        entry.view('🔍 查询', ({ text }) => searchMarket(text)),
       ),
       referenceOnly(),
       card('市场参考价', rows(marketBase(), referenceRow)),
@@ -70,25 +70,25 @@ export async function vMarketHome(presel?: string) {
   )
 }
 
-function mktSearchCustom(text: string) {
+function searchMarket(text: string) {
   if (!text) return say('请输入商品名称')
-  const entry = mktMatch(text)
+  const entry = marketEntryOf(text)
   return entry ? show('vMarketDetail', entry.kw) : show('vMarketCustom', text)
 }
 
 function referenceRow({ kw, trend, lo, hi, unit, date, src, hist = [lo, hi] }: Reference) {
   return row({
     title: marketWord(kw),
-    mark: mktTrendTag(trend),
+    mark: trendTag(trend),
     text: [
       html`${toned(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
-      pair(`${date} · ${marketWord(src)}`, mktMini(hist)),
+      pair(`${date} · ${marketWord(src)}`, miniChart(hist)),
     ],
     open: () => show('vMarketDetail', kw),
   })
 }
 
-function mktTrendTag(text: string) {
+function trendTag(text: string) {
   const [sign, colour] = ({ rising: ['▲', 'green'], falling: ['▼', 'red'], level: ['—', 'gray'] } as const)[
     trendOf(text)
   ]
@@ -117,7 +117,7 @@ export function vMarketCustom(kw: string) {
 
 export function vMarketDetail(text: string) {
   state.v = 'mkt'
-  const { kw = text, unit = '吨', trend = '—', date = '—', src = '—' } = mktMatch(text) ?? {}
+  const { kw = text, unit = '吨', trend = '—', date = '—', src = '—' } = marketEntryOf(text) ?? {}
   const name = marketWord(kw)
   const quotes = entriesOf(MARKET_SRC, text)
   const makers = isDemoCo() ? entriesOf(MARKET_VENDORS, text) : []

@@ -41,11 +41,11 @@ export function newsBox(kw: string, draw: () => void) {
 function newsRow({ title, src, url, content }: NewsItem) {
   return row({
     title: html`${/\d\s*元/.test(content) ? tag('含报价', 'red') : nothing} ${title}`,
-    text: [pair(src, outsideLink('查看原文 →', url)), hlPrice(content)],
+    text: [pair(src, outsideLink('查看原文 →', url)), withPricesMarked(content)],
   })
 }
 
-const hlPrice = (text: string) =>
+const withPricesMarked = (text: string) =>
   html`${splitPrices(text).map((piece, at) => (at % 2 ? toned(piece, 'red') : piece))}`
 
 export function outsideLink(text: string, address: string) {

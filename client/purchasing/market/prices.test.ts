@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { byPeriod, entriesOf, mktMatch, rangeOf, splitPrices, trendOf } from './prices'
+import { byPeriod, entriesOf, marketEntryOf, rangeOf, splitPrices, trendOf } from './prices'
 import { MARKET_SRC } from './tables'
 
 test('a material finds its commodity and the span of its sources', () => {
-  expect(mktMatch('双胶纸')).toBeUndefined()
+  expect(marketEntryOf('双胶纸')).toBeUndefined()
   expect(entriesOf(MARKET_SRC, 'constructor')).toEqual([])
   expect(rangeOf(entriesOf(MARKET_SRC, '铜版纸 157g'))).toMatchObject({
     low: 4200,

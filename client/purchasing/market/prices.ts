@@ -2,7 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { DAY } from '../../../api/times'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { device } from '../../shell/storage/device'
 import { isDemoCo } from '../../shell/storage/lists'
 import { type Point, type Reference, REFERENCES, type SourceQuote } from './tables'
@@ -16,14 +16,14 @@ export function marketBase(): Reference[] {
 }
 
 /** What the screen calls a commodity, a source or a maker: the demonstration speaks its device's words. */
-export const marketWord = (text: string) => (isDemoCo() ? _indT(text) : text)
+export const marketWord = (text: string) => (isDemoCo() ? worded(text) : text)
 
-export const mktMatch = (mat = '') =>
-  marketBase().find(({ kw }) => mat.includes(kw) || mat.includes(marketWord(kw)))
+export const marketEntryOf = (name = '') =>
+  marketBase().find(({ kw }) => name.includes(kw) || name.includes(marketWord(kw)))
 
 /** What a table holds for a commodity or a material. */
 export function entriesOf<Entry>(table: Record<string, Entry[]>, text: string): Entry[] {
-  const kw = mktMatch(text)?.kw ?? text
+  const kw = marketEntryOf(text)?.kw ?? text
   return Object.hasOwn(table, kw) ? table[kw]! : []
 }
 
@@ -48,7 +48,7 @@ const PRICE = new RegExp(
 export const splitPrices = (text: string) => text.split(PRICE)
 
 /** The week from Monday to Sunday in which a date lies. */
-function wkKey(date: string) {
+function weekOf(date: string) {
   const day = new Date(date)
   const monday = day.getTime() - ((day.getUTCDay() + 6) % 7) * DAY
   const [first = '', last = ''] = [monday, monday + 6 * DAY].map((at) =>
@@ -59,7 +59,7 @@ function wkKey(date: string) {
 
 const PERIODS = {
   d: (date: string) => ({ k: date, l: date }),
-  w: (date: string) => ({ k: wkKey(date).k, l: `周 ${wkKey(date).l}` }),
+  w: (date: string) => ({ k: weekOf(date).k, l: `周 ${weekOf(date).l}` }),
   m: (date: string) => ({ k: date.slice(0, 7), l: date.slice(0, 7) }),
   y: (date: string) => ({ k: date.slice(0, 4), l: `${date.slice(0, 4)} 年` }),
 }

@@ -12,7 +12,7 @@ import { KIND_WORD } from './pieces'
 export const CUSTOMERS = mirror('customers', { copy: 'ly_cust_v1' })
 const SUPPLIERS = mirror('suppliers', { copy: 'ly_supp_v1' })
 
-export const entList = (kind: PartyKind) =>
+export const partiesOf = (kind: PartyKind) =>
   (kind === 'customer' ? CUSTOMERS : SUPPLIERS) as unknown as Mirror<Party & Stamps>
 
 /** The totals and the first records, or nothing without a network. */

@@ -7,16 +7,20 @@ import { say } from '../../kit/dialogs'
 import { fmt, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, loading, notes, page, type View } from '../../kit/page'
-import { _indT } from '../../shell/industry-words'
+import { inTrade, worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { qpEnsure } from './quote-params'
+import { quoteParams } from './quote-params'
 import './sales.css'
 
-const SHEETS = { 正度: { pw: 787, ph: 1092 }, 大度: { pw: 889, ph: 1194 } }
+/** The usual sheets of paper, and those of steel. */
+const SHEETS = inTrade<Record<string, { pw: number; ph: number }>>(
+  { 正度: { pw: 787, ph: 1092 }, 大度: { pw: 889, ph: 1194 } },
+  { 小板: { pw: 1000, ph: 2000 }, 大板: { pw: 1220, ph: 2440 } },
+)
 const INCOMPLETE = '请输入完整参数'
 
 export function vQuote() {
@@ -29,13 +33,13 @@ export function vQuote() {
     {
       w: field.number('成品宽度 (mm)', { value: 280, min: 0 }),
       h: field.number('成品高度 (mm)', { value: 1000, min: 0 }),
-      n: field.number('数量（份）', { value: 200_000, min: 0 }),
-      sheet: field.select('纸张规格', sizes, { value: '大度', none: false }),
-      g: field.number('克重 (g/m²)', { value: 128, min: 0 }),
-      price: field.number('纸价 (元/吨)', { value: 6200, min: 0 }),
+      n: field.number(inTrade('数量（份）', '数量（件）'), { value: 200_000, min: 0 }),
+      sheet: field.select(worded('纸张规格'), sizes, { value: sizes[1]![0], none: false }),
+      g: field.number(inTrade('克重 (g/m²)', '单位面积重量 (g/m²)'), { value: inTrade(128, 11_775), min: 0 }),
+      price: field.number(inTrade('纸价 (元/吨)', '材料价 (元/吨)'), { value: 6200, min: 0 }),
       procs: field.many(
         '后道工艺',
-        Object.entries(PROCESSES).map(([key, name]) => [key, _indT(name)] as const),
+        Object.entries(PROCESSES).map(([key, name]) => [key, worded(name)] as const),
       ),
       real: field.number('实际报价（人工填写 · 留空按建议价）', {
         hint: '输入实际报价金额（元）',
@@ -49,7 +53,7 @@ export function vQuote() {
     const { w = 0, h = 0, n = 0, g = 0, price = 0, sheet, procs } = inputs.draft
     if (Math.min(w, h, n, g) <= 0 || price < 0) return undefined
     const chosen = Object.keys(PROCESSES).filter((key) => procs.includes(key))
-    return { w, h, n, g, price, procs: chosen, ...SHEETS[sheet as keyof typeof SHEETS] }
+    return { w, h, n, g, price, procs: chosen, ...SHEETS[sheet!]! }
   }
 
   async function calcQuote(): Promise<void> {
@@ -71,7 +75,11 @@ export function vQuote() {
   const draw = () =>
     c(
       page(
-        { back: backTo('返回', 'vErp'), title: '智能报价 · 拼版算料', sub: '输入参数，自动算料出价' },
+        {
+          back: backTo('返回', 'vErp'),
+          title: inTrade('智能报价 · 拼版算料', '智能报价 · 排样算料'),
+          sub: '输入参数，自动算料出价',
+        },
         html`<div class="two">
           ${card('', html`<div class="form">${inputs.fields()}</div>`)}
           ${card('', [html`<div class="sales-quote">${result}</div>`, ifMay('erp.edit', actions(button('确认报价', () => inputs.submit(confirmQuote), 'main')))])}
@@ -79,8 +87,8 @@ export function vQuote() {
         card(
           '算料说明',
           notes(
-            '开数按大版最优排布自动计算（含旋转）',
-            _indT('用纸量含 8% 印刷损耗'),
+            inTrade('开数按大版最优排布自动计算（含旋转）', '每张可出件数按最优排布自动计算（含旋转）'),
+            inTrade('用纸量含 8% 印刷损耗', '用料量含 8% 加工损耗'),
             '报价 = 综合成本 × 1.35（毛利 35%）',
             '成本与建议价仅管理层可见；实际报价由业务人员手动填写并确认',
           ),
@@ -94,7 +102,7 @@ export function vQuote() {
 async function resultOf(job: Job | undefined, typed: number | undefined) {
   if (!job) return callout(INCOMPLETE, 'amber')
   const { data } = await settled(apiPost('/quote/calc', job))
-  const params = data ? undefined : await qpEnsure()
+  const params = data ? undefined : await quoteParams()
   const price = data ?? (params && priceOf(job, params))
   if (!price)
     return callout(
@@ -107,7 +115,7 @@ async function resultOf(job: Job | undefined, typed: number | undefined) {
       ${new Date().toLocaleDateString('zh-CN')}${data ? nothing : html` · ${tinted('离线估算', 'amber')}`}
     </p>
     <div class="sales-price">实际报价<strong>${roundedYuan(round(real, 0))}</strong></div>
-    ${facts(['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / 份`], ...costs(price, real))}`
+    ${facts(['折合单价', `¥${round(real / job.n, 4).toFixed(4)} / ${inTrade('份', '件')}`], ...costs(price, real))}`
 }
 
 function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View][] {
@@ -120,11 +128,11 @@ function costs(price: Price | Pick<Price, 'quote'>, real: number): [string, View
   const { open, sheets, paperCost, printCost, procCost, procs, total, quote } = price
   const profit = `${roundedYuan(round(real - total, 0))}（${marginText(real, total)}）`
   return [
-    ['开数（每张大纸可开）', `${open} 开`],
-    ['用纸量', `${fmt(sheets)} 张`],
-    ['纸张成本', roundedYuan(paperCost)],
-    [_indT('印刷费'), roundedYuan(printCost)],
-    [procs.length ? _indT(`工艺费（${procs.join(' / ')}）`) : '工艺费', roundedYuan(procCost)],
+    inTrade(['开数（每张大纸可开）', `${open} 开`], ['每张板材可出', `${open} 件`]),
+    [inTrade('用纸量', '用料量'), `${fmt(sheets)} 张`],
+    [worded('纸张成本'), roundedYuan(paperCost)],
+    [worded('印刷费'), roundedYuan(printCost)],
+    [procs.length ? worded(`工艺费（${procs.join(' / ')}）`) : '工艺费', roundedYuan(procCost)],
     ['综合成本价', html`<b>${tinted(roundedYuan(total), 'red')}</b>`],
     ['系统建议报价', roundedYuan(quote)],
     ['实际报价毛利', tinted(profit, real < total ? 'red' : 'green')],

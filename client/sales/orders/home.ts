@@ -8,6 +8,7 @@ import { card, page } from '../../kit/page'
 import { entrances } from '../../kit/rows'
 import { drawNewestFirst, restComing } from '../../shell/behind'
 import { apiGet } from '../../shell/rest'
+import { inTrade } from '../../shell/industry-words'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -24,7 +25,7 @@ export async function vErp() {
         card(
           '功能入口',
           entrances(
-            ['🧮', '智能报价', '拼版算料 · 实时出价', () => show('vQuote')],
+            ['🧮', '智能报价', inTrade('拼版算料 · 实时出价', '排样算料 · 实时出价'), () => show('vQuote')],
             ['👥', '客户档案', '档案 · 信用 · 回款', () => show('openCustomers')],
             ['📑', '合同台账', '销售 · 供应 · 到期', () => show('vContracts')],
             ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],

@@ -44,7 +44,7 @@ export function vMRP() {
         actions(
           ifMay(
             MRP_EDIT,
-            button('📥 从销售订单推算', () => mrpFromSo(reload), 'main', '正在推算…'),
+            button('📥 从销售订单推算', () => planFromOrders(reload), 'main', '正在推算…'),
           ),
           button('刷新', reload),
         ),
@@ -54,7 +54,7 @@ export function vMRP() {
     content({ list }, { redraw, reload }) {
       const calculation = unsaved.get(thisCompany())
       return [
-        ifMay(MRP_EDIT, actions(button('+ 新建生产计划', () => mrpPlanOpen(redraw)))),
+        ifMay(MRP_EDIT, actions(button('+ 新建生产计划', () => newPlan(redraw)))),
         calculation ? calculated(calculation, redraw, reload) : nothing,
         calculation || list.length
           ? nothing
@@ -72,7 +72,7 @@ export function vMRP() {
 
 function calculated({ rows: materials, need_amount, plan }: Calculation, redraw: Reload, reload: Reload) {
   const clear = () => (unsaved.delete(thisCompany()), redraw())
-  const mrpSave = () =>
+  const savePlan = () =>
     saved(apiPost('/mrp/save', plan), {
       done: (kept) => `已保存 ${kept.plan_no}，需采购 ${kept.need_count} 项 ${roundedYuan(kept.need_amount)}`,
       failed: '保存失败',
@@ -102,7 +102,7 @@ function calculated({ rows: materials, need_amount, plan }: Calculation, redraw:
         ],
       ]),
     ),
-    actions(ifMay(MRP_EDIT, button('保存计划', mrpSave, 'main')), button('清空', clear)),
+    actions(ifMay(MRP_EDIT, button('保存计划', savePlan, 'main')), button('清空', clear)),
   ]
 }
 
@@ -114,11 +114,11 @@ function planRow({ id, title, plan_no, at, need_count, need_amount }: Plan, relo
     title,
     text: `${plan_no} · ${minuteOf(at)}`,
     end: over(tinted(`${need_count} 项`, 'red'), roundedYuan(need_amount)),
-    open: () => mrpDetail(id, reload),
+    open: () => showPlan(id, reload),
   })
 }
 
-function mrpPlanOpen(redraw: Reload) {
+function newPlan(redraw: Reload) {
   const entry = form({
     title: field.text('计划名称', { value: `${new Date().getMonth() + 1}月生产计划`, max: 100 }),
     text: field.text('生产计划', {
@@ -147,7 +147,7 @@ function mrpPlanOpen(redraw: Reload) {
   )
 }
 
-function mrpFromSo(reload: Reload) {
+function planFromOrders(reload: Reload) {
   return saved(apiPost('/mrp/from-so', {}), {
     failed: '推算失败',
     next: (plan) => shortageSheet(plan, reload),
@@ -157,7 +157,7 @@ function mrpFromSo(reload: Reload) {
 function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
   const { plan_id, plan_no, so_count, items, miss, need_amount } = plan
   const short = plan.rows.filter(isShort)
-  const mrpToPo = (box: Layer) =>
+  const orderShortages = (box: Layer) =>
     saved(apiPost('/mrp/to-po', { plan_id }), {
       done: ({ po_no, waits }) => `已生成采购单 ${po_no}${waits ? '，待审批' : ''}`,
       failed: '生成失败',
@@ -176,7 +176,10 @@ function shortageSheet(plan: DataOf<'POST /mrp/from-so'>, reload: Reload) {
       ),
     ),
     short.length
-      ? ifMay(ORDERING, actions(button(`一键生成采购单（${short.length} 项）`, () => mrpToPo(box), 'main')))
+      ? ifMay(
+          ORDERING,
+          actions(button(`一键生成采购单（${short.length} 项）`, () => orderShortages(box), 'main')),
+        )
       : nothing,
   ])
 }
@@ -205,10 +208,10 @@ function shortageRow({
   })
 }
 
-async function mrpDetail(id: number, reload: Reload) {
+async function showPlan(id: number, reload: Reload) {
   const detail = await loaded(apiGet(`/mrp/detail?id=${id}`))
   if (!detail) return
-  async function mrpDel(box: Layer) {
+  async function deletePlan(box: Layer) {
     if (await ask('删除该计划？'))
       await saved(apiPost('/mrp/del', { id }), { done: '已删除', next: () => (box.close(), reload()) })
   }
@@ -227,6 +230,6 @@ async function mrpDetail(id: number, reload: Reload) {
     note(detail.plan.plan_no),
     card('生产计划', products),
     card('物料需求', materials),
-    ifMay(MRP_EDIT, actions(button('删除计划', () => mrpDel(box), 'danger'))),
+    ifMay(MRP_EDIT, actions(button('删除计划', () => deletePlan(box), 'danger'))),
   ])
 }

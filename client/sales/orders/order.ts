@@ -10,6 +10,7 @@ import { barRow } from '../../kit/figures'
 import { card, empty, facts, page, spread } from '../../kit/page'
 import { timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { inTrade } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -40,7 +41,7 @@ export async function openOrder(id: string) {
       { back, title: '订单详情', tools: orderTag(order) },
       html`<div class="two">
         ${card('', facts(['订单号', id], ['交期', monthDay(del)], ['客户', cus], ['订单金额', money(amount)]))}
-        ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], ['用纸', paper], ['工艺', proc]))}
+        ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
       </div>`,
       card(`生产进度 ${pg}%`, [barRow('总进度', pg, 100, 'blue', `${pg}%`), timeline(steps)]),
       card('该订单已报销费用（成本核算）', spentOn(order, expenses)),

@@ -43,8 +43,8 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
   const { colour, waits } = stateOf(st)
   const margin = decides && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const decisions = [
-    button('通过', () => approveQ(no, true), 'small main'),
-    button('驳回', () => approveQ(no, false), 'small danger'),
+    button('通过', () => decideQuote(no, true), 'small main'),
+    button('驳回', () => decideQuote(no, false), 'small danger'),
   ]
   return row({
     title: no,
@@ -56,7 +56,7 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
   })
 }
 
-async function approveQ(no: string, ok: boolean) {
+async function decideQuote(no: string, ok: boolean) {
   const doc = await here(loadDocument(no))
   if (!doc.ok) return say(doc.msg || '加载失败')
   const { st, nodes, cur } = doc.data

@@ -5,7 +5,7 @@ import { companyKey, device } from '../../shell/storage/device'
 const held = new Map<string, QuoteParams>()
 
 /** The company's pricing coefficients. The device keeps a copy, so that the calculator works without a network. */
-export async function qpEnsure() {
+export async function quoteParams() {
   const key = companyKey('ly_qp')
   if (held.has(key)) return held.get(key)
   const { data } = await settled(apiGet('/quote/params'))

@@ -42,7 +42,7 @@ export function vAR() {
       actions(
         ifMay(
           'fin.edit',
-          button('+ 应收单', () => arSaveOpen(reload), 'main'),
+          button('+ 应收单', () => editReceivable(reload), 'main'),
         ),
         button('客户信用', () => show('vCRM', 'credit')),
       ),
@@ -76,18 +76,18 @@ function receivableRow(receivable: Receivable, reload: Reload) {
       bal
         ? ifMay(
             'fin.edit',
-            button('收款', () => arReceive(receivable, reload), 'small main'),
+            button('收款', () => receivePayment(receivable, reload), 'small main'),
           )
         : nothing,
       ifMay(
         'fin.edit',
-        button('编辑', () => arSaveOpen(reload, receivable), 'small'),
+        button('编辑', () => editReceivable(reload, receivable), 'small'),
       ),
     ],
   })
 }
 
-async function arReceive({ id, bal }: Receivable, next: Reload) {
+async function receivePayment({ id, bal }: Receivable, next: Reload) {
   const typed = await askText(`收款金额（应收余额 ${roundedYuan(bal)}）`, String(bal))
   if (!typed) return
   const amount = String(typedNumber(typed))
@@ -98,7 +98,7 @@ async function arReceive({ id, bal }: Receivable, next: Reload) {
   })
 }
 
-async function arSaveOpen(reload: Reload, held?: Receivable) {
+async function editReceivable(reload: Reload, held?: Receivable) {
   // The sheet opens at once; its suggestions follow.
   let names: string[] = []
   const suggested = () => {
@@ -118,13 +118,13 @@ async function arSaveOpen(reload: Reload, held?: Receivable) {
     entry.body(held && { id: held.id }, ({ received = 0, ...values }) => ({ ...values, received }))
   sheet(held ? '编辑应收' : '新增应收', (box) => {
     const next = () => (box.close(), reload())
-    async function arDel(id: number) {
+    async function deleteReceivable(id: number) {
       if (await ask('删除这笔应收？')) await saved(apiPost('/ar/del', { id }), { done: '已删除', next })
     }
     return entry.view(
       '保存',
       () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
-      { beside: held ? button('删除', () => arDel(held.id), 'danger') : nothing },
+      { beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing },
     )
   })
   const listed = await here(loadDirectory('customer'))

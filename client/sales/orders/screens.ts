@@ -22,4 +22,4 @@ export const screens = {
   vMRP: () => import('./mrp'),
 }
 
-export const hooks: Hooks = { bars: [async () => (await import('./quote-params')).qpEnsure()] }
+export const hooks: Hooks = { bars: [async () => (await import('./quote-params')).quoteParams()] }

@@ -5,17 +5,17 @@ import type { Module } from '../../../api/modules'
 import { may } from '../may'
 
 /** Asks what the user may do by now. Without an answer, what was known stays. */
-export async function permLoadMine(signal?: AbortSignal) {
+export async function loadPermissions(signal?: AbortSignal) {
   const reply = await settled(apiGet('/perm/my', signal))
   if (!reply.ok) return
   state.perms = reply.data.perms
   state.permOwner = reply.data.isOwner
   state.permRoleName = reply.data.roleName
-  permFilterMenus()
+  filterMenus()
 }
 
 /** A role without any permission hides nothing: its members would be left with an empty workbench. */
-export function permFilterMenus() {
+export function filterMenus() {
   for (const entry of document.querySelectorAll<HTMLElement>('[data-perm]')) {
     const module = entry.dataset.perm as Module | ''
     entry.hidden = Boolean(module && state.perms?.length) && !may({ module: module as Module })

@@ -11,18 +11,18 @@ const NEXT: Record<Mode, Mode> = { light: 'dark', dark: 'auto', auto: 'light' }
 
 const dark = matchMedia('(prefers-color-scheme: dark)')
 
-function sysDark() {
+function isSystemDark() {
   return dark.matches
 }
 
 /** From 18:30 up to 06:29. */
-export function sunDark(now = new Date()) {
+export function isNight(now = new Date()) {
   const hour = now.getHours() + now.getMinutes() / 60
   return hour >= 18.5 || hour < 6.5
 }
 
 function resolveAuto(): 'light' | 'dark' {
-  return sysDark() || sunDark() ? 'dark' : 'light'
+  return isSystemDark() || isNight() ? 'dark' : 'light'
 }
 
 function applyTheme(mode: Mode) {

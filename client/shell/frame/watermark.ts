@@ -6,16 +6,16 @@ import { BRAND, state } from '../state'
 
 let guard: ReturnType<typeof setInterval> | undefined
 
-function wmText() {
+function watermarkText() {
   return `${BRAND} · ${state.user || '—'} · ${ymd()}`
 }
 
-export function wmRender() {
+export function drawWatermark() {
   $('#__wm')?.remove()
   const layer = document.createElement('div')
   layer.id = '__wm'
   layer.setAttribute('aria-hidden', 'true')
-  const text = wmText()
+  const text = watermarkText()
   render(
     html`<div>${Array.from({ length: piecesOf(screen) }, () => html`<span>${text}</span>`)}</div>`,
     layer,
@@ -24,7 +24,7 @@ export function wmRender() {
   clearInterval(guard)
   guard = setInterval(() => {
     const piece = $('#__wm span')
-    if (piece ? piece.textContent !== wmText() : state.user) wmRender()
+    if (piece ? piece.textContent !== watermarkText() : state.user) drawWatermark()
   }, 4000)
 }
 
@@ -33,6 +33,6 @@ function piecesOf({ width, height }: Screen) {
   return Math.max(80, Math.ceil((1.8 * width * 1.8 * height) / (190 * 78)))
 }
 
-export function wmStart() {
-  setTimeout(wmRender, 500)
+export function startWatermark() {
+  setTimeout(drawWatermark, 500)
 }

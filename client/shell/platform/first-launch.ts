@@ -12,11 +12,11 @@ const PUBLISHER = '岚峪数字工业'
 
 /** The steps in their order. One that shows something goes on by itself when the user has answered. */
 export function firstLaunch() {
-  if (!__showWelcome()) afterWelcome()
+  if (!showWelcome()) afterWelcome()
 }
 
 function afterWelcome() {
-  if (!__showPrivacy()) void __showIndWizard()
+  if (!askConsent()) void chooseIndustry()
 }
 
 /** Not answered yet. A device that can't remember an answer isn't asked. */
@@ -36,7 +36,7 @@ const FEATURES = [
 
 let welcome: Layer | undefined
 
-function __showWelcome() {
+function showWelcome() {
   if (!isOpen('ly_welcome_ok')) return false
   welcome = layer(
     () =>
@@ -52,7 +52,7 @@ function __showWelcome() {
               </li>`,
           )}
         </ul>
-        <button class="btn main" autofocus @click=${__closeWelcome}>开始使用</button>
+        <button class="btn main" autofocus @click=${closeWelcome}>开始使用</button>
         <footer>v627 · ${PUBLISHER}</footer>
       </div>`,
     { id: 'welWrap', as: 'full', firm: true, closed: afterWelcome },
@@ -61,13 +61,13 @@ function __showWelcome() {
 }
 
 /** Fades the welcome out; its end goes on with the next step. */
-function __closeWelcome() {
+function closeWelcome() {
   device.set('ly_welcome_ok', '1')
   $('#welWrap')?.classList.add('going')
   setTimeout(() => welcome?.close(), 280)
 }
 
-function __showPrivacy() {
+function askConsent() {
   if (!isOpen('ly_privacy_ok')) return false
   const agree = () => {
     device.set('ly_privacy_ok', '1')
@@ -91,7 +91,7 @@ function __showPrivacy() {
           <button id="privNo" class="btn" @click=${refuse}>不同意</button>
           <button id="privYes" class="btn main" autofocus @click=${agree}>同意并继续</button>
         </div>`,
-    { id: 'privWrap', firm: true, closed: __showIndWizard },
+    { id: 'privWrap', firm: true, closed: chooseIndustry },
   )
   return true
 }
@@ -101,6 +101,6 @@ async function refuse() {
   if (isNativeApp()) window.lanyuApp!.exit?.()
 }
 
-async function __showIndWizard() {
+async function chooseIndustry() {
   if (isOpen('ly_industry')) (await import('./industry-choice')).askIndustry()
 }

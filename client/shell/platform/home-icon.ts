@@ -1,7 +1,7 @@
 /** The system's icon on the device's home screen. */
 
 /** Gives the home screen an icon and a start address of this very page, beside the manifest that the page links. */
-export function initPWA() {
+export function addHomeIcon() {
   const src = drawIcon()
   const manifest = {
     name: '岚峪',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { lyDevName, lyDevType } from './identity'
-import { sunDark } from '../frame/theme'
+import { deviceName, deviceType } from './identity'
+import { isNight } from '../frame/theme'
 
 test('a device is named after what its browser tells', () => {
   const cases = [
@@ -18,10 +18,11 @@ test('a device is named after what its browser tells', () => {
     ['Mozilla/5.0 (Linux; Android 10; K) Chrome/120.0 Mobile Safari/537.36', 'phone', 'K · Android · Chrome'],
     ['', 'pc', '未知系统 · 浏览器'],
   ] as const
-  for (const [agent, type, name] of cases) expect([lyDevType(agent), lyDevName(agent)]).toEqual([type, name])
+  for (const [agent, type, name] of cases)
+    expect([deviceType(agent), deviceName(agent)]).toEqual([type, name])
 })
 
 test('the automatic theme is dark from 18:30 up to 06:29', () => {
-  const at = (hour: number, minute: number) => sunDark(new Date(2026, 0, 1, hour, minute))
+  const at = (hour: number, minute: number) => isNight(new Date(2026, 0, 1, hour, minute))
   expect([at(18, 29), at(18, 30), at(6, 29), at(6, 30)]).toEqual([false, true, true, false])
 })

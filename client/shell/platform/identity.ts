@@ -6,13 +6,13 @@ import type { Account, Role } from '../state'
 
 type DeviceType = 'phone' | 'tablet' | 'pc'
 
-export function lyDevType(agent = navigator.userAgent): DeviceType {
+export function deviceType(agent = navigator.userAgent): DeviceType {
   if (/ipad|tablet/i.test(agent)) return 'tablet'
   return /mobile|android|iphone|harmonyos/i.test(agent) ? 'phone' : 'pc'
 }
 
 /** Made once; a device keeps it for good. It can't be guessed, since an account trusts the devices that it knows. */
-export function lyDevId() {
+export function deviceId() {
   const stored = device.get('ly_dev')
   if (stored) return stored
   const fresh = `D${randomId()}`
@@ -41,7 +41,7 @@ const BROWSERS = [
 ] as const
 
 /** Model · system · browser */
-export function lyDevName(agent = navigator.userAgent) {
+export function deviceName(agent = navigator.userAgent) {
   const named = (names: readonly (readonly [string, string])[]) =>
     names.find(([mark]) => agent.includes(mark))![1]
   const model = /;\s*([^;()]+?)\s+Build\//.exec(agent) ?? /Android[^;]*;\s*([^;)]+)\)/.exec(agent)
@@ -50,7 +50,7 @@ export function lyDevName(agent = navigator.userAgent) {
 
 /** The device as each way of signing in names it to the back end. */
 export function thisDevice() {
-  return { device_type: lyDevType(), device_id: lyDevId(), device_name: lyDevName() }
+  return { device_type: deviceType(), device_id: deviceId(), device_name: deviceName() }
 }
 
 /** Who last worked on this device, so that a fingerprint or a face can bring them back. No secret is in it. */
@@ -67,6 +67,6 @@ export function saveLastLogin(name: string, role: Role, account?: Account) {
 }
 
 /** Whether a fingerprint or a face unlocks the system on this device. */
-export function bioOn() {
+export function hasBiometrics() {
   return device.get('ly_bio_on') === '1' && Boolean(device.get('ly_bio_id'))
 }

@@ -17,7 +17,7 @@ const INDUSTRIES: Record<string, [icon: string, title: string, about: string, la
   chem: ['🧪', '化工新材料', '化工 · 塑料 · 涂料 等'],
 }
 
-export function __indName(key: string) {
+export function industryName(key: string) {
   const industry = INDUSTRIES[key]
   return industry ? (industry[3] ?? industry[1]) : key || '未设'
 }
@@ -33,7 +33,7 @@ export function askIndustry() {
           >
         </p>
         <div id="indList">
-          ${rows(Object.entries(INDUSTRIES).map(([key, [icon, title, about]]) => row({ icon, title, text: about, open: () => __pickInd(key) })))}
+          ${rows(Object.entries(INDUSTRIES).map(([key, [icon, title, about]]) => row({ icon, title, text: about, open: () => choose(key) })))}
         </div>
         <p class="note"><small>可上下滑动查看更多行业 · 选择后可在「我的」里修改</small></p>
       </div>`,
@@ -41,7 +41,7 @@ export function askIndustry() {
   )
 }
 
-function __pickInd(key: string) {
+function choose(key: string) {
   device.set('ly_industry', key)
   beginAfresh()
 }

@@ -5,20 +5,20 @@ interface InstallOffer extends Event {
   userChoice: Promise<unknown>
 }
 
-let _pwaPrompt: InstallOffer | undefined
+let offer: InstallOffer | undefined
 
 export function keepInstallOffer() {
   addEventListener('beforeinstallprompt', (event) => {
     event.preventDefault()
-    _pwaPrompt = event as InstallOffer
+    offer = event as InstallOffer
   })
 }
 
 /** Shows the browser's offer. False when it has made none. */
 export async function takeInstallOffer() {
-  if (!_pwaPrompt) return false
-  await _pwaPrompt.prompt()
-  await _pwaPrompt.userChoice
-  _pwaPrompt = undefined
+  if (!offer) return false
+  await offer.prompt()
+  await offer.userChoice
+  offer = undefined
   return true
 }

@@ -11,17 +11,17 @@ const PLATFORMS = [
   [/(?:)/, 'other', '其他设备', '📱'],
 ] as const
 
-export function platInfo(agent = navigator.userAgent) {
+export function platformOf(agent = navigator.userAgent) {
   const [, kind, name, icon] = PLATFORMS.find(([mark]) => mark.test(agent))!
   return { kind, name, icon }
 }
 
-export async function pwaInstall() {
+export async function installApp() {
   if (await takeInstallOffer()) return
   const ways: Record<string, string> = {
     ios: 'Safari → 分享 → 添加到主屏幕',
     harmony: '华为浏览器 → 菜单 → 添加到桌面',
   }
-  const way = ways[platInfo().kind] ?? '浏览器菜单 → 添加到主屏幕'
+  const way = ways[platformOf().kind] ?? '浏览器菜单 → 添加到主屏幕'
   await say(`当前浏览器未提供自动安装入口\n请按下面步骤手动添加：\n\n${way}`)
 }

@@ -2,7 +2,7 @@
  * The device's storage, as every module reads and writes it. Two things happen on the way, from the first access
  * on: what belongs to a company is kept under that company's id, and what the data vault protects is enciphered.
  */
-import { SEC } from '../security'
+import { SECURITY } from '../security'
 
 /** Kept enciphered while the vault is on. */
 export const VAULT_KEYS = [
@@ -66,7 +66,7 @@ export const device = {
     const isSession = SESSION.includes(key)
     if (isSession) entered.set(key, text)
     if (this.isLocked(key)) return 'locked'
-    if (SEC.vaultEnc && isProtected(key) && !isEnciphered(text)) text = cipher!.encipher(text)
+    if (SECURITY.vaultEnc && isProtected(key) && !isEnciphered(text)) text = cipher!.encipher(text)
     try {
       localStorage.setItem(key, text)
       if (isSession) ofWindow((storage) => storage.removeItem(key))
@@ -94,7 +94,7 @@ export const device = {
 
   /** The vault's key is missing: what stands there can't be read, and what would be written there is dropped. */
   isLocked(key: string) {
-    return !cipher && isProtected(key) && (SEC.vaultEnc || isEnciphered(raw(key)))
+    return !cipher && isProtected(key) && (SECURITY.vaultEnc || isEnciphered(raw(key)))
   },
 
   /** The JSON value under the key; `missing` when there is none or it can't be read. */

@@ -1,7 +1,7 @@
 /** Encryption with AES-GCM: contents kept on this device under a key of its own, and texts under a pass phrase. */
-import { _b64d, _b64e } from '../../kit/base64'
+import { fromBase64, toBase64 } from '../../kit/base64'
 import { device } from './device'
-import { secCryptoOK } from '../security'
+import { canEncrypt } from '../security'
 
 /** A content under the device's key: the initialisation vector, and the ciphertext with its tag. */
 export interface EncryptedBuffer {
@@ -20,46 +20,46 @@ export interface EncryptedText {
 const DEVICE_SALT = 'factory-device'
 
 /** Made on first use; what is encrypted with it can only be read on this device. */
-function secDevSecret() {
+function deviceSecret() {
   const stored = device.get('ly_dev_key')
   if (stored) return stored
-  const fresh = _b64e(crypto.getRandomValues(new Uint8Array(32)))
+  const fresh = toBase64(crypto.getRandomValues(new Uint8Array(32)))
   // Under a secret that is gone with the page, nothing must be encrypted.
   if (device.set('ly_dev_key', fresh) !== 'kept') throw new Error('no-room')
   return fresh
 }
 
-let _aesKey: Promise<CryptoKey> | undefined
+let deviceKey: Promise<CryptoKey> | undefined
 
-async function secGetKey() {
-  if (!secCryptoOK()) throw new Error('no-crypto')
-  const secret = secDevSecret()
-  return (_aesKey ??= keyOf(secret, bytesOf(DEVICE_SALT), 100_000))
+async function getDeviceKey() {
+  if (!canEncrypt()) throw new Error('no-crypto')
+  const secret = deviceSecret()
+  return (deviceKey ??= keyOf(secret, bytesOf(DEVICE_SALT), 100_000))
 }
 
-export async function secEncBuf(content: BufferSource): Promise<EncryptedBuffer> {
+export async function encryptContent(content: BufferSource): Promise<EncryptedBuffer> {
   const iv = crypto.getRandomValues(new Uint8Array(12))
-  const ct = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await secGetKey(), content)
+  const ct = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await getDeviceKey(), content)
   return { iv: [...iv], ct }
 }
 
 /** Fails on what another device has encrypted, and on damaged data. */
-export async function secDecBuf({ iv, ct }: { iv: number[]; ct: BufferSource }): Promise<ArrayBuffer> {
-  return crypto.subtle.decrypt({ name: 'AES-GCM', iv: new Uint8Array(iv) }, await secGetKey(), ct)
+export async function decryptContent({ iv, ct }: { iv: number[]; ct: BufferSource }): Promise<ArrayBuffer> {
+  return crypto.subtle.decrypt({ name: 'AES-GCM', iv: new Uint8Array(iv) }, await getDeviceKey(), ct)
 }
 
-export async function secEncStr(text: string, phrase: string): Promise<EncryptedText> {
+export async function encryptText(text: string, phrase: string): Promise<EncryptedText> {
   const salt = crypto.getRandomValues(new Uint8Array(16))
   const iv = crypto.getRandomValues(new Uint8Array(12))
-  const key = await keyOf(phrase || secDevSecret(), salt, 120_000)
+  const key = await keyOf(phrase || deviceSecret(), salt, 120_000)
   const ct = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, bytesOf(text))
-  return { v: 1, salt: [...salt], iv: [...iv], ct: _b64e(new Uint8Array(ct)) }
+  return { v: 1, salt: [...salt], iv: [...iv], ct: toBase64(new Uint8Array(ct)) }
 }
 
 /** Fails on a wrong pass phrase and on damaged data. */
-export async function secDecStr({ salt, iv, ct }: EncryptedText, phrase: string) {
-  const key = await keyOf(phrase || secDevSecret(), new Uint8Array(salt), 120_000)
-  const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: new Uint8Array(iv) }, key, _b64d(ct))
+export async function decryptText({ salt, iv, ct }: EncryptedText, phrase: string) {
+  const key = await keyOf(phrase || deviceSecret(), new Uint8Array(salt), 120_000)
+  const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: new Uint8Array(iv) }, key, fromBase64(ct))
   return new TextDecoder().decode(text)
 }
 

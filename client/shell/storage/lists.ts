@@ -8,7 +8,7 @@ import { myCompany } from '../company'
 import { isStopped } from '../rest'
 import { leaving } from '../routing'
 import { offerUnlock } from './unlock'
-import { _indWalk } from '../industry-words'
+import { reword } from '../industry-words'
 
 export interface Rows<T> {
   /** Rows of the demonstration company, and of a device without a company. */
@@ -208,7 +208,7 @@ export function refill<T>(list: T[], rows: T[]) {
  */
 export function firstRows<T>({ demo, initial }: Rows<T>, { asWritten = false } = {}): T[] {
   if (!demo || !showsDemo()) return initial?.() ?? []
-  return asWritten ? demo() : _indWalk(demo())
+  return asWritten ? demo() : reword(demo())
 }
 
 /** The demonstration company: its empty lists are filled with demonstration rows. */

@@ -2,7 +2,7 @@ import type { Reply } from '../../../api/contract'
 import { device, personalKey } from './device'
 import { onReload } from './lists'
 import { newKey } from '../request-keys'
-import { hasEnded, lyToken, settled } from '../rest'
+import { hasEnded, sessionToken, settled } from '../rest'
 
 interface Outbox {
   /** The most entries that go in one request. */
@@ -34,7 +34,7 @@ export function outbox<T>(
   let sending = Promise.resolve()
 
   async function send() {
-    while (lyToken() && waiting.length) {
+    while (sessionToken() && waiting.length) {
       const parcel = waiting[0]!
       if (parcel === open) open = undefined
       const reply = await settled(post(parcel.entries, parcel.key))

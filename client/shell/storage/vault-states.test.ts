@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { device, raw, useCipher } from './device'
 import { keep } from './lists'
-import { SEC, secSave } from '../security'
+import { SECURITY, saveSecurity } from '../security'
 import { vaultRekey, vaultTurnOff, vaultTurnOn, vaultUnlock } from './vault'
 
 const STORED = {
@@ -27,8 +27,8 @@ function reload() {
 
 beforeEach(() => {
   localStorage.clear()
-  SEC.vaultEnc = false
-  secSave()
+  SECURITY.vaultEnc = false
+  saveSecurity()
   useCipher(undefined)
   for (const [key, text] of Object.entries(STORED)) localStorage.setItem(key, text)
 })
@@ -94,7 +94,7 @@ describe.each([
   async function signIn() {
     reload()
     const answers = []
-    if (SEC.vaultEnc) for (const each of passwords) answers.push(await vaultUnlock(each))
+    if (SECURITY.vaultEnc) for (const each of passwords) answers.push(await vaultUnlock(each))
     const fitting = passwords[answers.indexOf('ok')]
     if (fitting) await vaultUnlock(fitting)
     return stored()
@@ -104,8 +104,8 @@ describe.each([
     const { setItem, removeItem } = Storage.prototype
     for (let writes = 0; writes < 12; writes++) {
       localStorage.clear()
-      SEC.vaultEnc = false
-      secSave()
+      SECURITY.vaultEnc = false
+      saveSecurity()
       for (const [key, text] of Object.entries(STORED)) localStorage.setItem(key, text)
       if (password) await vaultTurnOn(password)
       let left = writes

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { _chachaBlock, _chachaXor, cipherOf, deriveKey } from './vault'
+import { chachaBlock, chachaXor, cipherOf, deriveKey } from './vault'
 
 const bytes = (hex: string) => Uint8Array.from(hex.match(/../g)!, (byte) => Number.parseInt(byte, 16))
 const hex = (data: Uint8Array) => Array.from(data, (byte) => byte.toString(16).padStart(2, '0')).join('')
 const KEY = Uint8Array.from({ length: 32 }, (_, at) => at)
 
 test('the key stream of RFC 8439, section 2.3.2', () => {
-  expect(hex(_chachaBlock(KEY, 1, bytes('000000090000004a00000000')))).toBe(
+  expect(hex(chachaBlock(KEY, 1, bytes('000000090000004a00000000')))).toBe(
     '10f1e7e4d13b5915500fdd1fa32071c4c7d1f4c733c068030422aa9ac3d46c4e' +
       'd2826446079faa0914c2d705d98b02a2b5129cd1de164eb9cbd083e8a2503c4e',
   )
@@ -17,7 +17,7 @@ test('the text of RFC 8439, section 2.4.2, which begins at block 1', () => {
     "Ladies and Gentlemen of the class of '99: If I could offer you only one tip for the future, sunscreen would be it."
   const data = new Uint8Array(64 + text.length)
   data.set(new TextEncoder().encode(text), 64)
-  expect(hex(_chachaXor(KEY, bytes('000000000000004a00000000'), data).slice(64))).toBe(
+  expect(hex(chachaXor(KEY, bytes('000000000000004a00000000'), data).slice(64))).toBe(
     '6e2e359a2568f98041ba0728dd0d6981e97e7aec1d4360c20a27afccfd9fae0b' +
       'f91b65c5524733ab8f593dabcd62b3571639d624e65152ab8f530c359f0861d8' +
       '07ca0dbf500d6a6156a38e088a22b65e52bc514d16ccf806818ce91ab7793736' +

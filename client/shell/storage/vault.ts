@@ -3,7 +3,7 @@
  * broken off at any point, by a closed page or a full device: what stands stays readable, and the next unlock
  * finishes the work.
  */
-import { _b64d, _b64e } from '../../kit/base64'
+import { fromBase64, toBase64 } from '../../kit/base64'
 import {
   type Cipher,
   device,
@@ -14,7 +14,7 @@ import {
   raw,
   useCipher,
 } from './device'
-import { SEC, secCryptoOK, secSave } from '../security'
+import { SECURITY, canEncrypt, saveSecurity } from '../security'
 
 const MARKER = 'LYVAULT'
 const ROUNDS = 150_000
@@ -29,7 +29,7 @@ interface Key {
 }
 
 export function vaultOn() {
-  return SEC.vaultEnc
+  return SECURITY.vaultEnc
 }
 
 /**
@@ -47,10 +47,10 @@ export async function vaultUnlock(password: string): Promise<'ok' | 'bad' | fals
 }
 
 function open({ cipher }: Key) {
-  if (SEC.vaultEnc && !isEnciphered(raw(CHECK)) && !put(CHECK, cipher.encipher(MARKER))) return false
+  if (SECURITY.vaultEnc && !isEnciphered(raw(CHECK)) && !put(CHECK, cipher.encipher(MARKER))) return false
   if (!finishChange(cipher)) return false
   useCipher(cipher)
-  if (SEC.vaultEnc) encipherAll()
+  if (SECURITY.vaultEnc) encipherAll()
   return true
 }
 
@@ -68,8 +68,8 @@ export async function vaultTurnOn(password: string): Promise<Kept | 'bad' | fals
   if (!protectedKeys().some((entry) => isEnciphered(raw(entry)))) device.remove(CHECK)
   if (!fits(key)) return 'bad'
   if (!put(CHECK, key.cipher.encipher(MARKER))) return 'full'
-  SEC.vaultEnc = true
-  const saved = secSave()
+  SECURITY.vaultEnc = true
+  const saved = saveSecurity()
   if (open(key) && saved && encipherAll()) return 'kept'
   vaultTurnOff()
   return 'full'
@@ -85,22 +85,22 @@ export function vaultTurnOff(): Kept {
     if (text === null && put(`${entry}.unreadable`, raw(entry)!)) device.remove(entry)
     else return (encipherAll(), 'full')
   }
-  SEC.vaultEnc = false
-  secSave()
+  SECURITY.vaultEnc = false
+  saveSecurity()
   device.remove(CHECK)
   return 'kept'
 }
 
 /** Enciphers the entries under a new password. "bad": the old one isn't theirs, and they stay as they are. */
 export async function vaultRekey(oldPassword: string, newPassword: string): Promise<Kept | 'bad' | false> {
-  if (!SEC.vaultEnc) return 'kept'
+  if (!SECURITY.vaultEnc) return 'kept'
   const [from, to] = [await keyOf(oldPassword), await keyOf(newPassword)]
   if (!from || !to) return false
   if (!fits(from)) return 'bad'
   if (!open(from)) return 'full'
   // The nonce that each entry has now tells later whether it has passed to the new key.
   const nonces = protectedKeys().map((entry) => [entry, nonceOf(raw(entry))])
-  const change = JSON.stringify({ from: _b64e(from.bytes), nonces })
+  const change = JSON.stringify({ from: toBase64(from.bytes), nonces })
   if (!put(CHANGE, to.cipher.encipher(change)) || !put(CHECK, to.cipher.encipher(MARKER))) {
     device.remove(CHANGE)
     return 'full'
@@ -125,7 +125,7 @@ function finishChange(cipher: Cipher) {
 function entriesLeft(change: string | null): [entry: string, nonce: string, former: Cipher][] {
   try {
     const { from, nonces } = JSON.parse(change!) as { from: string; nonces: [string, string][] }
-    const former = cipherOf(_b64d(from))
+    const former = cipherOf(fromBase64(from))
     return nonces.map(([entry, nonce]) => [entry, nonce, former])
   } catch {
     // Written under a key that never came into force.
@@ -162,7 +162,7 @@ function put(key: string, text: string) {
 addEventListener('storage', ({ key }) => key === CHECK && useCipher(undefined))
 
 async function keyOf(password: string): Promise<Key | undefined> {
-  if (!password || !secCryptoOK()) return undefined
+  if (!password || !canEncrypt()) return undefined
   try {
     const bytes = await deriveKey(password, salt())
     return { bytes, cipher: cipherOf(bytes) }
@@ -173,10 +173,10 @@ async function keyOf(password: string): Promise<Key | undefined> {
 
 function salt() {
   const stored = device.get('ly_dk_salt')
-  if (stored) return _b64d(stored)
+  if (stored) return fromBase64(stored)
   const fresh = crypto.getRandomValues(new Uint8Array(16))
   // Under a salt that is gone with the page, nothing must be enciphered.
-  if (device.set('ly_dk_salt', _b64e(fresh)) !== 'kept') throw new Error('no-room')
+  if (device.set('ly_dk_salt', toBase64(fresh)) !== 'kept') throw new Error('no-room')
   return fresh
 }
 
@@ -197,13 +197,13 @@ export function cipherOf(key: Uint8Array): Cipher {
   return {
     encipher(text) {
       const nonce = crypto.getRandomValues(new Uint8Array(12))
-      return `ENC1:${_b64e(nonce)}:${_b64e(_chachaXor(key, nonce, new TextEncoder().encode(text)))}`
+      return `ENC1:${toBase64(nonce)}:${toBase64(chachaXor(key, nonce, new TextEncoder().encode(text)))}`
     },
     decipher(text) {
       const [, nonce, data] = text.split(':')
       if (nonce === undefined || data === undefined) return null
       try {
-        return new TextDecoder().decode(_chachaXor(key, _b64d(nonce), _b64d(data)))
+        return new TextDecoder().decode(chachaXor(key, fromBase64(nonce), fromBase64(data)))
       } catch {
         return null
       }
@@ -211,7 +211,7 @@ export function cipherOf(key: Uint8Array): Cipher {
   }
 }
 
-export function _chachaXor(key: Uint8Array, nonce: Uint8Array, data: Uint8Array) {
+export function chachaXor(key: Uint8Array, nonce: Uint8Array, data: Uint8Array) {
   const out = new Uint8Array(data.length)
   const words = startWords(key, 0, nonce)
   const block = new Uint32Array(16)
@@ -226,7 +226,7 @@ export function _chachaXor(key: Uint8Array, nonce: Uint8Array, data: Uint8Array)
 }
 
 /** One 64-byte block of the key stream. */
-export function _chachaBlock(key: Uint8Array, counter: number, nonce: Uint8Array) {
+export function chachaBlock(key: Uint8Array, counter: number, nonce: Uint8Array) {
   const block = new Uint32Array(16)
   mix(startWords(key, counter, nonce), block)
   return new Uint8Array(block.buffer)

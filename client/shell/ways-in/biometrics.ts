@@ -2,21 +2,21 @@
  * Unlocking with the device's own fingerprint or face check. The check stays on the device: it lets the person who
  * last worked here back into the session that the device still holds.
  */
-import { _b64d, _b64e } from '../../kit/base64'
+import { fromBase64, toBase64 } from '../../kit/base64'
 import { busy } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../audit'
 import { device } from '../storage/device'
-import { bioOn, type LastLogin } from '../platform/identity'
-import { lyToken, send } from '../rest'
-import { cloudEnter, doLoginAs } from '../session'
+import { hasBiometrics, type LastLogin } from '../platform/identity'
+import { sessionToken, send } from '../rest'
+import { cloudEnter, enterAs } from '../session'
 import { BRAND, state } from '../state'
 
 const random = (length: number) => crypto.getRandomValues(new Uint8Array(length))
 
-async function bioAvail() {
+async function isAvailable() {
   if (location.protocol !== 'https:' && location.hostname !== 'localhost') return false
   try {
     return await PublicKeyCredential.isUserVerifyingPlatformAuthenticatorAvailable()
@@ -25,8 +25,9 @@ async function bioAvail() {
   }
 }
 
-export async function bioEnroll() {
-  if (!(await bioAvail())) return say('本设备不支持生物识别\n（需系统已录入指纹或人脸，且通过 HTTPS 访问）')
+export async function turnOnBiometrics() {
+  if (!(await isAvailable()))
+    return say('本设备不支持生物识别\n（需系统已录入指纹或人脸，且通过 HTTPS 访问）')
   try {
     const credential = await navigator.credentials.create({
       publicKey: {
@@ -48,7 +49,7 @@ export async function bioEnroll() {
     })
     if (!credential) throw new Error('未完成注册')
     const id = new Uint8Array((credential as PublicKeyCredential).rawId)
-    device.set('ly_bio_id', _b64e(id))
+    device.set('ly_bio_id', toBase64(id))
     device.set('ly_bio_on', '1')
   } catch (error) {
     return say(`开启失败：${(error as Error).message}`)
@@ -57,7 +58,7 @@ export async function bioEnroll() {
   await say('✅ 已开启\n下次打开系统可用指纹或人脸快速解锁')
 }
 
-export function bioOff() {
+export function turnOffBiometrics() {
   device.remove('ly_bio_id')
   device.remove('ly_bio_on')
   logAudit('生物识别', '关闭指纹/人脸解锁')
@@ -65,11 +66,11 @@ export function bioOff() {
 }
 
 /** True when the device has recognised its user. */
-async function bioVerify() {
+async function recognise() {
   const stored = device.get('ly_bio_id')
   if (!stored) return false
   try {
-    const id = _b64d(stored)
+    const id = fromBase64(stored)
     const assertion = await navigator.credentials.get({
       publicKey: {
         challenge: random(32),
@@ -86,11 +87,11 @@ async function bioVerify() {
 }
 
 /** Shows the sign-in card's button where somebody can be let back in, and names them. */
-export function bioBtnInit() {
+export function showBiometricsButton() {
   const button = $('#bioBtn')
-  if (!button || !bioOn() || !device.get('ly_last_login')) return
+  if (!button || !hasBiometrics() || !device.get('ly_last_login')) return
   button.hidden = false
-  button.addEventListener('click', bioUnlock)
+  button.addEventListener('click', unlock)
   const last = lastLogin()
   const account = $<HTMLInputElement>('#u')!
   if (last) account.value ||= last.ac?.u || last.name
@@ -101,12 +102,12 @@ function lastLogin() {
   return last.name ? (last as LastLogin) : undefined
 }
 
-async function bioUnlock() {
+async function unlock() {
   if (!device.get('ly_last_login')) return say('没有可恢复的登录身份，请用密码登录')
   const last = lastLogin()
   if (!last) return say('登录身份已失效，请用密码登录')
   let recognised = false
-  await busy($('#bioBtn'), async () => (recognised = await bioVerify()), '验证中…')
+  await busy($('#bioBtn'), async () => (recognised = await recognise()), '验证中…')
   if (!recognised) return toast('❌ 生物识别未通过', false)
   const refusal = last.ac?.cloud ? await enterCloud(last) : enterHere(last)
   if (refusal) return say(refusal)
@@ -116,13 +117,13 @@ async function bioUnlock() {
 
 /** Goes on in the stored session; while the back end can't be reached, with what the device knows. */
 async function enterCloud(last: LastLogin) {
-  if (!lyToken()) return '登录凭证已失效，请用密码重新登录'
+  if (!sessionToken()) return '登录凭证已失效，请用密码重新登录'
   const response = await send('GET', '/me').catch(() => undefined)
   // A back end in trouble says nothing about the session: as without a network, the device goes on by itself.
   if (response && !response.ok && response.status < 500) return '登录已过期，请用密码重新登录'
   const reply = await response?.json().catch(() => undefined)
-  if (reply?.ok && reply.data?.user) cloudEnter({ token: lyToken(), ...reply.data })
-  else doLoginAs(last.name, last.role, last.ac!)
+  if (reply?.ok && reply.data?.user) cloudEnter({ token: sessionToken(), ...reply.data })
+  else enterAs(last.name, last.role, last.ac!)
   return ''
 }
 
@@ -133,6 +134,6 @@ function enterHere({ name, role, ac }: LastLogin) {
   if (!found) return '该账号已停用或删除，无法登录'
   device.write('ly_company', found.company)
   device.write('ly_user', { id: found.id, name })
-  doLoginAs(name, role, ac!)
+  enterAs(name, role, ac!)
   return ''
 }

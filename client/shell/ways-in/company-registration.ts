@@ -5,6 +5,7 @@ import { isPhone, plainPhone } from '../../../api/phones'
 import { PROVINCES } from '../../../api/provinces'
 import type { Industry } from '../../../api/shell/industries'
 import { type Layer, say } from '../../kit/dialogs'
+import { inTrade } from '../industry-words'
 import { device } from '../storage/device'
 import { clearEntries, entry, entryForm, field, fieldLabel, setEntry } from './entry-forms'
 import { thisDevice } from '../platform/identity'
@@ -21,19 +22,22 @@ let hasProviders = false
 /** Fills in the code of the service provider whose link was followed; the user may take it out. */
 let referred = false
 
-export async function showCloudReg() {
+export async function showCompanyRegistration() {
   if (!referred && !entry('cr_agent')) setEntry('cr_agent', device.get('ly_agent_code') ?? '')
   referred = true
   const form = entryForm(
     {
       id: 'cloudRegOv',
       title: '🏢 企业注册',
-      submit: ['立即注册企业', cloudRegister],
+      submit: ['立即注册企业', registerCompany],
       foot: html`已有账号？<button type="button" class="link" @click=${() => form.close()}>去登录</button>`,
     },
     (form) => [
       html`<p class="note">注册后自动创建企业、独立通讯录与数据空间</p>`,
-      field('cr_name', '企业名称 *', { hint: '如：青禾印刷包装有限公司', fill: 'organization' }),
+      field('cr_name', '企业名称 *', {
+        hint: inTrade('如：青禾印刷包装有限公司', '如：青禾制造有限公司'),
+        fill: 'organization',
+      }),
       industryField(form),
       html`<div class="pair">
         ${field('cr_scale', '规模', { hint: '如 50-100人', max: 50 })}
@@ -101,7 +105,7 @@ function choice(id: string, label: string, options: (readonly [value: string, te
   </div>`
 }
 
-async function cloudRegister(form: Layer) {
+async function registerCompany(form: Layer) {
   const company = {
     companyName: entry('cr_name').trim(),
     industry: entry('cr_ind'),

@@ -1,45 +1,45 @@
 /** Locks the sign-in after repeated failures, and ends a session that nobody uses. */
 import { logAudit } from '../audit'
 import { device } from '../storage/device'
-import { SEC } from '../security'
+import { SECURITY } from '../security'
 
 let failures = 0
 let lockedUntil = 0
 
 /** Minutes that a lock lasts. */
 export function lockMinutes() {
-  return SEC.lockMin || 10
+  return SECURITY.lockMin || 10
 }
 
 /** Whole seconds that are left of the running lock. */
-export function secLockLeft() {
+export function lockLeft() {
   return Math.max(0, Math.ceil((lockedUntil - Date.now()) / 1000))
 }
 
 /** Counts a failed sign-in; true when it starts a lock. */
-export function secOnLoginFail() {
+export function countFailedSignIn() {
   failures++
-  if (!(SEC.loginMax > 0 && failures >= SEC.loginMax)) return false
+  if (!(SECURITY.loginMax > 0 && failures >= SECURITY.loginMax)) return false
   lockedUntil = Date.now() + lockMinutes() * 60_000
   failures = 0
-  logAudit('登录锁定', `连续失败达 ${SEC.loginMax} 次，锁定 ${lockMinutes()} 分钟`)
+  logAudit('登录锁定', `连续失败达 ${SECURITY.loginMax} 次，锁定 ${lockMinutes()} 分钟`)
   return true
 }
 
-export function secOnLoginOK() {
+export function forgetFailures() {
   failures = 0
   lockedUntil = 0
-  secTouchSession()
+  touchSession()
 }
 
 /** Notes that the user is here. All windows of the browser share the note, as they share the session. */
-export function secTouchSession() {
+export function touchSession() {
   device.set('ly_sess_at', String(Date.now()))
 }
 
 function isIdle() {
   const last = Number(device.get('ly_sess_at'))
-  return SEC.sessMin > 0 && last > 0 && Date.now() - last > SEC.sessMin * 60_000
+  return SECURITY.sessMin > 0 && last > 0 && Date.now() - last > SECURITY.sessMin * 60_000
 }
 
 let watch: ReturnType<typeof setInterval> | undefined
@@ -48,7 +48,7 @@ let isPutOff = false
 
 /** Neither the touch that wakes a sleeping device nor a passer-by's touch of a board passes for work. */
 function touched() {
-  if (!isPutOff && !isIdle()) secTouchSession()
+  if (!isPutOff && !isIdle()) touchSession()
 }
 
 /**
@@ -65,9 +65,9 @@ export function putOffIdleEnd() {
 }
 
 /** Calls `end` once nobody has touched the page for as long as the settings allow. */
-export function secStartSessWatch(end: () => void) {
+export function watchForIdleness(end: () => void) {
   clearInterval(watch)
-  secTouchSession()
+  touchSession()
   for (const event of ['click', 'keydown', 'touchstart', 'scroll']) {
     addEventListener(event, touched, { passive: true, capture: true })
   }

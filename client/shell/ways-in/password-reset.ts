@@ -14,7 +14,7 @@ export function showForgot() {
     {
       id: 'fpov',
       title: '🔑 找回密码',
-      submit: ['✅ 重置密码', fpSubmit],
+      submit: ['✅ 重置密码', setNewPassword],
       foot: html`手机号未绑定或收不到短信？<br />请联系企业管理员或厂家处理`,
     },
     () => [
@@ -24,7 +24,7 @@ export function showForgot() {
         max: 6,
         digits: true,
         fill: 'one-time-code',
-        button: codeButton('fpBtn', fpSend),
+        button: codeButton('fpBtn', sendCode),
       }),
       field('fpPwd', '新密码（至少 8 位，字母+数字）', { type: 'password', fill: 'new-password' }),
       field('fpPwd2', '再次输入新密码', { type: 'password', fill: 'new-password' }),
@@ -32,13 +32,13 @@ export function showForgot() {
   )
 }
 
-function fpSend() {
+function sendCode() {
   const phone = plainPhone(entry('fpPhone'))
   if (!isPhone(phone)) return toast('请输入正确的 11 位手机号', false)
   return sendCodeTo(phone, 'fpBtn')
 }
 
-async function fpSubmit(form: Layer) {
+async function setNewPassword(form: Layer) {
   const phone = plainPhone(entry('fpPhone'))
   const code = entry('fpCode').trim()
   const password = entry('fpPwd')

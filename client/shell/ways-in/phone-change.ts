@@ -7,11 +7,11 @@ import { clearEntries, entry, entryForm, field } from './entry-forms'
 import { saveLastLogin } from '../platform/identity'
 import { apiPost, settled } from '../rest'
 import { show } from '../routing'
-import { LY_CLOUD } from '../session'
+import { SESSION } from '../session'
 import { codeButton, sendCodeTo } from './sms-codes'
 import { state } from '../state'
 
-const boundPhone = () => (state.me ?? LY_CLOUD)?.user.phone ?? ''
+const boundPhone = () => (state.me ?? SESSION)?.user.phone ?? ''
 
 /** The first three and the last four digits. */
 function maskPhone(phone: string) {
@@ -24,7 +24,7 @@ export function vChangePhone() {
     {
       id: 'phov',
       title: '📱 更换手机号',
-      submit: ['✅ 确认更换', phSubmit],
+      submit: ['✅ 确认更换', changePhone],
       foot: html`原手机已停用收不到短信？<br />请联系企业管理员在「人员账户」中更改`,
     },
     () => [
@@ -38,7 +38,7 @@ export function vChangePhone() {
         max: 6,
         digits: true,
         fill: 'one-time-code',
-        button: codeButton('phBtn1', () => phSend(1), '获取'),
+        button: codeButton('phBtn1', () => sendCode(1), '获取'),
       }),
       field('phNew', '② 绑定新手机号', { hint: '新手机号', max: 20, digits: true, fill: 'tel' }),
       field('phNewCode', '新手机验证码', {
@@ -46,20 +46,20 @@ export function vChangePhone() {
         max: 6,
         digits: true,
         fill: 'one-time-code',
-        button: codeButton('phBtn2', () => phSend(2), '获取'),
+        button: codeButton('phBtn2', () => sendCode(2), '获取'),
       }),
     ],
   )
 }
 
-function phSend(which: 1 | 2) {
+function sendCode(which: 1 | 2) {
   const phone = which === 1 ? boundPhone() : plainPhone(entry('phNew'))
   if (which === 1 && !phone) return toast('当前账号未绑定手机，请联系管理员', false)
   if (!isPhone(phone)) return toast('请先填写正确的手机号', false)
   return sendCodeTo(phone, `phBtn${which}`, '发送中')
 }
 
-async function phSubmit(form: Layer) {
+async function changePhone(form: Layer) {
   const oldCode = entry('phOldCode').trim()
   const newPhone = plainPhone(entry('phNew'))
   const newCode = entry('phNewCode').trim()
@@ -76,7 +76,7 @@ async function phSubmit(form: Layer) {
   const { phone } = reply.data
   if (state.auth?.u === boundPhone()) state.auth.u = phone
   if (state.me) state.me.user.phone = phone
-  if (LY_CLOUD) LY_CLOUD.user.phone = phone
+  if (SESSION) SESSION.user.phone = phone
   // The fingerprint card fills in who worked here last.
   saveLastLogin(state.user, state.role, state.auth)
   form.close()

@@ -23,8 +23,8 @@ function draw(change: Partial<typeof panel>) {
     html`<div id="qrLoginImg">${panel.image}</div>
       <p id="qrLoginTip" class="note" role="status">${panel.tip}</p>
       <div class="actions">
-        <button type="button" class="btn" @click=${qrLoginBack}>返回密码登录</button>
-        <button type="button" class="btn main" @click=${qrLoginNew}>刷新二维码</button>
+        <button type="button" class="btn" @click=${backToPassword}>返回密码登录</button>
+        <button type="button" class="btn main" @click=${newCode}>刷新二维码</button>
       </div>`,
     $('#qrLoginPanel')!,
   )
@@ -43,12 +43,12 @@ export function showQrLogin() {
   }
   $('#qrLoginPanel')!.hidden = false
   card.classList.add('by-phone')
-  const code = qrLoginNew()
+  const code = newCode()
   $('#qrLoginPanel button')!.focus()
   return code
 }
 
-function qrLoginBack() {
+function backToPassword() {
   clearInterval(timer)
   $('#login form')!.classList.remove('by-phone')
   $('#qrLoginPanel')!.hidden = true
@@ -58,7 +58,7 @@ function qrLoginBack() {
 /** Counts the codes asked for, so that an answer about an old one changes nothing on the panel. */
 let newest = 0
 
-async function qrLoginNew() {
+async function newCode() {
   clearInterval(timer)
   const mine = ++newest
   draw({ image: '生成中…', tip: '' })
@@ -89,11 +89,11 @@ async function poll(ticket: string, mine: number) {
   if (!reply.ok || reply.data.status === 'waiting') return
   if (mine === newest) clearInterval(timer)
   // A confirmation that comes late still signs in, unless someone has entered meanwhile.
-  if (reply.data.status === 'ok') return state.auth || qrLoginDone(reply.data.token)
+  if (reply.data.status === 'ok') return state.auth || enterWith(reply.data.token)
   if (mine === newest) draw({ tip: EXPIRED })
 }
 
-async function qrLoginDone(token: string) {
+async function enterWith(token: string) {
   draw({ tip: '✅ 已授权，正在进入…' })
   device.set('ly_token', token)
   const reply = await settled(apiGet('/me'))

@@ -2,11 +2,11 @@ import { beforeEach, describe, expect, test, vi } from 'vitest'
 import page from '../../local.html?raw'
 import { device } from '../storage/device'
 import { unsaved } from '../storage/lists'
-import { secOnLoginFail, secOnLoginOK } from './lockout'
+import { countFailedSignIn, forgetFailures } from './lockout'
 import { apiPost } from '../rest'
 import { useScreens } from '../routing'
-import { doSwitchCompany } from '../company-switch'
-import { doLogout, tryAutoLogin } from '../session'
+import { switchCompany } from '../company-switch'
+import { signOut, tryAutoLogin } from '../session'
 import { loginByAccount } from './sign-in'
 import { state } from '../state'
 import { layOut, standIns } from '../../testing/page'
@@ -24,7 +24,7 @@ beforeEach(() => {
   vi.restoreAllMocks()
   localStorage.clear()
   layOut(page)
-  secOnLoginOK()
+  forgetFailures()
   answers = {}
   sent = []
   vi.spyOn(window, 'fetch').mockImplementation(async (url, init) => {
@@ -101,7 +101,7 @@ describe('with an accepted password', () => {
   }
 
   test('the session starts: stored, shown, in the role’s place', async () => {
-    secOnLoginFail()
+    countFailedSignIn()
     await signIn([200, { ok: true, data: session }])
     expect([$('#login').hidden, $('#app').hidden, $('#ava').textContent]).toEqual([true, false, '国'])
     expect(state).toMatchObject({
@@ -148,8 +148,8 @@ describe('with an accepted password', () => {
 })
 
 test.each([
-  ['signs out', doLogout],
-  ['enters another company', () => doSwitchCompany(9)],
+  ['signs out', signOut],
+  ['enters another company', () => switchCompany(9)],
 ])('who %s is asked about what the device didn’t take', async (_, leave) => {
   const rows = {}
   unsaved.add(rows)
@@ -173,7 +173,7 @@ test('a company is left only once every save has been answered', async () => {
   answers['/api/auth/switch'] = [200, { ok: false, msg: '你不是该企业的成员' }]
   const save = () => apiPost('/notice/read', { all: 1 })
   void save().then(save)
-  void doSwitchCompany(9)
+  void switchCompany(9)
   await new Promise((go) => setTimeout(go, 120))
   arrive()
   const order = () => sent.map(({ path }) => path).filter((path) => /read|switch/.test(path))

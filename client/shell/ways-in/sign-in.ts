@@ -9,10 +9,10 @@ import { $ } from '../../kit/dom'
 import { toast } from '../../kit/toast'
 import { thisDevice } from '../platform/identity'
 import { localAccounts } from './local-accounts'
-import { lockMinutes, secLockLeft, secOnLoginFail } from './lockout'
+import { lockMinutes, lockLeft, countFailedSignIn } from './lockout'
 import { apiPost, send, settled } from '../rest'
-import { SEC } from '../security'
-import { cloudEnter, doLoginAs, oneAtATime } from '../session'
+import { SECURITY } from '../security'
+import { cloudEnter, enterAs, oneAtATime } from '../session'
 import { askFormer } from '../storage/unlock'
 import { roleName } from '../state'
 
@@ -23,7 +23,7 @@ export async function loginByAccount() {
   const password = $<HTMLInputElement>('#p')!.value
   if (!account) return toast('请输入登录账号或手机号', false)
   if (!password) return toast('请输入密码', false)
-  const left = secLockLeft()
+  const left = lockLeft()
   if (left > 0) return toast(`❌ 登录失败次数过多，请 ${Math.ceil(left / 60)} 分钟后再试`, false)
 
   await busy($('#loginBtn'), () => signIn(account, password), '⏳ 登录中…')
@@ -67,7 +67,7 @@ async function enter(session: Session, password: string) {
 }
 
 async function unlockVault(password: string, advice = '', which = '') {
-  if (!SEC.vaultEnc) return
+  if (!SECURITY.vaultEnc) return
   const { vaultUnlock } = await import('../storage/vault')
   if ((await vaultUnlock(password)) !== 'bad') return
   await askFormer(password, `⚠ 当前密码与已加密的数据不匹配\n敏感数据${which}将无法显示${advice}`)
@@ -78,10 +78,10 @@ async function signInHere(login: string, password: string) {
   if (found) {
     await unlockVault(password)
     toast('✅ 登录成功')
-    return doLoginAs(found.name, found.role, found.account)
+    return enterAs(found.name, found.role, found.account)
   }
-  if (secOnLoginFail()) return toast(`❌ 登录失败次数过多，账号已锁定 ${lockMinutes()} 分钟`, false)
-  const hint = SEC.loginMax > 0 ? `（连续失败 ${SEC.loginMax} 次将锁定 ${lockMinutes()} 分钟）` : ''
+  if (countFailedSignIn()) return toast(`❌ 登录失败次数过多，账号已锁定 ${lockMinutes()} 分钟`, false)
+  const hint = SECURITY.loginMax > 0 ? `（连续失败 ${SECURITY.loginMax} 次将锁定 ${lockMinutes()} 分钟）` : ''
   toast(`❌ 账号或密码错误${hint}`, false)
 }
 

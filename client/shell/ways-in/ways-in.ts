@@ -13,7 +13,7 @@ export function drawWaysIn(place: HTMLElement, more: readonly WayIn[]) {
     html`<button id="bioBtn" type="button" class="btn" hidden>👆 指纹 / 人脸解锁</button>
       ${way('📱 手机验证码登录', async () => (await import('./phone-sign-in')).showPhoneLogin())}
       ${way('📷 App 扫码登录', async () => (await import('./qr-sign-in')).showQrLogin())}
-      ${way('🏢 企业注册（开通新企业）', async () => (await import('./company-registration')).showCloudReg())}
+      ${way('🏢 企业注册（开通新企业）', async () => (await import('./company-registration')).showCompanyRegistration())}
       <p class="note">企业账号请用手机号 + 密码登录</p>
       <div class="small-ways">
         ${way('忘记密码？点此找回', async () => (await import('./password-reset')).showForgot(), 'link')}

@@ -3,12 +3,12 @@ import { html, nothing } from 'lit-html'
 import { sum, yuan } from '../../../api/money'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import {
-  LOGI_CARS,
-  LOGI_CONTRACT,
-  LOGI_COOP,
-  LOGI_INSUR,
-  LOGI_LIC,
-  LOGI_TYPES,
+  VEHICLES,
+  CONTRACT_STATES,
+  COOPERATIONS,
+  INSURANCES,
+  LICENCES,
+  CARRIER_TYPES,
 } from '../../../api/warehouse/logistics/rules'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
@@ -24,23 +24,23 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { heading, logiTypeTag, priceLine, sayTel, whole } from './pieces'
-import { LOGI_ORDERS, LOGI_VENDORS } from './records'
+import { heading, carrierTypeTag, priceLine, sayTel, whole } from './pieces'
+import { LOGISTICS_ORDERS, CARRIERS } from './records'
 
 export async function vLogiHome() {
   state.v = 'logi'
-  await ready([LOGI_VENDORS, LOGI_ORDERS])
+  await ready([CARRIERS, LOGISTICS_ORDERS])
   const [waiting, moving] = ['待接单', '运输中'].map(
-    (status) => LOGI_ORDERS.filter(({ st }) => st === status).length,
+    (status) => LOGISTICS_ORDERS.filter(({ st }) => st === status).length,
   )
   c(
     page(
       { back: backTo('返回仓储管理', 'vWms'), title: '🚛 物流管理', sub: '物流商档案 · 车型 · 一键下单' },
       kpis(
-        kpi('物流商', fmt(LOGI_VENDORS.length), '家', '个人/公司/物流商'),
+        kpi('物流商', fmt(CARRIERS.length), '家', '个人/公司/物流商'),
         kpi('待接单', waiting, '单'),
         kpi('运输中', moving, '单'),
-        kpi('累计运费', yuan(sum(LOGI_ORDERS, ({ fee }) => fee)), '', '含历史单'),
+        kpi('累计运费', yuan(sum(LOGISTICS_ORDERS, ({ fee }) => fee)), '', '含历史单'),
       ),
       ifMay(
         'wms.edit',
@@ -52,13 +52,13 @@ export async function vLogiHome() {
       rows([
         row({
           title: '📋 发货单记录',
-          text: `共 ${LOGI_ORDERS.length} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
+          text: `共 ${LOGISTICS_ORDERS.length} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
           open: () => show('vLogiOrders'),
         }),
       ]),
       heading('物流商档案'),
       rows(
-        LOGI_VENDORS,
+        CARRIERS,
         carrierRow,
         empty(`还没有物流商${may('wms.edit') ? '，先点上方「录入物流商」' : ''}`, nothing, '🚛'),
       ),
@@ -71,7 +71,10 @@ function carrierRow(carrier: Carrier) {
   const vehicle = dotted(carrier.plate, carrier.carLen, loadT && `载重${loadT}吨`)
   return row({
     title: carrier.name,
-    mark: [logiTypeTag(carrier.type), carrier.coop === '临时' ? tag('临时', 'amber') : tag('长期', 'blue')],
+    mark: [
+      carrierTypeTag(carrier.type),
+      carrier.coop === '临时' ? tag('临时', 'amber') : tag('长期', 'blue'),
+    ],
     text: [
       vehicle && `🚚 ${vehicle}`,
       whole(dotted(carrier.route, carrier.cars.join('/'))),
@@ -98,8 +101,8 @@ const toHome = () => show('vLogiHome')
 
 export async function vLogiVendorNew(vid?: number) {
   state.v = 'logiv'
-  if (vid) await ready([LOGI_VENDORS])
-  const held = vid ? LOGI_VENDORS.by('id').get(vid) : undefined
+  if (vid) await ready([CARRIERS])
+  const held = vid ? CARRIERS.by('id').get(vid) : undefined
   if (vid && !held) {
     toast('该物流商已被删除', false)
     return toHome()
@@ -117,7 +120,7 @@ export async function vLogiVendorNew(vid?: number) {
         insur,
       }),
     )
-  const logiVendorSave = () =>
+  const save = () =>
     entry.submit(() =>
       saved(apiPost('/logi/vendor/save', body()), { done: '已保存', failed: '保存失败', next: toHome }),
     )
@@ -135,8 +138,8 @@ export async function vLogiVendorNew(vid?: number) {
         ${part('商务与合规', 'price', 'pay', 'contract', 'insur', 'contractNo', 'contractExp', 'note')}
       </div>`,
       actionBar(
-        held ? button('删除', () => logiDel(held.id), 'danger') : nothing,
-        button('保存物流商', logiVendorSave, 'main'),
+        held ? button('删除', () => removeCarrier(held.id), 'danger') : nothing,
+        button('保存物流商', save, 'main'),
       ),
     ),
   )
@@ -147,8 +150,8 @@ function carrierForm(held: Partial<Carrier> = {}) {
     field.text(label, { value, hint, max })
   return form({
     name: field.text('名称', { value: held.name, hint: '如 顺达物流 / 王师傅', max: 60, required: true }),
-    type: field.select('类型', LOGI_TYPES, { value: held.type ?? '个人', required: true }),
-    coop: field.select('合作性质', LOGI_COOP, { value: held.coop ?? '长期', required: true }),
+    type: field.select('类型', CARRIER_TYPES, { value: held.type ?? '个人', required: true }),
+    coop: field.select('合作性质', COOPERATIONS, { value: held.coop ?? '长期', required: true }),
     tel: field.text('联系电话', { value: held.tel, hint: '手机号或座机', max: 40, as: 'tel' }),
     route: text('常跑线路', held.route, '如 重庆↔成都 / 全国 / 重庆主城', 100),
     plate: text('车牌号', held.plate, '渝A·12345', 20),
@@ -159,22 +162,22 @@ function carrierForm(held: Partial<Carrier> = {}) {
       withUnit: true,
     }),
     carLen: text('车长', held.carLen, '如 9.6 米 / 零担拼车', 40),
-    cars: field.many('车型（可多选）', LOGI_CARS, { value: held.cars }),
+    cars: field.many('车型（可多选）', VEHICLES, { value: held.cars }),
     driver: text('驾驶员姓名', held.driver, '如 王建国', 40),
-    licType: field.select('准驾车型', LOGI_LIC, { value: held.licType || undefined }),
+    licType: field.select('准驾车型', LICENCES, { value: held.licType || undefined }),
     driverId: text('驾驶证号 / 身份证号', held.driverId, '5001xxxxxxxxxxxxxx', 40),
     licExp: text('驾驶证有效期至', held.licExp, '2028-05-20', 20),
     price: text('报价', held.price, '如 61-151 元/吨 / 1.4 元/kg / 450 元/趟', 100),
     pay: text('结算方式', held.pay, '现结 / 月结30天', 40),
-    contract: field.select('运输合同', LOGI_CONTRACT, { value: held.contract ?? '已签', required: true }),
-    insur: field.select('保险', LOGI_INSUR, { value: held.insur || undefined }),
+    contract: field.select('运输合同', CONTRACT_STATES, { value: held.contract ?? '已签', required: true }),
+    insur: field.select('保险', INSURANCES, { value: held.insur || undefined }),
     contractNo: text('合同编号', held.contractNo, '如 YS2026-001', 40),
     contractExp: text('合同到期日', held.contractExp, '2027-06-30', 20),
     note: text('备注', held.note, '时效、可代收、装卸等', 200),
   })
 }
 
-async function logiDel(id: number) {
+async function removeCarrier(id: number) {
   if (!(await ask('确定删除该物流商？删除后不影响历史单据。'))) return
   await saved(apiPost('/logi/vendor/del', { id }), { done: '已删除', failed: '删除失败', next: toHome })
 }

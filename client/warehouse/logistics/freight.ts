@@ -7,7 +7,7 @@ import { fmt, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, note, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -40,13 +40,13 @@ export function vFreightHome() {
             <p class="note">输入出发地、到达地与重量，自动生成各承运商报价；区间估算，实际以询价为准</p>
           </div>`,
         ),
-        frtCalc(asked.draft),
+        comparison(asked.draft),
       ),
     )
   draw()
 }
 
-function frtCalc({
+function comparison({
   from,
   to,
   kg = 0,
@@ -91,7 +91,7 @@ function modeBlock({ modes }: Estimate) {
             mode.speed,
             mode.cheapest ? 'green' : mode.applies ? 'blue' : 'gray',
           ),
-          whole(`${mode.unit} · ${_indT(mode.fit)}`),
+          whole(`${mode.unit} · ${worded(mode.fit)}`),
         ],
       }),
     ),

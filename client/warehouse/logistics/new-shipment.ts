@@ -4,7 +4,7 @@ import { yuan } from '../../../api/money'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import { routeOf } from '../../../api/warehouse/logistics/freight'
-import { LOGI_CARS, logiSum, offersFor } from '../../../api/warehouse/logistics/rules'
+import { VEHICLES, totalsOf, offersFor } from '../../../api/warehouse/logistics/rules'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
@@ -13,7 +13,7 @@ import { field, form } from '../../kit/form'
 import { callout, card, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -22,21 +22,21 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { WAREHOUSES } from '../stock/records'
-import { heading, logiTypeTag, priceLine, sayTel } from './pieces'
-import { LOGI_VENDORS } from './records'
+import { heading, carrierTypeTag, priceLine, sayTel } from './pieces'
+import { CARRIERS } from './records'
 
 /** With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. */
 export async function vLogiOrderNew(vid?: number) {
   state.v = 'logio'
-  const [company] = await ready([LOGI_VENDORS], senderDefaults())
+  const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
-  const details = detailsForm(companyTel, () => (logiWhPick(), draw()))
+  const details = detailsForm(companyTel, () => (fillInWarehouse(), draw()))
   let compared: View = nothing
-  const offered = LOGI_VENDORS.by('id').get(vid ?? 0)
+  const offered = CARRIERS.by('id').get(vid ?? 0)
   let chosen = offered && choiceOf(offered)
 
   let lastWarehouse: string | undefined
-  function logiWhPick() {
+  function fillInWarehouse() {
     const { whId = '', fromAddr } = details.draft
     if (whId === lastWarehouse) return
     lastWarehouse = whId
@@ -45,13 +45,13 @@ export async function vLogiOrderNew(vid?: number) {
     if (warehouse && !fromAddr) details.set({ fromAddr: `${place} ${warehouse.loc}`.trim() })
   }
 
-  function logiCmp() {
+  function compare() {
     const { from, to, items } = details.draft
-    compared = comparison(from, to, logiSum(items).weight, logiPick)
+    compared = comparison(from, to, totalsOf(items).weight, choose)
     draw()
   }
 
-  function logiPick(carrier: Carrier, fee: number) {
+  function choose(carrier: Carrier, fee: number) {
     chosen = choiceOf(carrier, fee)
     draw()
     $('#logiConfirm')?.scrollIntoView({ behavior: 'smooth', block: 'center' })
@@ -79,7 +79,7 @@ export async function vLogiOrderNew(vid?: number) {
     </div>`
 
   function draw() {
-    const { weight, vol, pieces } = logiSum(details.draft.items)
+    const { weight, vol, pieces } = totalsOf(details.draft.items)
     c(
       page(
         {
@@ -87,7 +87,7 @@ export async function vLogiOrderNew(vid?: number) {
           title: '📦 发货下单',
           sub: '填地址货物 → 比价 → 一键下单',
         },
-        LOGI_VENDORS.length
+        CARRIERS.length
           ? nothing
           : callout(
               html`还没有物流商，下单前请先录入
@@ -106,13 +106,13 @@ export async function vLogiOrderNew(vid?: number) {
             ${callout(`合计：重量 ${fmt(weight)} kg · 体积 ${fmt(vol)} m³ · 件数 ${fmt(pieces)}（自动汇总）`)}
           </div>`,
         ),
-        button('🔍 查询比价', logiCmp, 'main'),
+        button('🔍 查询比价', compare, 'main'),
         compared,
         chosen ? confirmation(chosen) : nothing,
       ),
     )
   }
-  logiWhPick()
+  fillInWarehouse()
   draw()
 }
 
@@ -130,7 +130,7 @@ function detailsForm(companyTel: string, changed: () => void) {
       whId: field.select('发货仓库', places, { value: places[0]![0] }),
       fromAddr: field.text('发货详细地址', { hint: '厂区东侧 A 区', max: 200 }),
       fromTel: field.text('发货电话', { value: companyTel, hint: '公司电话', as: 'tel', max: 100 }),
-      toCo: field.text('收货单位', { hint: _indT('成都xx印务'), max: 100 }),
+      toCo: field.text('收货单位', { hint: worded('成都xx印务'), max: 100 }),
       toAddr: field.text('收货地址', { hint: '青白江区xx物流园 3 号库', max: 200 }),
       toTel: field.text('收货电话', { hint: '联系人电话', as: 'tel', max: 40 }),
       from: field.text('出发城市', { value: isDemoCo() ? '重庆' : '', hint: '重庆', max: 40 }),
@@ -153,7 +153,7 @@ function detailsForm(companyTel: string, changed: () => void) {
 }
 
 function choiceOf(carrier: Carrier, fee?: number) {
-  const cars = carrier.cars.length ? carrier.cars : LOGI_CARS
+  const cars = carrier.cars.length ? carrier.cars : VEHICLES
   const terms = form({
     car: field.select('车型', cars, { value: cars[0], required: true }),
     fee: field.number('运费（元）', { value: fee, hint: '留空按报价计算', min: 0, withUnit: true }),
@@ -168,7 +168,7 @@ function comparison(
   pick: (carrier: Carrier, fee: number) => void,
 ): View {
   if (kg <= 0) return callout('请先填写重量', 'amber')
-  const offers = offersFor(LOGI_VENDORS, kg)
+  const offers = offersFor(CARRIERS, kg)
   if (!offers.length) return callout('已录入物流商暂无可解析报价，请先在档案里填写报价', 'amber')
   const route = routeOf(from, to)
   return [
@@ -177,7 +177,7 @@ function comparison(
     rows(offers, ({ carrier, fee }, at) =>
       row({
         title: carrier.name,
-        mark: [at ? nothing : tag('最便宜', 'green'), logiTypeTag(carrier.type)],
+        mark: [at ? nothing : tag('最便宜', 'green'), carrierTypeTag(carrier.type)],
         edge: at ? undefined : 'green',
         text: [
           dotted(carrier.route, carrier.cars.join('/')),

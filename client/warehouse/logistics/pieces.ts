@@ -4,7 +4,7 @@ import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import './logistics.css'
 
-export function logiTypeTag(type: string) {
+export function carrierTypeTag(type: string) {
   return type === '个人' ? tag(type, 'amber') : type === '公司' ? tag(type, 'blue') : tag('物流商', 'pur')
 }
 

@@ -1,7 +1,7 @@
 /** The shipments, the delivery note of one with its tracking, and the step to its next state. */
 import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
-import type { LogiOrder } from '../../../api/warehouse/logistics'
+import type { LogisticsOrder } from '../../../api/warehouse/logistics'
 import { nextStep } from '../../../api/warehouse/logistics/rules'
 import { actions, busy, button } from '../../kit/buttons'
 import { ask, askText } from '../../kit/dialogs'
@@ -20,30 +20,30 @@ import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { priceLine, whole } from './pieces'
-import { LOGI_ORDERS } from './records'
+import { LOGISTICS_ORDERS } from './records'
 
 const toList = () => show('vLogiOrders')
 
 export async function vLogiOrders() {
   state.v = 'logio2'
-  await ready([LOGI_ORDERS])
+  await ready([LOGISTICS_ORDERS])
   c(
     page(
       {
         back: backTo('返回物流管理', 'vLogiHome'),
         title: '📦 发货单',
-        sub: `共 ${LOGI_ORDERS.length} 单 · 点卡片看单据`,
+        sub: `共 ${LOGISTICS_ORDERS.length} 单 · 点卡片看单据`,
       },
       ifMay(
         'wms.edit',
         button('＋ 新建发货单', () => show('vLogiOrderNew'), 'main'),
       ),
-      rows(LOGI_ORDERS.toReversed(), shipmentRow, '暂无发货单，点上方新建'),
+      rows(LOGISTICS_ORDERS.toReversed(), shipmentRow, '暂无发货单，点上方新建'),
     ),
   )
 }
 
-function shipmentRow(order: LogiOrder) {
+function shipmentRow(order: LogisticsOrder) {
   const { st, wh } = order
   const mark = tag(st, st === '待接单' ? 'amber' : st === '运输中' ? 'blue' : 'green')
   return row({
@@ -53,7 +53,7 @@ function shipmentRow(order: LogiOrder) {
           type="button"
           class="logi-step"
           aria-label="${st}，推进状态"
-          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => logiAdv(order))}
+          @click=${(event: Event) => busy(event.currentTarget as HTMLElement, () => advance(order))}
         >
           ${mark}
         </button>`
@@ -69,8 +69,8 @@ function shipmentRow(order: LogiOrder) {
 
 export async function vLogiOrderDetail(id: number) {
   state.v = 'logiod'
-  await ready([LOGI_ORDERS])
-  const order = LOGI_ORDERS.by('id').get(id)
+  await ready([LOGISTICS_ORDERS])
+  const order = LOGISTICS_ORDERS.by('id').get(id)
   if (!order) return toList()
   const track = order.track.toReversed().map(({ node, att, location, operator, remark }, at) => ({
     title: node,
@@ -86,18 +86,18 @@ export async function vLogiOrderDetail(id: number) {
         button('🖨 打印发货单', () => printPage(`发货单 ${order.no}`, deliveryNote(order))),
         ifMay(
           'wms.edit',
-          button('删除', () => logiOrderDel(id), 'danger'),
+          button('删除', () => removeOrder(id), 'danger'),
         ),
       ),
       ifMay(
         'wms.edit',
-        button(`推进状态（${order.st}）`, () => logiAdv(order), 'main'),
+        button(`推进状态（${order.st}）`, () => advance(order), 'main'),
       ),
     ),
   )
 }
 
-function deliveryNote(order: LogiOrder) {
+function deliveryNote(order: LogisticsOrder) {
   const { wh, from, via, to } = order
   const company = myCompany().name
   const pair = (label: string, value: View, span = 1) =>
@@ -152,7 +152,7 @@ function deliveryNote(order: LogiOrder) {
   </article>`
 }
 
-async function logiAdv({ id, st, trackingNo: known }: LogiOrder) {
+async function advance({ id, st, trackingNo: known }: LogisticsOrder) {
   const status = nextStep(st)
   if (!status) return toast('该单已签收，流程结束', false)
   const trackingNo = status === '运输中' ? await askText('请输入运单号（可留空）', known) : known
@@ -165,7 +165,7 @@ async function logiAdv({ id, st, trackingNo: known }: LogiOrder) {
   if (!refusal.ok && !refusal.offline) await redraw()
 }
 
-async function logiOrderDel(id: number) {
+async function removeOrder(id: number) {
   if (!(await ask('确定删除该物流单？'))) return
   await saved(apiPost('/logi/order/del', { id }), { done: '已删除', failed: '删除失败', next: toList })
 }

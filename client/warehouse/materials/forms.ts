@@ -1,6 +1,7 @@
 /** A new material, and the change of one. */
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
+import { inTrade } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -8,7 +9,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { vendorChoices, VENDORS } from '../../purchasing/vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { categoryName } from '../stock/records'
 import { MATERIALS } from './records'
 
@@ -21,9 +22,12 @@ export async function vMatNew() {
     (cat) => [cat, categoryName({ cat })] as const,
   )
   const entry = form({
-    name: field.text('物料名称', { hint: '如 牛皮纸 120g', required: '请输入物料名称' }),
+    name: field.text('物料名称', {
+      hint: inTrade('如 牛皮纸 120g', '如 冷轧钢板 1.5mm'),
+      required: '请输入物料名称',
+    }),
     cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
-    spec: field.text('规格型号', { hint: '787×1092mm' }),
+    spec: field.text('规格型号', { hint: inTrade('787×1092mm', '1220×2440mm') }),
     unit: field.select('计量单位', UNITS, {
       value: '卷',
       required: true,

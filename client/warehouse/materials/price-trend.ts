@@ -1,16 +1,16 @@
 /** How the prices of key materials went over six months. Only the demonstration company has such series. */
 import { html } from 'lit-html'
-import { priceTrend } from '../../../api/warehouse/material-rules'
+import { priceTrend } from '../../../api/warehouse/price-trend'
 import { kpi, kpis, tag } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { _indWalk } from '../../shell/industry-words'
+import { reword } from '../../shell/industry-words'
 import '../warehouse.css'
 
-const PRICE_HIST = _indWalk([
+const PRICE_HIST = reword([
   { name: '铜版纸 250g', unit: '卷', prices: [620, 635, 648, 660, 672, 680] },
   { name: '金卡纸 200g', unit: '版', prices: [415, 412, 418, 422, 419, 420] },
   { name: '大红联纸 128g', unit: '卷', prices: [328, 332, 340, 346, 355, 360] },

@@ -24,14 +24,12 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { amount, named } from './pieces'
-import { keyOf, WAREHOUSES, WHCHECKS, whOf, whStock, wStockOf, WSTOCK } from './records'
+import { keyOf, WAREHOUSES, STOCK_COUNTS, whOf, rowsIn, stockRowOf, WSTOCK } from './records'
 
 export async function vWhCheck() {
   state.v = 'whs'
-  await ready([WHCHECKS, WSTOCK, WAREHOUSES], loadEmployees())
-  const places = WAREHOUSES.map(
-    ({ id, name }) => [id, `${name}（${id} · ${whStock(id).length} 项）`] as const,
-  )
+  await ready([STOCK_COUNTS, WSTOCK, WAREHOUSES], loadEmployees())
+  const places = WAREHOUSES.map(({ id, name }) => [id, `${name}（${id} · ${rowsIn(id).length} 项）`] as const)
   /** What was typed for each row. */
   const found = new Map<string, string>()
   const typedFor = (held: StockRow) => found.get(keyOf(held)) ?? ''
@@ -63,14 +61,14 @@ export async function vWhCheck() {
         sys: held.qty,
         real: typedNumber(typedFor(held)),
       }))
-      if ((await pdSubmit({ wh, by, lines })) !== false) return
+      if ((await submitCount({ wh, by, lines })) !== false) return
       // The stock may have moved while somebody counted. What was typed stays.
       await here(loadLists(WSTOCK))
       stock = groupBy(WSTOCK, ({ wh }) => wh)
       draw()
     })
   // A decision draws the history anew and leaves a count that is being typed alone.
-  const decided = () => here(loadLists(WHCHECKS)).then(() => (found.size ? draw() : redraw()))
+  const decided = () => here(loadLists(STOCK_COUNTS)).then(() => (found.size ? draw() : redraw()))
 
   const draw = (): void =>
     c(
@@ -91,7 +89,7 @@ export async function vWhCheck() {
                 ['库位', ({ loc }) => loc],
                 ['系统数量', amount, 'n'],
                 ['实盘数量', entry],
-                ['差异', (held) => pdDiff(held, typedFor(held)), 'n'],
+                ['差异', (held) => difference(held, typedFor(held)), 'n'],
               ],
               { none: '该仓库暂无库存' },
             ),
@@ -104,7 +102,7 @@ export async function vWhCheck() {
   draw()
 }
 
-function pdDiff({ qty }: StockRow, text = '') {
+function difference({ qty }: StockRow, text = '') {
   const difference = round(typedNumber(text) - qty, 6)
   if (!text.trim() || !Number.isFinite(typedNumber(text))) return '—'
   return toned(signed(difference), difference > 0 ? 'green' : difference < 0 ? 'red' : 'gray')
@@ -116,11 +114,11 @@ function history(decided: () => unknown) {
   const decisions = (count: StockCount) =>
     COUNT_STATES[count.st].undecided && may({ role: 'manager', module: 'wms', edit: true })
       ? links(
-          link('通过', () => pdApprove(count, decided)),
-          link('驳回', () => pdReject(count, decided)),
+          link('通过', () => approve(count, decided)),
+          link('驳回', () => reject(count, decided)),
         )
       : undefined
-  return table(WHCHECKS.toReversed(), [
+  return table(STOCK_COUNTS.toReversed(), [
     ['单号', ({ no }) => no],
     ['仓库', ({ wh }) => whOf(wh).name],
     ['盘点人', ({ by }) => by],
@@ -128,12 +126,12 @@ function history(decided: () => unknown) {
     ['项数', ({ items }) => items, 'n'],
     ['差异', ({ diff }) => toned(diff, diff.startsWith('+') ? 'green' : 'red'), 'n'],
     ['状态', ({ st }) => tag(st, COLOURS[st])],
-    WHCHECKS.some(decisions) && ['操作', decisions, 'acts'],
+    STOCK_COUNTS.some(decisions) && ['操作', decisions, 'acts'],
   ])
 }
 
 /** False after a refusal. */
-async function pdSubmit({ wh, by, lines: entered }: NewCount) {
+async function submitCount({ wh, by, lines: entered }: NewCount) {
   const wrong = entered.find(({ real }) => !(Number.isFinite(real) && real >= 0))
   if (wrong) return say(`${nameOf(wrong.sku)} 的实盘数量请填不小于 0 的数字`)
   const lines = entered.filter(({ sys, real }) => sys !== real)
@@ -148,13 +146,13 @@ async function pdSubmit({ wh, by, lines: entered }: NewCount) {
   })
 }
 
-async function pdApprove({ no, diffs }: StockCount, decided: () => unknown) {
+async function approve({ no, diffs }: StockCount, decided: () => unknown) {
   if (!(await ask(`通过盘点单 ${no}？\n${listed(diffs)}\n\n通过后将按实盘数调整库存`))) return
   await here(saved(apiPost('/wms/count/approve', { no }), { alert: true, done: `已通过，库存已调整\n${no}` }))
   await decided()
 }
 
-async function pdReject({ no }: StockCount, decided: () => unknown) {
+async function reject({ no }: StockCount, decided: () => unknown) {
   const reason = await askText('驳回原因（必填）')
   if (reason === null) return
   await here(
@@ -163,7 +161,7 @@ async function pdReject({ no }: StockCount, decided: () => unknown) {
   await decided()
 }
 
-const nameOf = (sku: string) => wStockOf(sku)?.name ?? sku
+const nameOf = (sku: string) => stockRowOf(sku)?.name ?? sku
 
 function listed(lines: NewCount['lines']) {
   return lines.map(({ sku, sys, real }) => `${nameOf(sku)} ${signed(round(real - sys, 6))}`).join('、')

@@ -9,8 +9,8 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, empty, page } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { RFQS } from '../../purchasing/legacy/rfq-records'
-import { _indT, _indWalk } from '../../shell/industry-words'
+import { QUOTE_REQUESTS } from '../../purchasing/quotations/request-records'
+import { worded, reword } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { countOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -21,7 +21,7 @@ import { isDemoCo } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
-import { wKindTag } from './pieces'
+import { documentKindTag } from './pieces'
 import { allCapacity, categoryName, WAREHOUSES, WSTOCK } from './records'
 
 export async function vWms() {
@@ -39,7 +39,7 @@ export async function vWms() {
   const { rate } = allCapacity()
   c(
     page(
-      { title: 'WMS 仓储管理', sub: _indT('纸张 · 半成品 · 成品') },
+      { title: 'WMS 仓储管理', sub: worded('纸张 · 半成品 · 成品') },
       callout(
         html`<div class="wms-lead">
           本页为库位示意图。真实库存数量与金额请进「库存台账」。${button('📦 库存台账', () => show('vStock'), 'small')}
@@ -75,7 +75,7 @@ export async function vWms() {
           tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
           tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
           tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`),
-          tile(smart('⚖️'), '采购比价', 'vRfqHome', `${RFQS.length} 单询价`),
+          tile(smart('⚖️'), '采购比价', 'vRfqHome', `本机 ${QUOTE_REQUESTS.length} 单询价`),
           tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),
           tile(smart('🧭'), '物流查询比对', 'vFreightHome', '多家比价'),
         ]),
@@ -88,7 +88,7 @@ export async function vWms() {
           [
             ['时间', ({ at }) => at.slice(11, 16)],
             ['物料', ({ mat }) => mat],
-            ['方向', ({ kind }) => wKindTag(kind)],
+            ['方向', ({ kind }) => documentKindTag(kind)],
             ['库位', ({ loc }) => loc],
           ],
           { none: '今天还没有出入库' },
@@ -140,13 +140,13 @@ function demoCells(): Cell[] {
     '充足 充足 正常 充足 偏低 正常 充足 充足 预警 正常 充足 偏低 正常 充足 充足 充足 正常 充足 正常 正常'.split(
       ' ',
     )
-  return _indWalk(LOCATIONS.map((code, at) => [code, at % 2 ? '成品' : '纸张', levels[at]] as Cell))
+  return reword(LOCATIONS.map((code, at) => [code, at % 2 ? '成品' : '纸张', levels[at]] as Cell))
 }
 
 type Move = Pick<StockDocument, 'at' | 'mat' | 'loc'> & { kind: string }
 
 function demoMoves(): Move[] {
-  return _indWalk([
+  return reword([
     { at: `${dayText()} 14:10`, mat: '铜版纸 250g', kind: '入库', loc: 'A-03' },
     { at: `${dayText()} 13:45`, mat: '成品·对联礼盒', kind: '出库', loc: 'D-02' },
     { at: `${dayText()} 12:30`, mat: '半成品·福字', kind: '流转', loc: 'B-05' },

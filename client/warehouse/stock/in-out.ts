@@ -19,30 +19,30 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { vendorChoices, VENDORS } from '../../purchasing/vendors'
+import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
-import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
+import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
-let _wFilterWh = ''
+let shownWarehouse = ''
 
 export async function vWInOut() {
   state.v = 'wmsio'
   let [today, documents] = await ready(
     [WSTOCK, WAREHOUSES],
     apiGet('/wms/docs/today'),
-    loadDocuments({ wh: _wFilterWh }),
+    loadDocuments({ wh: shownWarehouse }),
   )
   let stockOf = ''
   const low = WSTOCK.filter(isLow)
   const places = [['', '全部仓库'], ...WAREHOUSES.map(({ id, name }) => [id, name] as const)] as const
   const filter = form(
-    { wh: field.select('按仓库筛选', places, { value: _wFilterWh, none: false }) },
+    { wh: field.select('按仓库筛选', places, { value: shownWarehouse, none: false }) },
     async ({ wh = '' }) => {
       const reply = await newest('documents', loadDocuments({ wh }))
       if (!reply.ok) return toast(reply.msg || '加载失败', false)
-      _wFilterWh = wh
+      shownWarehouse = wh
       documents = reply.data
       return draw()
     },
@@ -78,7 +78,7 @@ export async function vWInOut() {
           filter.fields(),
           table(documents.list, [
             ['单号', ({ no }) => no],
-            ['类型', ({ kind }) => wKindTag(kind)],
+            ['类型', ({ kind }) => documentKindTag(kind)],
             ['物料', ({ mat }) => mat, 'name'],
             ['仓库', ({ wh }) => wh && whOf(wh).name],
             ['数量', movedAmount, 'sum'],
@@ -87,7 +87,7 @@ export async function vWInOut() {
             ['经手', ({ by }) => by],
             ['时间', ({ at }) => shortTime(at)],
           ]),
-          olderDocuments(documents, { wh: _wFilterWh }, draw),
+          olderDocuments(documents, { wh: shownWarehouse }, draw),
         ]),
       ),
     )
@@ -177,7 +177,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
     ({ vendor, stock, wh }) => {
       const before = chosen
       chosen = { vendor, stock, wh }
-      if (vendor !== before.vendor) return wPickVendor(vendor)
+      if (vendor !== before.vendor) return pickVendor(vendor)
       if (stock !== before.stock && stock) chosen.wh = stockByKey(stock)!.wh
       if (stock === before.stock && wh === before.wh) return
       // The goods stay where they lie, unless the user says otherwise.
@@ -186,7 +186,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
     },
   )
 
-  function wPickVendor(id = '') {
+  function pickVendor(id = '') {
     const vendor = VENDORS.by('id').get(id)
     const codes = vendor && [...vendor.mats, ...(vendor.wsku ?? [])]
     offered = stockChoices(WSTOCK.filter(({ sku }) => codes?.includes(sku) ?? true))
@@ -199,7 +199,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
       card(
         '',
         entry.view('提交单据 · 更新库存', ({ vendor = '', stock, qty, wh, from, loc = '', rel, by }) =>
-          wSubmitDoc({
+          book({
             kind,
             sku: stockByKey(stock)!.sku,
             qty,
@@ -207,7 +207,7 @@ export async function vWNewDoc(kind: Booking['kind']) {
             from,
             loc,
             by,
-            rel: withSupplier(rel || '—', vendor),
+            rel: withVendor(rel || '—', vendor),
             vid: vendor || undefined,
           }),
         ),
@@ -226,12 +226,12 @@ function heldText(held?: StockRow) {
   return `${held.name}：当前 ${held.qty} ${held.unit}（安全线 ${held.min}）｜ 库位 ${held.loc}`
 }
 
-function withSupplier(rel: string, id: string) {
+function withVendor(rel: string, id: string) {
   const name = VENDORS.by('id').get(id)?.name ?? ''
   return rel.includes(name) ? rel : `${name} · ${rel}`
 }
 
-function wSubmitDoc(booking: Booking) {
+function book(booking: Booking) {
   return saved(apiPost('/wms/doc/book', booking), {
     alert: true,
     done: (after) => bookedText(booking, inIndustryWords(after)),

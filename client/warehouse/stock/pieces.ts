@@ -19,7 +19,7 @@ export function amount({ qty, unit }: { qty: number; unit: string }) {
   return `${fmt(qty)} ${unit}`
 }
 
-export function wKindTag(kind: string) {
+export function documentKindTag(kind: string) {
   return tag(kind, kind === '入库' ? 'green' : kind === '出库' ? 'red' : 'pur')
 }
 

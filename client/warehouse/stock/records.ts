@@ -4,13 +4,13 @@ import { toldApart } from '../../../api/namesakes'
 import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 
 export const WSTOCK = mirror('stock')
 export const WAREHOUSES = mirror('warehouses')
-export const WMOVES = mirror('stockTransfers')
-export const WHCHECKS = mirror('counts')
+export const STOCK_TRANSFERS = mirror('stockTransfers')
+export const STOCK_COUNTS = mirror('counts')
 
 /** A warehouse that isn't in the list shows as its id. */
 export function whOf(id: string): Warehouse {
@@ -29,32 +29,32 @@ export function whOf(id: string): Warehouse {
   )
 }
 
-export const whStock = (id: string) => WSTOCK.filter(({ wh }) => wh === id)
-export const whUsed = (id: string) => sum(whStock(id), ({ qty }) => qty)
+export const rowsIn = (id: string) => WSTOCK.filter(({ wh }) => wh === id)
+export const usedIn = (id: string) => sum(rowsIn(id), ({ qty }) => qty)
 /** In per cent; nothing without a capacity. */
-export const whRate = (id: string) =>
-  whOf(id).cap ? Math.min(100, occupancy(whUsed(id), whOf(id).cap)) : undefined
+export const occupancyOf = (id: string) =>
+  whOf(id).cap ? Math.min(100, occupancy(usedIn(id), whOf(id).cap)) : undefined
 /** What the warehouses whose capacity is known can hold, and what lies there. */
 export function allCapacity() {
   const known = WAREHOUSES.filter(({ cap }) => cap)
-  const [cap, used] = [sum(known, (each) => each.cap), sum(known, ({ id }) => whUsed(id))]
+  const [cap, used] = [sum(known, (each) => each.cap), sum(known, ({ id }) => usedIn(id))]
   return { cap, used, rate: cap ? occupancy(used, cap) : undefined }
 }
-const whIsFG = (id: string) => holdsGoods(whOf(id))
+const isGoodsStore = (id: string) => holdsGoods(whOf(id))
 export const FG_WH = () => WAREHOUSES.filter(holdsGoods)
 /** The finished goods that are there. */
-export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && whIsFG(wh))
+export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && isGoodsStore(wh))
 /** The oldest row of a code, whatever its warehouse. */
-export const wStockOf = (sku: string) => WSTOCK.by('sku').get(sku)
+export const stockRowOf = (sku: string) => WSTOCK.by('sku').get(sku)
 
-export const wmInTransit = () => WMOVES.filter(({ st }) => TRANSFER_STATES[st].moving)
-export const wmOutOf = (id: string) => wmInTransit().filter(({ fromWh }) => fromWh === id)
-export const wmInOf = (id: string) => wmInTransit().filter(({ toWh }) => toWh === id)
-export const wmOutQty = (id: string) => sum(wmOutOf(id), ({ qty }) => qty)
-export const wmInQty = (id: string) => sum(wmInOf(id), ({ qty }) => qty)
+export const transfersUnderway = () => STOCK_TRANSFERS.filter(({ st }) => TRANSFER_STATES[st].moving)
+export const transfersFrom = (id: string) => transfersUnderway().filter(({ fromWh }) => fromWh === id)
+export const transfersTo = (id: string) => transfersUnderway().filter(({ toWh }) => toWh === id)
+export const leavingQty = (id: string) => sum(transfersFrom(id), ({ qty }) => qty)
+export const comingQty = (id: string) => sum(transfersTo(id), ({ qty }) => qty)
 
 /** The category in this industry's words. It is stored in those of a printing plant. */
-export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => _indT(cat)
+export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => worded(cat)
 
 /** Tells a row from the others in a form's choice. */
 export const keyOf = ({ sku, wh }: Pick<StockRow, 'sku' | 'wh'>) => `${sku}@${wh}`
@@ -62,7 +62,7 @@ export const stockByKey = (key?: string) => WSTOCK.find((row) => keyOf(row) === 
 
 /** What choices call each code: its name, and after one that several codes have, the category and the code. */
 export function goodsNames() {
-  const goods = [...new Set(WSTOCK.map(({ sku }) => sku))].map((sku) => wStockOf(sku)!)
+  const goods = [...new Set(WSTOCK.map(({ sku }) => sku))].map((sku) => stockRowOf(sku)!)
   const names = toldApart(
     goods,
     ({ name }) => name,
@@ -73,7 +73,7 @@ export function goodsNames() {
 
 /** Whatever the stock knows, as the choices of a form's field. */
 export function goodsChoices() {
-  return [...goodsNames()].map(([sku, name]) => [sku, `${name}（${wStockOf(sku)!.unit}）`] as const)
+  return [...goodsNames()].map(([sku, name]) => [sku, `${name}（${stockRowOf(sku)!.unit}）`] as const)
 }
 
 /** Stock rows as the choices of a form's field. */

@@ -17,8 +17,8 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { _indT } from '../../shell/industry-words'
-import { vendorName, vendorNames } from '../../purchasing/vendors'
+import { worded } from '../../shell/industry-words'
+import { vendorName, vendorNames } from '../vendors'
 import { MATERIALS } from '../materials/records'
 import { named } from './pieces'
 import { categoryName, WAREHOUSES, whOf, WSTOCK } from './records'
@@ -41,12 +41,7 @@ export async function vReplenish() {
         kpi('需立即补货', fmt(low.length), '项', '低于安全线', low.length ? 'dn' : ''),
         kpi('接近安全线', fmt(near.length), '项', '建议关注', 'wn'),
         estimate(low),
-        kpi(
-          '涉及供应商',
-          new Set(low.map(supplierOf)).size,
-          '家',
-          isDemoCo() ? '按类别匹配' : '按默认供应商',
-        ),
+        kpi('涉及供应商', new Set(low.map(vendorOf)).size, '家', isDemoCo() ? '按类别匹配' : '按默认供应商'),
       ),
       low.length
         ? [
@@ -61,7 +56,7 @@ export async function vReplenish() {
                   'n',
                 ],
                 need,
-                ['建议供应商', supplierOf],
+                ['建议供应商', vendorOf],
               ]),
             ),
             ifMay(
@@ -98,12 +93,12 @@ function estimate(low: StockRow[]) {
 const [paper, , ink, packaging, consumables] = DEMO_SUPPLIERS
 const DEMO_SOURCES = new Map(
   Object.entries({ 纸张: paper, 油墨: ink, 包装: packaging, 耗材: consumables }).map(([cat, name]) => [
-    _indT(cat),
-    _indT(name),
+    worded(cat),
+    worded(name),
   ]),
 )
 
-function supplierOf(row: StockRow) {
+function vendorOf(row: StockRow) {
   const material = MATERIALS.by('sku').get(row.sku)
   return (
     (isDemoCo() ? DEMO_SOURCES.get(categoryName(row)) : material && vendorName(material)) || '待指定供应商'

@@ -28,20 +28,20 @@ import {
   warehouseChoices,
   WAREHOUSES,
   whOf,
-  whUsed,
-  wmInOf,
-  wmInTransit,
-  wmOutOf,
-  WMOVES,
+  usedIn,
+  transfersTo,
+  transfersUnderway,
+  transfersFrom,
+  STOCK_TRANSFERS,
   WSTOCK,
 } from './records'
 
 export async function vWMove() {
   state.v = 'whs'
-  await ready([WMOVES, WSTOCK, WAREHOUSES])
-  const moving = wmInTransit().toReversed()
+  await ready([STOCK_TRANSFERS, WSTOCK, WAREHOUSES])
+  const moving = transfersUnderway().toReversed()
   const late = moving.filter(isLate).length
-  const busy = WAREHOUSES.filter(({ id }) => wmOutOf(id).length || wmInOf(id).length)
+  const busy = WAREHOUSES.filter(({ id }) => transfersFrom(id).length || transfersTo(id).length)
   c(
     page(
       {
@@ -64,9 +64,9 @@ export async function vWMove() {
             '按仓库分布（出库在途 / 待收货）',
             table(busy, [
               ['仓库', ({ name, id }) => named(name, id), 'name'],
-              ['现有库存', ({ id }) => whUsed(id), 'n'],
-              ['已发出在途', ({ id }) => summary('−', wmOutOf(id)), 'n'],
-              ['待收货', ({ id }) => summary('+', wmInOf(id)), 'n'],
+              ['现有库存', ({ id }) => usedIn(id), 'n'],
+              ['已发出在途', ({ id }) => summary('−', transfersFrom(id)), 'n'],
+              ['待收货', ({ id }) => summary('+', transfersTo(id)), 'n'],
             ]),
           )
         : nothing,
@@ -83,9 +83,9 @@ export async function vWMove() {
       ),
       ifMay('wms.edit', card('新建成品调拨', transferForm())),
       card(
-        `调拨台账（${WMOVES.length}）`,
+        `调拨台账（${STOCK_TRANSFERS.length}）`,
         table(
-          WMOVES.toReversed(),
+          STOCK_TRANSFERS.toReversed(),
           [
             ['单号', ({ no }) => no],
             ['物料', ({ name }) => name, 'name'],
@@ -118,14 +118,14 @@ function movingRow(transfer: StockTransfer) {
       `${date} 发出 ｜ ${carrier} ｜ 预计 ${eta}${isLate(transfer) ? ' ⚠ 超时' : ''}`,
       html`${tag(`${from} 已出库 −${fmt(qty)}`, 'red')} ${tag(`${to} 待收 +${fmt(qty)}`, 'green')}`,
     ],
-    buttons: button(`📥 确认收货入库（${to}）`, () => trRecv(transfer), 'small main'),
+    buttons: button(`📥 确认收货入库（${to}）`, () => receive(transfer), 'small main'),
   })
 }
 
 function transferForm() {
   const entry = form({
     stock: field.select('物料', stockChoices(fgStock()), { required: '请选择物料', none: '— 选择成品 —' }),
-    held: field.custom('当前所在', '', (): unknown => mvPick(stockByKey(entry.draft.stock))),
+    held: field.custom('当前所在', '', (): unknown => showHeld(stockByKey(entry.draft.stock))),
     qty: field.number('调拨数量', {
       value: 1,
       required: '请输入有效数量',
@@ -137,17 +137,17 @@ function transferForm() {
   })
   return entry.view('提交调拨', ({ stock, qty, toWh, toLoc, note }) => {
     const { sku, wh } = stockByKey(stock)!
-    return mvSubmit({ sku, fromWh: wh, qty, toWh, toLoc, note })
+    return send({ sku, fromWh: wh, qty, toWh, toLoc, note })
   })
 }
 
-function mvPick(held?: StockRow) {
+function showHeld(held?: StockRow) {
   const text =
     held && `${held.name}：${whOf(held.wh).name} · 库位 ${held.loc} · 现有 ${held.qty} ${held.unit}`
   return html`<p class="note">${text ?? '选择物料后显示'}</p>`
 }
 
-function mvSubmit(transfer: NewTransfer) {
+function send(transfer: NewTransfer) {
   return saved(apiPost('/wms/move/send', transfer), {
     alert: true,
     next(sent) {
@@ -165,7 +165,7 @@ function mvSubmit(transfer: NewTransfer) {
 }
 
 /** The page is drawn again after a refusal too: a colleague may have received the goods a moment ago. */
-async function trRecv({ no, name, qty, unit, toWh, toLoc }: StockTransfer) {
+async function receive({ no, name, qty, unit, toWh, toLoc }: StockTransfer) {
   const done = `已收货入库：${name} ${qty} ${unit} → ${whOf(toWh).name}/${toLoc}`
   await here(saved(apiPost('/wms/move/receive', { no }), { done }))
   await redraw()

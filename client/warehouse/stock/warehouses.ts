@@ -23,24 +23,24 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { amount, loadDocuments, movedAmount, named, olderDocuments, wKindTag } from './pieces'
+import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import {
   allCapacity,
   categoryName,
   WAREHOUSES,
   whOf,
-  whRate,
-  whStock,
-  whUsed,
-  wmInQty,
-  wmOutQty,
-  WMOVES,
+  occupancyOf,
+  rowsIn,
+  usedIn,
+  comingQty,
+  leavingQty,
+  STOCK_TRANSFERS,
   WSTOCK,
 } from './records'
 
 export async function vWarehouses() {
   state.v = 'whs'
-  await ready([WAREHOUSES, WSTOCK, WMOVES])
+  await ready([WAREHOUSES, WSTOCK, STOCK_TRANSFERS])
   const { cap, used, rate } = allCapacity()
   c(
     page(
@@ -72,9 +72,9 @@ export async function vWarehouses() {
 }
 
 function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse) {
-  const stock = whStock(id)
+  const stock = rowsIn(id)
   const low = stock.filter(isLow).length
-  const [rate, leaving, coming] = [whRate(id), wmOutQty(id), wmInQty(id)]
+  const [rate, leaving, coming] = [occupancyOf(id), leavingQty(id), comingQty(id)]
   return row({
     title: name,
     mark: [
@@ -85,7 +85,7 @@ function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse)
       `${id} · ${type} · 负责人 ${mgr}`,
       `📍 ${loc || '—'} · ${stack || '—'} · ${fmt(area)} ㎡`,
       rate === undefined ? nothing : progress(rate, 100, colourOf(rate)),
-      `已用 ${fmt(whUsed(id))} / 容量 ${cap ? fmt(cap) : '—'} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
+      `已用 ${fmt(usedIn(id))} / 容量 ${cap ? fmt(cap) : '—'} ｜ ${stock.length} 项库存${low ? ` · ${low} 项低库存` : ''}`,
     ],
     end: html`<span class="wms-rate">${named(rateText(rate), '占用率')}</span>`,
     open: () => show('vWhDetail', id),
@@ -113,9 +113,9 @@ export async function vWhDetail(id: string) {
           kpi('堆位', html`<span class="wms-words">${stack || '—'}</span>`),
           kpi(
             '容量 / 已用',
-            html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(whUsed(id))}</span>`,
+            html`<span class="wms-words">${cap ? fmt(cap) : '—'} / ${fmt(usedIn(id))}</span>`,
           ),
-          kpi('占用率', rateText(whRate(id))),
+          kpi('占用率', rateText(occupancyOf(id))),
         ),
         card(
           '',
@@ -130,7 +130,7 @@ export async function vWhDetail(id: string) {
         card(
           '库存明细',
           table(
-            whStock(id),
+            rowsIn(id),
             [
               ['物料', (each) => named(each.name, each.sku)],
               ['类别', categoryName],
@@ -147,7 +147,7 @@ export async function vWhDetail(id: string) {
             documents.list,
             [
               ['单号', ({ no }) => no],
-              ['类型', ({ kind }) => wKindTag(kind)],
+              ['类型', ({ kind }) => documentKindTag(kind)],
               ['物料', ({ mat }) => mat, 'name'],
               ['数量', movedAmount, 'sum'],
               ['经手', ({ by }) => by],
@@ -209,16 +209,16 @@ export async function vWhStacks(id: string) {
   state.v = 'whs'
   await ready([WAREHOUSES, WSTOCK])
   const warehouse = whOf(id)
-  const positions = (isDemoCo() ? stacksSpread : stacksByLocation)(warehouse, whStock(id))
+  const positions = (isDemoCo() ? stacksSpread : stacksByLocation)(warehouse, rowsIn(id))
   const taken = positions.filter(({ occ }) => occ)
   // The demonstration also has positions of which nobody knows what is there.
   const lying = taken.flatMap(({ held, ...position }): (typeof position & Lying)[] =>
     held.length ? held.map((each) => ({ ...position, ...each })) : [{ ...position, qty: 0 }],
   )
-  const stocked = whStock(id).filter(({ qty }) => qty > 0).length
+  const stocked = rowsIn(id).filter(({ qty }) => qty > 0).length
   const elsewhere = isDemoCo() ? 0 : stocked - lying.length
   const cell = (position: StackPosition) =>
-    html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => whStackInfo(position)}>
+    html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => tellPosition(position)}>
       <b>${position.code}</b>${stateOf(position)}
     </button>`
   c(
@@ -271,7 +271,7 @@ const STACK_COLOURS = { 已满: 'red', 占用: 'blue', 空闲: 'gray' } as const
 const stateOf = ({ occ, full }: Pick<StackPosition, 'occ' | 'full'>) =>
   full ? '已满' : occ ? '占用' : '空闲'
 
-function whStackInfo(position: StackPosition) {
+function tellPosition(position: StackPosition) {
   const lines = position.held.map(
     ({ row, qty }) => `物料：${row.name}（${row.sku}）\n数量：${qty} ${row.unit}\n类别：${categoryName(row)}`,
   )

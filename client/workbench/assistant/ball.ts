@@ -7,7 +7,7 @@ import { device } from '../../shell/storage/device'
 /** The ball's left and top edge, in pixels. */
 type Place = { l: number; t: number }
 
-export function aiFabInit() {
+export function showBall() {
   if ($('#aiFab')) return
   const ball = Object.assign(document.createElement('button'), {
     id: 'aiFab',
@@ -17,7 +17,7 @@ export function aiFabInit() {
   })
   const stored = device.read<Partial<Place>>('ly_ai_fab', {})
   if (typeof stored.l === 'number') put(ball, { l: stored.l, t: Number(stored.t) || 0 })
-  aiFabDrag(ball, () => busy(ball, async () => (await import('./panel')).aiOpen()))
+  makeMovable(ball, () => busy(ball, async () => (await import('./panel')).openPanel()))
   // Inside the application's frame it is hidden behind the sign-in card, and rests while a session ends.
   $('#app')!.append(ball)
 }
@@ -29,7 +29,7 @@ function put(ball: HTMLElement, { l, t }: Place) {
   ball.style.setProperty('--top', `${t}px`)
 }
 
-function aiFabDrag(ball: HTMLElement, tapped: () => unknown) {
+function makeMovable(ball: HTMLElement, tapped: () => unknown) {
   let press: { x: number; y: number; corner: DOMRect } | undefined
   let moved = false
   ball.addEventListener('pointerdown', ({ button, pointerId, x, y }) => {

@@ -3,18 +3,18 @@ import { Timers } from '../../kit/timers'
 import { toast } from '../../kit/toast'
 import { endings } from '../../shell/endings'
 import { nav, type PlainScreen, show } from '../../shell/routing'
-import type { Opening } from './replies'
+import type { Opening } from './understanding/replies'
 
 export interface Choice {
   label: string
-  fn: () => unknown
+  act: () => unknown
   main?: boolean
 }
 
 export interface Message {
-  r: 'me' | 'ai'
-  t: string
-  btn?: Choice[]
+  by: 'me' | 'ai'
+  text: string
+  choices?: Choice[]
   /** Its buttons have done their work, or a newer command has replaced theirs. */
   spent?: boolean
 }
@@ -24,14 +24,14 @@ export const messages: Message[] = []
 /** The panel sets these while it is open. */
 export const panel: { redraw?(): void; close?(): void } = {}
 
-export function aiPush(r: Message['r'], t: string, btn?: Choice[]) {
-  const message: Message = { r, t, btn }
+export function enter(by: Message['by'], text: string, choices?: Choice[]) {
+  const message: Message = { by, text, choices }
   messages.push(message)
   panel.redraw?.()
   return message
 }
 
-export const tell = (text: string, buttons?: Choice[]) => void aiPush('ai', text, buttons)
+export const tell = (text: string, buttons?: Choice[]) => void enter('ai', text, buttons)
 
 /** The question whose command waits. There is one at most. */
 let pending: Message | undefined
@@ -45,9 +45,9 @@ export function confirmFirst(question: string, yes: string, carryOut: () => Prom
     return act()
   }
   if (pending) pending.spent = true
-  const own = aiPush('ai', question, [
-    { label: yes, main: true, fn: decide(carryOut) },
-    { label: '取消', fn: decide(() => tell('已取消')) },
+  const own = enter('ai', question, [
+    { label: yes, main: true, act: decide(carryOut) },
+    { label: '取消', act: decide(() => tell('已取消')) },
   ])
   pending = own
 }
@@ -56,10 +56,10 @@ export function confirmFirst(question: string, yes: string, carryOut: () => Prom
 export const wayTo = (label: string, screen: Opening, main = true): Choice => ({
   label,
   main,
-  fn: () => leaveFor(screen),
+  act: () => leaveFor(screen),
 })
 
-export const declining = (label: string): Choice => ({ label, fn: () => tell('已取消') })
+export const declining = (label: string): Choice => ({ label, act: () => tell('已取消') })
 
 export function leaveFor(screen: Opening) {
   panel.close?.()

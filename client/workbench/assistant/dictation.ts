@@ -1,5 +1,5 @@
 /** Dictation into the text field: by the browser's recogniser, or else as a recording that the back end writes down. */
-import { _b64e } from '../../kit/base64'
+import { toBase64 } from '../../kit/base64'
 import { capture, stopTracks } from '../../kit/media'
 import { newRecogniser, transcriptOf } from '../../kit/speech'
 import { blobToWav } from '../../messaging/chats/voice/wav'
@@ -108,7 +108,7 @@ export class Dictation {
 
   private async transcribe(wav: Blob) {
     this.show('⏳ 正在识别…', { stays: true })
-    const audio = _b64e(new Uint8Array(await wav.arrayBuffer()))
+    const audio = toBase64(new Uint8Array(await wav.arrayBuffer()))
     const reply = await settled(apiPost('/asr', { audio }))
     if (!reply.ok && reply.offline) return this.show('❌ 网络错误', { stays: true })
     if (!reply.text) return this.show(`❌ 识别失败：${reply.msg || '服务未就绪'}`, { stays: true })

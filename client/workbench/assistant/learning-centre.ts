@@ -2,14 +2,14 @@
 import { html } from 'lit-html'
 import { round } from '../../../api/money'
 import type { Learning } from '../../../api/workbench/assistant'
-import { AI_INTENT_NAME, type Intent, INTENTS } from '../../../api/workbench/assistant/intents'
+import { INTENT_NAMES, type Intent, INTENTS } from '../../../api/workbench/assistant/intents'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
 import { kpi, kpisInLine } from '../../kit/figures'
 import { empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -56,7 +56,7 @@ function notUnderstood({ unmatched }: Learning, reload: Reload) {
         title: q,
         end: `${n} 次`,
         buttons: [
-          button('教它', () => alTeach(q, reload), 'small main'),
+          button('教它', () => teach(q, reload), 'small main'),
           button('不用管', () => save(q, 'none', '已忽略', reload), 'small'),
         ],
       }),
@@ -75,11 +75,11 @@ function byRole(learning: Learning) {
   )
 }
 
-function alTeach(q: string, reload: Reload) {
+function teach(q: string, reload: Reload) {
   menu(
     html`这句话应该做什么？<br /><b>「${q}」</b>`,
     INTENTS.map((intent) => {
-      const label = _indT(AI_INTENT_NAME[intent])
+      const label = worded(INTENT_NAMES[intent])
       return [label, () => save(q, intent, `已学会：${q} → ${label}`, reload)]
     }),
   )

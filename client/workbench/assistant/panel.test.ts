@@ -3,9 +3,9 @@ import { page } from 'vitest/browser'
 import type { OfficeDevice } from '../../../api/park/office'
 import { $ } from '../../kit/dom'
 import { answer, enter, openPage, refusal } from '../../testing/page'
-import { aiAsk } from './ask'
+import { ask } from './ask'
 import { messages, panel } from './conversation'
-import { aiOpen } from './panel'
+import { openPanel } from './panel'
 
 beforeEach(() => {
   openPage()
@@ -17,7 +17,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-const last = () => messages.at(-1)!.t
+const last = () => messages.at(-1)!.text
 const buttons = (name: string) => page.getByRole('button', { name, exact: true }).elements() as HTMLElement[]
 
 test('a confirmation files the command of its own message, once', async () => {
@@ -25,8 +25,8 @@ test('a confirmation files the command of its own message, once', async () => {
     'GET /ai/goods': [{ sku: 'P1', name: '铜版纸', spec: '', qty: 40, unit: '卷' }],
     'POST /ops/save': null,
   })
-  aiOpen()
-  for (const text of ['领5卷铜版纸', '铜版纸入库7卷', '空调怎么接']) await aiAsk(text)
+  openPanel()
+  for (const text of ['领5卷铜版纸', '铜版纸入库7卷', '空调怎么接']) await ask(text)
   const [older, newer] = buttons('确认提交')
   for (const button of [buttons('不用')[0], older, newer, newer]) button!.click()
   await expect.poll(last).toBe('✅ 已提交入库：铜版纸 7卷，等主管处理')
@@ -45,7 +45,7 @@ test('devices are picked by type, room and name, and a refused switch is told', 
     'GET /home/devices': [lamp(1, '玄关灯', '前台', false), lamp(2, '顶灯', '会议室', true)],
     'POST /home/ctrl': refusal('连不上设备'),
   })
-  aiOpen()
+  openPanel()
   for (const [text, reply] of [
     ['会议室的灯关了没', '顶灯（会议室）：开着 亮度80%'],
     ['关灯', '找到 2 台，请说全名：\n  · 玄关灯（前台）\n  · 顶灯（会议室）'],
@@ -53,7 +53,7 @@ test('devices are picked by type, room and name, and a refused switch is told', 
     ['关前台灯', '玄关灯 现在就是关着的，不用操作。'],
     ['开玄关灯', '要打开 玄关灯（前台），确认？'],
   ] as const) {
-    await aiAsk(text)
+    await ask(text)
     expect(last()).toBe(reply)
   }
   buttons('确认打开')[0]!.click()
@@ -76,7 +76,7 @@ test('a long press dictates after what is typed, and sends nothing', async () =>
     }
   }
   vi.stubGlobal('SpeechRecognition', Recogniser)
-  aiOpen()
+  openPanel()
   $<HTMLInputElement>('#aiText')!.value = '领纸'
   mouse('mousedown')
   await expect.poll(tip, { timeout: 10_000 }).toContain('正在听')
@@ -85,7 +85,7 @@ test('a long press dictates after what is typed, and sends nothing', async () =>
     '✅ 识别完成，确认无误后点 ➤ 发送',
     '领纸 五卷',
   ])
-  expect(messages.filter(({ r }) => r === 'me')).toEqual([])
+  expect(messages.filter(({ by: r }) => r === 'me')).toEqual([])
 })
 
 test('a microphone that is granted after the finger has left is let go at once', async () => {
@@ -97,7 +97,7 @@ test('a microphone that is granted after the finger has left is let go at once',
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(
     new Promise((go) => (grant = () => go(stream))),
   )
-  aiOpen()
+  openPanel()
   $<HTMLInputElement>('#aiText')!.value = ''
   mouse('mousedown')
   await expect.poll(tip, { timeout: 10_000 }).toContain('正在听')

@@ -5,28 +5,28 @@ import { busy } from '../../kit/buttons'
 import { layer } from '../../kit/dialogs'
 import { $ } from '../../kit/dom'
 import { endings } from '../../shell/endings'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
 import { roleName, state } from '../../shell/state'
 import { device } from '../../shell/storage/device'
 import { showsDemo } from '../../shell/storage/lists'
-import { aiAliasLoad, aiAsk } from './ask'
-import { everydayName } from './commands'
-import { aiPush, type Message, messages, panel, tell } from './conversation'
-import { aiDevAlerts } from './devices'
+import { loadVocabulary, ask } from './ask'
+import { everydayName } from './understanding/commands'
+import { enter, type Message, messages, panel, tell } from './conversation'
+import { tellOffline } from './answers/devices'
 import { Dictation, LANGUAGES, speechLanguage } from './dictation'
 
 const SUGGESTIONS =
   '今天怎么样 关空调 关灯 空调关了没有 我要领料 我今天报工 查库存 我要请假 我要加班 今天干了什么'.split(' ')
 
 /** The sentences that this user says most; asked for once. */
-let hot: string[] | undefined
+let frequent: string[] | undefined
 /** What stood in the field when the panel was closed. */
 let draft = ''
 
 endings.add(() => panel.close?.())
 
-export function aiOpen() {
+export function openPanel() {
   if (panel.close) return
   if (!messages.length) void greet()
   const dictation = new Dictation(
@@ -51,25 +51,25 @@ export function aiOpen() {
     $('.ai-log')!.scrollTop = $('.ai-log')!.scrollHeight
   }
   panel.redraw()
-  aiAliasLoad()
-  void aiDevAlerts()
-  if (!hot) void loadHot()
+  loadVocabulary()
+  void tellOffline()
+  if (!frequent) void loadFrequent()
 }
 
 /** A real company's example names something that it has in stock. */
 async function greet() {
   const greeting = (example: string) =>
     `你好，${state.user || '同事'}（${roleName(state.role)}）。车间吵不用说话，直接打字就行。也可以直接说${example}「WO-2201做了8000」，我帮你填单。`
-  if (showsDemo()) return tell(greeting(_indT('「领5卷铜版纸」')))
-  const message = aiPush('ai', greeting(''))
+  if (showsDemo()) return tell(greeting(worded('「领5卷铜版纸」')))
+  const message = enter('ai', greeting(''))
   const [goods] = (await settled(apiGet('/ai/goods'))).data ?? []
   if (!goods) return
-  message.t = greeting(`「领5${goods.unit}${everydayName(goods)}」`)
+  message.text = greeting(`「领5${goods.unit}${everydayName(goods)}」`)
   panel.redraw?.()
 }
 
-async function loadHot() {
-  hot = (await settled(apiGet('/ai/profile'))).data?.hot
+async function loadFrequent() {
+  frequent = (await settled(apiGet('/ai/profile'))).data?.hot
   panel.redraw?.()
 }
 
@@ -92,25 +92,25 @@ function conversation() {
   </div>`
 }
 
-function bubble({ r, t, btn, spent }: Message) {
-  const buttons = btn?.map(
-    ({ label, fn, main }) =>
+function bubble({ by, text, choices, spent }: Message) {
+  const buttons = choices?.map(
+    ({ label, act, main }) =>
       html`<button
         class="btn small ${main ? 'main' : ''}"
         ?disabled=${spent}
-        @click=${(event: Event) => busy(event.currentTarget as HTMLElement, fn)}
+        @click=${(event: Event) => busy(event.currentTarget as HTMLElement, act)}
       >
         ${label}
       </button>`,
   )
-  return html`<p class="ai-from-${r}">${t}</p>
+  return html`<p class="ai-from-${by}">${text}</p>
     ${buttons ? html`<div class="ai-choices">${buttons}</div>` : nothing}`
 }
 
 function suggestions() {
-  const own = (hot ?? []).filter((text) => !SUGGESTIONS.includes(text))
+  const own = (frequent ?? []).filter((text) => !SUGGESTIONS.includes(text))
   const chip = (text: string) =>
-    html`<button class="chip ${hot?.includes(text) ? 'ai-hot' : ''}" @click=${() => aiAsk(text)}>
+    html`<button class="chip ${frequent?.includes(text) ? 'ai-hot' : ''}" @click=${() => ask(text)}>
       ${text}
     </button>`
   return html`<div class="chips">${[...own, ...SUGGESTIONS].slice(0, 9).map(chip)}</div>`
@@ -118,7 +118,7 @@ function suggestions() {
 
 function entry(dictation: Dictation) {
   const { press, dropPress, release, listening, tip } = dictation
-  return html`<form class="ai-entry" @submit=${aiSend}>
+  return html`<form class="ai-entry" @submit=${send}>
     <input
       id="aiText"
       class=${listening ? 'listening' : ''}
@@ -140,9 +140,9 @@ function entry(dictation: Dictation) {
   </form>`
 }
 
-function aiSend(event: SubmitEvent) {
+function send(event: SubmitEvent) {
   event.preventDefault()
   const field = $<HTMLInputElement>('#aiText')!
-  void aiAsk(field.value)
+  void ask(field.value)
   field.value = ''
 }

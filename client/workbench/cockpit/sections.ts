@@ -1,16 +1,20 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
-import { rateOf } from '../../../api/equipment/quality/rules'
 import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { inWan, round, sum } from '../../../api/money'
+import { inWan, percent, round, sum } from '../../../api/money'
 import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { dayText } from '../../../api/times'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
-import { checkedPieces, QC_LOG } from '../../equipment/quality/records'
+import { checkedPieces, QUALITY_LOG } from '../../equipment/quality/records'
 import { fmt, kpi } from '../../kit/figures'
 import type { View } from '../../kit/page'
-import { FIN, isLocked, PROD_ORDERS, SEMI } from '../../production/orders/schedule/records'
+import {
+  FINISHED_GOODS,
+  isLocked,
+  PLANNED_ORDERS,
+  SEMI_FINISHED,
+} from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
-import { _indT } from '../../shell/industry-words'
+import { worded } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { isDemoCo } from '../../shell/storage/lists'
 
@@ -66,7 +70,7 @@ export function business({ sales, contracts, customers, work }: Cockpit): Cards 
     kpi('合同总额', money(amount), '元', `执行中 ${running} 份${partly(CONTRACTS.length)}`),
     kpi('客户总数', fmt(customers.count), '家', `A 级客户 ${customers.gradeA} 家`),
     work && kpi('工单完成率', rate, '%', `${work.finished} / ${work.total} 单`, warning(rate < 60)),
-    work && onDevice('生产工单', PROD_ORDERS.length, '单', '排程在册'),
+    work && onDevice('生产工单', PLANNED_ORDERS.length, '单', '排程在册'),
   ]
 }
 
@@ -76,7 +80,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   const isDemo = isDemoCo()
   return [
     isDemo
-      ? kpi('今日产量', out.toFixed(1), _indT('万印'), _indT(`产能 ${cap} 万印/日`))
+      ? kpi('今日产量', out.toFixed(1), worded('万印'), worded(`产能 ${cap} 万印/日`))
       : work && kpi('今日产量', fmt(work.output), '件', '末道工序完成数'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),
@@ -93,8 +97,14 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
 function passRate(counted: { total: number; pass: number }) {
   const { total, pass } = checkedPieces(counted)
   if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
-  const rate = rateOf(pass, total)
-  return kpi('质检合格率', rate, '%', `抽检 ${fmt(total)} 件${partly(QC_LOG.length)}`, warning(rate < 98))
+  const rate = percent(pass, total, 1)
+  return kpi(
+    '质检合格率',
+    rate,
+    '%',
+    `抽检 ${fmt(total)} 件${partly(QUALITY_LOG.length)}`,
+    warning(rate < 98),
+  )
 }
 
 export function stockHealth({ stock }: Cockpit): Cards {
@@ -105,8 +115,8 @@ export function stockHealth({ stock }: Cockpit): Cards {
     kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
     value === undefined ? undefined : kpi('库存总值', money(value), '元', '按物料单价估算'),
     kpi('成品库存', fmt(finishedGoods), '件', '仓库在库'),
-    onDevice('半成品', SEMI.length, '批', '线边仓'),
-    onDevice('成品批次', sum(FIN, ({ qty }) => qty) || FIN.length, '批', '成品仓'),
+    onDevice('半成品', SEMI_FINISHED.length, '批', '线边仓'),
+    onDevice('成品批次', sum(FINISHED_GOODS, ({ qty }) => qty) || FINISHED_GOODS.length, '批', '成品仓'),
   ]
 }
 

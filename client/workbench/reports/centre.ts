@@ -49,8 +49,8 @@ function kindRow(kind: ReportKind) {
     text: kind.d,
     end: `${fmt(kind.count)} 行`,
     buttons: [
-      button('📥 导出 CSV', () => doExport(kind), 'small main'),
-      button('🖨 打印', () => doPrint(kind), 'small'),
+      button('📥 导出 CSV', () => exportReport(kind), 'small main'),
+      button('🖨 打印', () => printRows(kind), 'small'),
       kind.k === 'expense' ? button('📊 汇总', () => show('vExpenseStat'), 'small') : nothing,
     ],
   })
@@ -64,7 +64,7 @@ async function reportRows({ k }: ReportKind): Promise<Cell[][] | undefined> {
   return undefined
 }
 
-async function doExport(kind: ReportKind) {
+async function exportReport(kind: ReportKind) {
   const table = await reportRows(kind)
   if (!table) return
   const name = `${kind.n}-${todayShort()}.csv`
@@ -72,7 +72,7 @@ async function doExport(kind: ReportKind) {
   await say(`已导出：${name}`)
 }
 
-async function doPrint(kind: ReportKind) {
+async function printRows(kind: ReportKind) {
   const table = await reportRows(kind)
   if (table) printReport(kind.n, table)
 }

@@ -7,7 +7,7 @@ import { say } from '../../kit/dialogs'
 import { kpi, kpis } from '../../kit/figures'
 import { card, locked, notes, page } from '../../kit/page'
 import { drawUnlocked } from '../../production/orders/schedule/pieces'
-import { MAT_INV, PROD_ORDERS } from '../../production/orders/schedule/records'
+import { LOCAL_MATERIALS, PLANNED_ORDERS } from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { may, whyNot } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
@@ -28,7 +28,7 @@ export function vReportHome() {
   drawUnlocked(
     head,
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
-    panels().map(([icon, title, figures]) => repKPI(`${icon} ${title}`, figures)),
+    panels().map(([icon, title, figures]) => figuresCard(`${icon} ${title}`, figures)),
     notes(
       '报表实时读取各模块本地数据（生产排程/物料库存/合同管理）',
       '点击「导出汇总 CSV」可下载带 BOM 的 CSV，Excel 直接打开',
@@ -37,7 +37,7 @@ export function vReportHome() {
   )
 }
 
-function repKPI(title: string, figures: Figure[]) {
+function figuresCard(title: string, figures: Figure[]) {
   return card(title, kpis(figures.map(([label, value, mark]) => kpi(label, value, '', '', mark))))
 }
 
@@ -45,19 +45,19 @@ const inState = (list: readonly { st: string }[], ...states: string[]) =>
   list.filter(({ st }) => states.includes(st)).length
 
 function panels(): Panel[] {
-  const [done, planned] = [sum(PROD_ORDERS, ({ done }) => done), sum(PROD_ORDERS, ({ qty }) => qty)]
-  const prices = MAT_INV.map(({ price }) => price)
+  const [done, planned] = [sum(PLANNED_ORDERS, ({ done }) => done), sum(PLANNED_ORDERS, ({ qty }) => qty)]
+  const prices = LOCAL_MATERIALS.map(({ price }) => price)
   const schedule: Figure[] = [
-    ['工单总数', PROD_ORDERS.length],
-    ['进行中', inState(PROD_ORDERS, '排产中', '生产中')],
-    ['已完成', inState(PROD_ORDERS, '已完成'), 'ok'],
-    ['已延期', inState(PROD_ORDERS, '已延期'), 'dn'],
+    ['工单总数', PLANNED_ORDERS.length],
+    ['进行中', inState(PLANNED_ORDERS, '排产中', '生产中')],
+    ['已完成', inState(PLANNED_ORDERS, '已完成'), 'ok'],
+    ['已延期', inState(PLANNED_ORDERS, '已延期'), 'dn'],
     ['整体完成率', `${percentOf(done, planned || 1)}%`],
   ]
   const materials: Figure[] = [
-    ['物料种类', MAT_INV.length],
-    ['库存总值', roundedYuan(sum(MAT_INV, ({ stock, price }) => stock * price))],
-    ['库存预警', MAT_INV.filter(({ stock, warn }) => stock <= warn).length, 'dn'],
+    ['物料种类', LOCAL_MATERIALS.length],
+    ['库存总值', roundedYuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))],
+    ['库存预警', LOCAL_MATERIALS.filter(({ stock, warn }) => stock <= warn).length, 'dn'],
     ['价格较高', prices.length ? `${Math.max(...prices)} 元/单位` : '–'],
   ]
   const contracts: Figure[] = [

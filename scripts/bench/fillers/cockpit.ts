@@ -4,7 +4,7 @@ import { daysFrom, dayText, isWorkDay } from '../../../api/times'
 import { fileDocument } from '../../../server/approval/documents/door'
 import type { Acting } from '../../../server/base/lists'
 import { DEVICES } from '../../../server/equipment/devices/records'
-import { ILOG } from '../../../server/equipment/patrols/records'
+import { PATROL_LOG } from '../../../server/equipment/patrols/records'
 import { FIELD_PUNCHES } from '../../../server/hr/punch-requests'
 import { parsed, store } from '../../../server/messaging/announcements/records'
 import { addEmployee } from '../../../server/org/employees'
@@ -51,7 +51,7 @@ export async function fillCockpit(change: Acting) {
   await copy(change, CONTRACTS, 1, 2000, ({ i }) => ({ id: i + 1, to: dayText(i % 365) }))
   await copy(change, MATERIALS, 1, 2000, ({ i }) => ({ sku: `M-${i}` }))
   await copy(change, DEVICES, 1, 200, ({ i }) => ({ id: `D-${i}` }))
-  await copy(change, ILOG, 1, 7000, ({ i, at }) => ({ id: i + 1, time: at }))
+  await copy(change, PATROL_LOG, 1, 7000, ({ i, at }) => ({ id: i + 1, time: at }))
 
   for (let i = 0; i < 2000; i++) {
     await sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)

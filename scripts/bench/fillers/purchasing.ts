@@ -2,7 +2,13 @@
 import { monthly } from '../../../server/base/numbers'
 import type { Acting } from '../../../server/base/lists'
 import { demoFiles, demoNotes, demoPrepayments } from '../../../server/purchasing/hub/demo'
-import { GRNS, INBS, PAYS, PREPAYS, saveOrder } from '../../../server/purchasing/hub/records'
+import {
+  GOODS_RECEIPTS,
+  INBOUND_NOTES,
+  SUPPLIER_PAYMENTS,
+  PREPAYMENTS,
+  saveOrder,
+} from '../../../server/purchasing/hub/records'
 import { datedBack, overYears } from './years'
 
 /** The demonstration's records hold their pictures. A company's own hold the addresses of files. */
@@ -21,10 +27,10 @@ export async function fillPurchases(change: Acting, years = 1) {
     const own = { po: monthly('PO')(count), ...supplier }
     const receipts = sample.receipts.map((each) => ({ ...each, ...numbered('GRN'), po: own.po }))
     const payments = sample.payments.map((each) => ({ ...each, ...numbered('PAY'), ...own }))
-    for (const each of receipts) await GRNS.put(change, each)
-    for (const each of payments) await PAYS.put(change, each)
-    if (receipts.length) await INBS.put(change, { ...note, ...numbered('INB'), ...own })
-    if (count % 20 === 0) await PREPAYS.put(change, { ...prepayment, ...numbered('PRE'), ...own })
+    for (const each of receipts) await GOODS_RECEIPTS.put(change, each)
+    for (const each of payments) await SUPPLIER_PAYMENTS.put(change, each)
+    if (receipts.length) await INBOUND_NOTES.put(change, { ...note, ...numbered('INB'), ...own })
+    if (count % 20 === 0) await PREPAYMENTS.put(change, { ...prepayment, ...numbered('PRE'), ...own })
     const order = { ...sample.order, ...numbered('PO'), ...supplier, pays: payments.map(({ no }) => no) }
     await saveOrder(change, { order, receipts, payments })
   }

@@ -3,7 +3,7 @@ import type { Acting } from '../../../server/base/lists'
 import { demoDispatches, demoLines } from '../../../server/production/structure/demo-lines'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { logProcess } from '../../../server/production/structure/process-logs'
-import { DISPATCHES, LINES, ROUTINGS } from '../../../server/production/structure/records'
+import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../../server/production/structure/records'
 import { overYears } from './years'
 
 export async function fillRoutings(change: Acting, years = 1) {
@@ -12,7 +12,7 @@ export async function fillRoutings(change: Acting, years = 1) {
   for (let i = 0; i < 40; i++) await LINES.put(change, { ...demoLines()[0]!, id: `L-${i}` })
   const dispatch = demoDispatches()[0]!
   for (const { i, day, isOld } of overYears(years, 5000))
-    await DISPATCHES.put(change, {
+    await LINE_DISPATCHES.put(change, {
       ...dispatch,
       ...(isOld && { date: day, st: '已完工' }),
       no: `DP-${i}`,

@@ -1,8 +1,8 @@
 /** 50,000 closed shifts a year, and 5,000 stock rows. */
-import { stEnergyAuto } from '../../../api/production/floor/energy'
+import { estimatedEnergy } from '../../../api/production/floor/energy'
 import { newId } from '../../../server/base/ids'
 import type { Acting } from '../../../server/base/lists'
-import { ONDUTY } from '../../../server/production/floor/records'
+import { ON_DUTY } from '../../../server/production/floor/records'
 import { keepShift } from '../../../server/production/floor/shifts'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { ROUTINGS } from '../../../server/production/structure/records'
@@ -23,7 +23,7 @@ export const report = {
 export async function fillShopFloor(change: Acting, years = 1) {
   await ROUTINGS.put(change, routing)
   const worker = (report.worker = `u${change.session.user}`)
-  await ONDUTY.put(change, {
+  await ON_DUTY.put(change, {
     key: `${code} ${worker}`,
     code,
     worker,
@@ -53,7 +53,7 @@ export async function fillShopFloor(change: Acting, years = 1) {
       mode: '专职',
       st: '已下工',
       consume: step.ins,
-      energy: stEnergyAuto(step, 8),
+      energy: estimatedEnergy(step, 8),
     })
   }
 }

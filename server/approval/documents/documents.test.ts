@@ -11,7 +11,7 @@ import type { Acting } from '../../base/lists'
 import { addDepartment } from '../../org/departments'
 import { saveEmployee } from '../../testing/employees'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { FLOWS, FTEMPLATES } from '../forms/lists'
+import { FLOWS, TEMPLATES } from '../forms/lists'
 import { standingIn } from './decisions'
 import { fileDocument, onStatus } from './door'
 
@@ -36,7 +36,7 @@ let drawn = 0
 async function draw(nodes: FlowNode[], flow: Partial<Flow> = {}, template: Partial<Template> = {}) {
   const id = `单据${++drawn}号`
   await as(admin, async (change) => {
-    await FTEMPLATES.put(change, { id, name: id, order: 0, fields: [AMOUNT], ...template })
+    await TEMPLATES.put(change, { id, name: id, order: 0, fields: [AMOUNT], ...template })
     await FLOWS.put(change, { id, type: id, cond: null, limit: 24, readers: [], ccs: [], nodes, ...flow })
   })
   return id
@@ -191,7 +191,7 @@ test('a rejected document isn’t filed again past a condition on a field that i
   await decide(doc, admin, { ok: false, op: '不行' })
   await as(admin, async (change) => {
     const nodes = [nodeOf('审批', boss, { conds: [{ field: '总价', op: '>', val: 1 }] })]
-    await FTEMPLATES.put(change, { id, name: id, order: 0, fields: [{ ...AMOUNT, l: '总价' }] })
+    await TEMPLATES.put(change, { id, name: id, order: 0, fields: [{ ...AMOUNT, l: '总价' }] })
     await FLOWS.put(change, { ...(await FLOWS.get(change, id))!, nodes })
   })
   expect((await post('resubmit', staff, doc)).msg).toContain('请填写必填项：总价')

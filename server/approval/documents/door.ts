@@ -22,7 +22,7 @@ import type { Acting } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
-import { FLOWS, FTEMPLATES } from '../forms/lists'
+import { FLOWS, TEMPLATES } from '../forms/lists'
 import { type Picks, peopleFor } from './approvers'
 import { meantIn } from './meant'
 import { findDocument, saveDocument, type Stored, withHours } from './store'
@@ -69,7 +69,7 @@ export async function fileDocument(
 ): Promise<ApprovalDocument> {
   const { picks, no = await documentNumber(change), ...given } = filing
   if (await findDocument(change, no)) refuse(`单号 ${no} 已存在`)
-  const template = filing.template ? await FTEMPLATES.get(change, filing.template) : undefined
+  const template = filing.template ? await TEMPLATES.get(change, filing.template) : undefined
   const fields = template?.fields ?? []
   const { deptId = change.session.deptId } = filing
   const means = await meantIn(change, fields, filing)

@@ -15,7 +15,7 @@ import type { Acting } from '../../base/lists'
 import { ownRecord } from '../../org/employees'
 import { memberById, postOf } from '../../org/people'
 import { keepPictures } from '../../shell/files'
-import { approvalRights, FLOWS, FTEMPLATES } from '../forms/lists'
+import { approvalRights, FLOWS, TEMPLATES } from '../forms/lists'
 import { documentNumber, fileDocument, routeOf } from './door'
 import { moveInvoice, useForClaim } from './invoices'
 import { seenDocument, shownTo } from './store'
@@ -65,7 +65,7 @@ export const filing: Endpoints<FilingApi> = {
 }
 
 async function openTemplate(reading: Acting, id: string) {
-  const template = (await FTEMPLATES.get(reading, id)) ?? refuse('该单据模板不存在，可能已被删除')
+  const template = (await TEMPLATES.get(reading, id)) ?? refuse('该单据模板不存在，可能已被删除')
   if (!template.filers) return template
   const own = (await memberById(reading, reading.session.user)) ?? refuse('你已办理离职，无法进行此操作')
   const filer = {
@@ -156,7 +156,7 @@ export async function presentNodes(change: Acting, old: ApprovalDocument) {
 /** The template of a document, also where it was deleted and made again under its name. */
 async function templateOfDocument(reading: Acting, { template, type }: ApprovalDocument) {
   if (!template) return undefined
-  const all = await FTEMPLATES.all(reading)
+  const all = await TEMPLATES.all(reading)
   return all.find(({ id }) => id === template) ?? all.find(({ name }) => name === type)
 }
 

@@ -23,7 +23,7 @@ import { audit } from '../../base/audit'
 import { departmentNames } from '../../org/department-ids'
 import { checkedName, ownerOf } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
-import { FLOWS, FTEMPLATES } from './lists'
+import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
 
 const MOST_SNAPSHOTS = 40
@@ -180,7 +180,7 @@ async function unchangedFlow(change: InCompany, { type, rev }: { type: string; r
 }
 
 async function fieldsOf(reading: InCompany, type: string) {
-  return templateOf(await FTEMPLATES.all(reading), type)?.fields
+  return templateOf(await TEMPLATES.all(reading), type)?.fields
 }
 
 async function statistics({ sql, session: { company } }: InCompany, type: string): Promise<FlowStats> {

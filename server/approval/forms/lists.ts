@@ -23,7 +23,7 @@ const FIRST_RIGHTS: ApprovalRights = {
   viewRoles: ['admin', 'manager'],
 }
 
-export const FTEMPLATES = list('templates', { key: 'id', read: 'member', initial: firstTemplates })
+export const TEMPLATES = list('templates', { key: 'id', read: 'member', initial: firstTemplates })
 
 export const FLOWS = list('flows', {
   key: 'id',

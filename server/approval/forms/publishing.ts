@@ -18,7 +18,7 @@ import { audit } from '../../base/audit'
 import { departmentNames } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { type Design, newFlow, putFlow, snapFlow } from './flows'
-import { FLOWS, FTEMPLATES } from './lists'
+import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
 import { checkedFields, checkFlowKeepsItsFields, lastPlace, newTemplate } from './templates'
 
@@ -32,7 +32,7 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       const name = checkedName(change.body.name, '单据名称')
       const fields = checkedFields(change.body.fields)
       if (!fields.length) refuse('请至少添加 1 个字段')
-      const [all, flows] = [await FTEMPLATES.all(change), await FLOWS.all(change)]
+      const [all, flows] = [await TEMPLATES.all(change), await FLOWS.all(change)]
       const before = all.find((each) => each.name === name)
       let flow = flowOf(flows, name)
       refuseUnseen(name, all, flows, { templateRev, flowRev }, '，草稿已保留')
@@ -45,7 +45,7 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
         await snapFlow(change, flow)
       } else if (before) await checkFlowKeepsItsFields(change, before, fields)
 
-      const template = await FTEMPLATES.put(change, {
+      const template = await TEMPLATES.put(change, {
         ...(before ?? newTemplate(all, name, fields)),
         order: lastPlace(all),
         fields,
@@ -62,7 +62,7 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
     body: Import,
     async run(change) {
       await guardFlow(change)
-      const [all, flows] = [await FTEMPLATES.all(change), await FLOWS.all(change)]
+      const [all, flows] = [await TEMPLATES.all(change), await FLOWS.all(change)]
       for (const { name, templateRev, flowRev } of change.body.templates)
         refuseUnseen(name.trim(), all, flows, { templateRev, flowRev })
       const counts = { added: 0, updated: 0 }
@@ -96,13 +96,13 @@ function refuseUnseen(
 async function importOne(change: InCompany, entry: ImportedTemplate) {
   const name = checkedName(entry.name, '单据名称')
   const fields = checkedFields(entry.fields)
-  const all = await FTEMPLATES.all(change)
+  const all = await TEMPLATES.all(change)
   const before = all.find((each) => each.name === name)
   if (entry.nodes.length) {
     const own = ownFlowOf(await FLOWS.all(change), all, name)
     await putFlow(change, own ?? newFlow(name), byNames(entry), fields)
   } else if (before) await checkFlowKeepsItsFields(change, before, fields)
-  await FTEMPLATES.put(change, before ? { ...before, fields } : newTemplate(all, name, fields))
+  await TEMPLATES.put(change, before ? { ...before, fields } : newTemplate(all, name, fields))
   return before ? 'updated' : 'added'
 }
 

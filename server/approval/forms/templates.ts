@@ -19,7 +19,7 @@ import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { renameDocuments } from '../documents/store'
 import { newFlow } from './flows'
-import { FLOWS, FTEMPLATES } from './lists'
+import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow } from './rights'
 
 const MOST_TEMPLATES = 500
@@ -34,9 +34,9 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
     async run(change) {
       await guardFlow(change)
       const name = checkedName(change.body.name, '单据名称')
-      const all = await FTEMPLATES.all(change)
+      const all = await TEMPLATES.all(change)
       if (all.some((each) => each.name === name)) refuse('该类型已存在')
-      await FTEMPLATES.put(change, newTemplate(all, name, [{ l: '申请事由', t: '多行文本', req: true }]))
+      await TEMPLATES.put(change, newTemplate(all, name, [{ l: '申请事由', t: '多行文本', req: true }]))
       return null
     },
   },
@@ -47,12 +47,12 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
     async run(change) {
       const template = await editable(change, change.body.id)
       const name = checkedName(change.body.name, '单据名称')
-      const all = await FTEMPLATES.all(change)
+      const all = await TEMPLATES.all(change)
       if (all.some((each) => each.name === name)) refuse('已存在同名模板')
       await moveFlow(change, all, template, name)
       const id = freeId(all, name) ?? template.id
-      if (id !== template.id) await FTEMPLATES.remove(change, template.id)
-      await FTEMPLATES.put(change, { ...template, id, name })
+      if (id !== template.id) await TEMPLATES.remove(change, template.id)
+      await TEMPLATES.put(change, { ...template, id, name })
       await renameDocuments(change, template.name, name)
       await audit(change, '重命名模板', `${template.name} → ${name}`)
       return null
@@ -64,7 +64,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
     body: ByTemplate,
     async run(change) {
       const { id, name } = await editable(change, change.body.id)
-      await FTEMPLATES.remove(change, id)
+      await TEMPLATES.remove(change, id)
       await audit(change, '删除单据模板', name)
       return null
     },
@@ -77,7 +77,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const template = await editable(change, change.body.id)
       const { field } = change.body
       if (template.fields.length >= MOST_FIELDS) refuse(`一个模板最多 ${MOST_FIELDS} 个字段`)
-      await FTEMPLATES.put(change, { ...template, fields: checkedFields([...template.fields, field]) })
+      await TEMPLATES.put(change, { ...template, fields: checkedFields([...template.fields, field]) })
       await audit(change, '新增单据字段', `${template.name} · ${field.l}（${field.t}）`)
       return null
     },
@@ -91,7 +91,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const fields = template.fields.filter(({ l }) => l !== change.body.label)
       if (fields.length === template.fields.length) refuse('字段不存在，可能已被删除')
       await checkFlowKeepsItsFields(change, template, fields)
-      await FTEMPLATES.put(change, { ...template, fields })
+      await TEMPLATES.put(change, { ...template, fields })
       return null
     },
   },
@@ -99,7 +99,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
 
 async function editable(change: Acting, id: string) {
   await guardFlow(change)
-  return (await FTEMPLATES.get(change, id)) ?? refuse('模板不存在，可能已被删除')
+  return (await TEMPLATES.get(change, id)) ?? refuse('模板不存在，可能已被删除')
 }
 
 /** A template that stands behind all others. */

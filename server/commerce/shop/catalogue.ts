@@ -42,7 +42,10 @@ export const catalogueTables = [
 ]
 
 export const catalogue: Endpoints<CatalogueApi> = {
-  'GET /shop/products': { right: view, run: async (at) => catalogueOf(at, (await currentShop(at))?.id ?? 0) },
+  'GET /shop/products': {
+    right: view,
+    run: async (reading) => catalogueOf(reading, (await currentShop(reading))?.id ?? 0),
+  },
 
   'POST /shop/product/save': {
     right: edit,
@@ -119,10 +122,10 @@ export const catalogue: Endpoints<CatalogueApi> = {
 
   'GET /shop/export/platform': {
     right: view,
-    async run(at) {
-      const head = EXPORT_HEADS[at.query.platform as ExportTarget] ?? refuse('不支持这个平台', 404)
-      const shop = await ownShop(at, Number(at.query.site_id ?? 0), 404)
-      const { categories, products } = await catalogueOf(at, shop.id)
+    async run(reading) {
+      const head = EXPORT_HEADS[reading.query.platform as ExportTarget] ?? refuse('不支持这个平台', 404)
+      const shop = await ownShop(reading, Number(reading.query.site_id ?? 0), 404)
+      const { categories, products } = await catalogueOf(reading, shop.id)
       const names = new Map(categories.map(({ id, name }) => [id, name]))
       const lines = products
         .filter(({ status }) => status)
@@ -144,7 +147,7 @@ export const catalogue: Endpoints<CatalogueApi> = {
 
   'GET /shop/bom': {
     right: view,
-    run: async (at) => ({ list: await recipeOf(at, Number(at.query.product_id ?? 0)) }),
+    run: async (reading) => ({ list: await recipeOf(reading, Number(reading.query.product_id ?? 0)) }),
   },
 
   'POST /shop/bom/save': {

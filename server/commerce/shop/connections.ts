@@ -102,7 +102,7 @@ export const connections: Endpoints<ConnectionsApi> = {
     },
   },
 
-  'GET /shop/platforms': { right: view, run: async (at) => ({ list: await accountsOf(at) }) },
+  'GET /shop/platforms': { right: view, run: async (reading) => ({ list: await accountsOf(reading) }) },
 
   'POST /shop/platform/save': {
     right: edit,
@@ -125,8 +125,8 @@ export const connections: Endpoints<ConnectionsApi> = {
   'POST /shop/platform/check': {
     right: view,
     body: OfMarketplace,
-    async run(at) {
-      const account = (await accountsOf(at))[at.body.platform]
+    async run(change) {
+      const account = (await accountsOf(change))[change.body.platform]
       if (!account?.app_secret_set)
         return { ready: false, msg: account ? '还没有保存 AppSecret' : '还没有保存 AppKey' }
       return { ready: false, msg: '密钥已保存，但没有向平台验证；暂不能自动同步，请用「批量导入」' }

@@ -33,7 +33,10 @@ export const couponsTables = [
 const currentId = async (reading: InCompany) => (await currentShop(reading))?.id ?? 0
 
 export const marketing: Endpoints<MarketingApi> = {
-  'GET /shop/admin/coupons': { right: view, run: async (at) => couponsOf(at, await currentId(at)) },
+  'GET /shop/admin/coupons': {
+    right: view,
+    run: async (reading) => couponsOf(reading, await currentId(reading)),
+  },
 
   'POST /shop/admin/coupon/save': {
     right: edit,
@@ -64,12 +67,12 @@ export const marketing: Endpoints<MarketingApi> = {
 
   'GET /shop/admin/members': {
     right: view,
-    async run(at) {
-      const { company } = at.session
-      const members = await at.sql<ShopMember & { members: number }>`
+    async run(reading) {
+      const { company } = reading.session
+      const members = await reading.sql<ShopMember & { members: number }>`
         select m.phone, o.customer as name, order_cnt, substr(o.created_at, 1, 16) as last_at, total_amt, members
         from (select phone, count(*) as order_cnt, sum(total) as total_amt, max(id) as newest, count(*) over () as members
-          from shop_orders where company = ${company} and shop = ${await currentId(at)} and status <> '已取消'
+          from shop_orders where company = ${company} and shop = ${await currentId(reading)} and status <> '已取消'
           group by phone order by total_amt desc, phone limit 30) m
         join shop_orders o on o.company = ${company} and o.id = m.newest order by total_amt desc, m.phone`
       const list = members.map(({ phone, name, order_cnt, last_at, total_amt }) => ({
@@ -83,7 +86,10 @@ export const marketing: Endpoints<MarketingApi> = {
     },
   },
 
-  'GET /shop/admin/reviews': { right: view, run: async (at) => reviewsOf(at, await currentId(at), 500) },
+  'GET /shop/admin/reviews': {
+    right: view,
+    run: async (reading) => reviewsOf(reading, await currentId(reading), 500),
+  },
 
   'POST /shop/admin/review/reply': {
     right: edit,

@@ -23,7 +23,7 @@ import { addCoupon, couponsOf } from './marketing'
 import { currentShop, edit, ownShop, putShop, settingsOf, view } from './records'
 
 export const shops: Endpoints<ShopsApi> = {
-  'GET /shop/my': { right: view, run: async (at) => (await currentShop(at)) ?? null },
+  'GET /shop/my': { right: view, run: async (reading) => (await currentShop(reading)) ?? null },
 
   'POST /shop/save': {
     right: edit,

@@ -8,7 +8,7 @@ import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { pruning } from '../../base/jobs'
 import { decipher, encipher } from '../../base/secrets'
-import { forgetGuesses } from '../../shell/ways-in/guesses'
+import { forgetGuesses } from '../../base/guesses'
 
 export const providersTables = [
   // A provider begins as its application, and its stage ends at 'open'. Its own account is the one with `boss`.

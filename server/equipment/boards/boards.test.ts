@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Shift } from '../../../api/production/floor/shifts'
 import { dayText, instantOf } from '../../../api/times'
 import { keepShift } from '../../production/floor/shifts'
-import { DOWNTIME } from '../../production/materials/running'
+import { DOWNTIME } from '../../production/materials/running/running'
 import { WORKORDERS } from '../../production/orders/records'
 import { logProcess } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
@@ -64,12 +64,12 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     bad: 50,
   })
   // The machine's workers have reported 1,000 of these 1,500 pieces themselves.
-  await post('/oee/save', { machine: ' #2 ', plan_min: 480, down_min: 0, output: 1500, good: 1500 })
+  await post('/oee/save', { machine: ' #2 ', plan_min: 480, down_min: 0, output: 1500, good: 1499 })
   expect(await get('/oee/board?days=14')).toMatchObject({
-    total: { run_h: 14, plan_h: 16, qual: 96.7 },
+    total: { run_h: 14, plan_h: 16, qual: 96.7, bad: 50 },
     items: [
       { op_name: '裁切', rated: true },
-      { op_name: '#2', oee: 100, rated: false },
+      { op_name: '#2', oee: 99.9, rated: false },
     ],
     trend: [{ d: dayText().slice(5), out: 1500 }],
     manual: [{ machine: '#2' }],

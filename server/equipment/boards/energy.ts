@@ -14,6 +14,7 @@ import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { electricityOfShifts } from '../../production/floor/shifts'
 import { countedHours, finishedSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
@@ -63,14 +64,10 @@ interface Use {
 /** What production has reported since that day, by operation and day, and what was read from meters. */
 async function electricitySince(reading: InCompany, from: string) {
   const price = await kwhPriceOf(reading)
-  type Worked = Use & { op: string; demo: number; hours: number }
-  const ofShifts = await reading.sql<Worked>`
-    select day as date, step as op, max(demo) as demo, sum(kwh) as kwh, sum(kwh_cost) as cost, sum(hours) as hours
-    from shifts where company = ${reading.session.company} and day >= ${from} and is_open = 0 group by day, step`
-  const ofSegments = (await countedHours(reading, from)).map(({ day: date, ...run }): Worked => {
-    return { ...run, date, cost: run.kwh * price }
-  })
-  return { reported: [...ofShifts, ...ofSegments], metered: await since(READINGS, reading, from) }
+  const ofShifts = await electricityOfShifts(reading, from)
+  const ofSegments = (await countedHours(reading, from)).map((run) => ({ ...run, cost: run.kwh * price }))
+  const reported = [...ofShifts, ...ofSegments].map(({ day: date, ...run }) => ({ ...run, date }))
+  return { reported, metered: await since(READINGS, reading, from) }
 }
 type Electricity = Awaited<ReturnType<typeof electricitySince>>
 

@@ -9,6 +9,7 @@ import {
 import { groupBy } from '../../../api/groups'
 import { exact, round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
@@ -25,19 +26,12 @@ export const oee: Endpoints<Pick<BoardsApi, 'GET /oee/board' | 'POST /oee/save'>
     right: edit,
     body: NewMachineDay,
     async run(change) {
-      const { plan_min, down_min, output, good } = change.body
-      const machine = change.body.machine.trim() || refuse('请填设备名')
+      const entered = declared(NewMachineDay, change.body)
+      const { plan_min, down_min, output, good } = entered
+      const machine = entered.machine.trim() || refuse('请填设备名')
       if (good > output) refuse('良品不能多于产量')
       if (down_min > plan_min) refuse('停机时间不能超过计划时间')
-      await MACHINE_DAYS.put(change, {
-        id: newId(),
-        date: dayText(),
-        machine,
-        plan_min,
-        down_min,
-        output,
-        good,
-      })
+      await MACHINE_DAYS.put(change, { ...entered, id: newId(), date: dayText(), machine })
       await audit(change, '设备停机录入', `${machine} 停机 ${down_min} 分钟`)
       return null
     },
@@ -124,7 +118,9 @@ function beyondReports(ofMachines: Work[], reported: Work[]) {
       output = exact(output - twice)
       report.output = exact(report.output - twice)
     }
-    return { ...record, output, good: record.output && round((record.good * output) / record.output, 6) }
+    // Pieces stay whole; kilograms and metres needn't.
+    const digits = [record.output, record.good, output].every(Number.isInteger) ? 0 : 6
+    return { ...record, output, good: record.output && round((record.good * output) / record.output, digits) }
   })
 }
 

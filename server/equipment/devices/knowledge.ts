@@ -1,23 +1,26 @@
 /** Known faults with their causes and remedies. */
 import { isEdit } from '../../../api/edits'
-import { FaultEntry, type KnowledgeApi, ById } from '../../../api/equipment/devices'
+import { ByKey, FaultEntry, type KnowledgeApi } from '../../../api/equipment/devices'
 import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { audit } from '../../base/audit'
-import { edit, FAULT_KB } from './records'
+import { edit, FAULT_KNOWLEDGE } from './records'
 
 export const knowledge: Endpoints<KnowledgeApi> = {
   'POST /device/knowledge/save': {
     right: edit,
-    body: Saving(ById.properties, FaultEntry),
+    body: Saving(ByKey.properties, FaultEntry),
     async run(change) {
       const { body } = change
-      const before = isEdit(body) ? await FAULT_KB.get(change, body.id) : undefined
+      const before = isEdit(body) ? await FAULT_KNOWLEDGE.get(change, body.id) : undefined
       const entry = isEdit(body)
-        ? await FAULT_KB.edited(change, body.id, FaultEntry, body)
-        : { ...declared(FaultEntry, body), id: await FAULT_KB.newKey(change, (count) => `FK-${count}`) }
-      const { id, fault } = await FAULT_KB.put(change, {
+        ? await FAULT_KNOWLEDGE.edited(change, body.id, FaultEntry, body)
+        : {
+            ...declared(FaultEntry, body),
+            id: await FAULT_KNOWLEDGE.newKey(change, (count) => `FK-${count}`),
+          }
+      const { id, fault } = await FAULT_KNOWLEDGE.put(change, {
         ...entry,
         fault: entry.fault.trim() || before?.fault || refuse('请填写故障现象'),
         cat: entry.cat.trim() || before?.cat || '其他',
@@ -31,10 +34,11 @@ export const knowledge: Endpoints<KnowledgeApi> = {
 
   'POST /device/knowledge/del': {
     right: edit,
-    body: ById,
+    body: ByKey,
     async run(change) {
-      const { id } = (await FAULT_KB.get(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
-      await FAULT_KB.remove(change, id)
+      const { id } =
+        (await FAULT_KNOWLEDGE.get(change, change.body.id)) ?? refuse('这条记录不存在，可能已被删除')
+      await FAULT_KNOWLEDGE.remove(change, id)
       await audit(change, '故障知识库', `删除 ${id}`)
       return null
     },

@@ -1,6 +1,6 @@
 /** Entering and editing devices, and the changes that a manager makes by hand. */
 import { isEdit } from '../../../api/edits'
-import { ById, DeviceForm, type LedgerApi, Shelving, Switch, Transfer } from '../../../api/equipment/devices'
+import { ByKey, DeviceForm, type LedgerApi, Shelving, Switch, Transfer } from '../../../api/equipment/devices'
 import type { LifeEvent } from '../../../api/equipment/devices/records'
 import { statusAfter } from '../../../api/equipment/devices/rules'
 import { round } from '../../../api/money'
@@ -13,12 +13,12 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
-import { deviceOf, DEVICES, edit, move, STATUS_LOG } from './records'
+import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
 
 export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
-    body: Saving(ById.properties, DeviceForm),
+    body: Saving(ByKey.properties, DeviceForm),
     async run(change) {
       const { body } = change
       const device = isEdit(body)
@@ -91,7 +91,7 @@ export const ledger: Endpoints<LedgerApi> = {
 
   'POST /device/reactivate': {
     right: edit,
-    body: ById,
+    body: ByKey,
     async run(change) {
       const { id } = change.body
       await move(change, await deviceOf(change, id), 'reactivate', { disposal: undefined })
@@ -103,5 +103,5 @@ export const ledger: Endpoints<LedgerApi> = {
 }
 
 function logEvent(change: InCompany, dev: string, type: LifeEvent['type'], note: string) {
-  return STATUS_LOG.put(change, { id: newId(), dev, at: dayText(), type, note })
+  return DEVICE_EVENTS.put(change, { id: newId(), dev, at: dayText(), type, note })
 }

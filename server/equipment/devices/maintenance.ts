@@ -9,21 +9,21 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { DEVICES, edit, MAINT, MAINT_LOG, read } from './records'
+import { DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read } from './records'
 
 export const maintenance: Endpoints<MaintenanceApi> = {
   'POST /device/maintenance/done': {
     right: read,
     body: Performed,
     async run(change) {
-      const plan = (await MAINT.get(change, change.body.id)) ?? refuse('保养计划不存在')
+      const plan = (await MAINTENANCE_PLANS.get(change, change.body.id)) ?? refuse('保养计划不存在')
       if (!mayPerform(plan, change.session)) refuse('只有设备管理人员或本计划负责人可以登记保养', 403)
       if (plan.rev !== change.body.rev) refuse('这项保养刚被其他人登记完成')
       const { id, dev, type, owner, items, demo } = plan
       const next = dayText(plan.cycle)
-      await MAINT.put(change, { ...plan, last: dayText(), next })
-      await MAINT_LOG.put(change, {
-        id: await MAINT_LOG.newKey(change, (count) => `ML-${1108 + count}`),
+      await MAINTENANCE_PLANS.put(change, { ...plan, last: dayText(), next })
+      await MAINTENANCE_LOG.put(change, {
+        id: await MAINTENANCE_LOG.newKey(change, (count) => `ML-${1108 + count}`),
         dev,
         type,
         by: owner,
@@ -53,7 +53,9 @@ const mayPerform = ({ ownerId }: MaintenancePlan, caller: Caller) =>
 export const maintenanceDue: Teller<Reminder> = {
   right: read,
   async tell(sql, session) {
-    const due = (await MAINT.all({ sql, session })).filter((plan) => isDue(plan) && mayPerform(plan, session))
+    const due = (await MAINTENANCE_PLANS.all({ sql, session })).filter(
+      (plan) => isDue(plan) && mayPerform(plan, session),
+    )
     return due.length
       ? { icon: '🗓', title: `${due.length} 项设备保养逾期或临期`, lines: [], view: 'maint' }
       : undefined

@@ -13,10 +13,10 @@ const ofDevice = ({ dev }: { dev: string }) => dev
 
 // Whoever scans a label sees its device, and production's boards and the park count the stopped ones.
 export const DEVICES = list('devices', { key: 'id', held: true, read: 'member', demo: demo.devices })
-export const DEVCHECKS = list('deviceChecks', { key: 'id', read, of: ofDevice, demo: demo.checks })
-export const STATUS_LOG = list('deviceEvents', { key: 'id', read, of: ofDevice, demo: demo.lifeEvents })
+export const DEVICE_CHECKS = list('deviceChecks', { key: 'id', read, of: ofDevice, demo: demo.checks })
+export const DEVICE_EVENTS = list('deviceEvents', { key: 'id', read, of: ofDevice, demo: demo.lifeEvents })
 /** Whoever reported a fault or is named for its repair follows it, whatever role they have. */
-export const DEVFIXS = list('repairs', {
+export const REPAIRS = list('repairs', {
   key: 'id',
   read: 'member',
   visible: ({ byId, assigneeId }, caller) => [byId, assigneeId].includes(caller.user) || mayUse(caller, read),
@@ -24,14 +24,14 @@ export const DEVFIXS = list('repairs', {
   demo: demo.repairs,
 })
 export const SPARES = list('spares', { key: 'sku', read, demo: demo.spares })
-export const SPARE_USE = list('spareUses', { key: 'id', read, demo: demo.spareUses })
-export const MAINT = list('maintenancePlans', {
+export const SPARE_USES = list('spareUses', { key: 'id', read, demo: demo.spareUses })
+export const MAINTENANCE_PLANS = list('maintenancePlans', {
   key: 'id',
   read: { module: ['device', 'mes', 'dashboard'] },
   demo: demo.plans,
 })
-export const MAINT_LOG = list('maintenanceLog', { key: 'id', read, demo: demo.maintenanceLog })
-export const FAULT_KB = list('faultKnowledge', { key: 'id', read, demo: demo.knownFaults })
+export const MAINTENANCE_LOG = list('maintenanceLog', { key: 'id', read, demo: demo.maintenanceLog })
+export const FAULT_KNOWLEDGE = list('faultKnowledge', { key: 'id', read, demo: demo.knownFaults })
 
 export async function deviceOf(reading: InCompany, id: string) {
   return (await DEVICES.get(reading, id)) ?? refuse('设备不存在')

@@ -1,7 +1,7 @@
 /** Point checks and fault reports open repair orders, which are assigned and then closed. */
 import {
   Assignment,
-  ById,
+  ByKey,
   FaultReport,
   NewCheck,
   type RepairsApi,
@@ -25,7 +25,7 @@ import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
-import { DEVCHECKS, DEVFIXS, deviceOf, DEVICES, edit, move, read, SPARE_USE, SPARES } from './records'
+import { DEVICE_CHECKS, deviceOf, DEVICES, edit, move, read, REPAIRS, SPARE_USES, SPARES } from './records'
 
 export const repairs: Endpoints<RepairsApi> = {
   'POST /device/check': {
@@ -38,8 +38,8 @@ export const repairs: Endpoints<RepairsApi> = {
       const before = await deviceOf(change, id)
       const dates = { last: dayText(), next: dayText(before.cycle) }
       const device = await move(change, before, abnormal ? 'fault' : 'pass', dates)
-      await DEVCHECKS.put(change, {
-        id: await DEVCHECKS.newKey(change, (count) => `DC-${1108 + count}`),
+      await DEVICE_CHECKS.put(change, {
+        id: await DEVICE_CHECKS.newKey(change, (count) => `DC-${1108 + count}`),
         dev: id,
         by: who.by,
         at: dates.last,
@@ -97,7 +97,7 @@ export const repairs: Endpoints<RepairsApi> = {
       )
       const repair = await openRepairOf(change, id)
       const left = sku ? await takeSpare(change, id, sku, qty) : undefined
-      await DEVFIXS.put(change, { ...repair, st: '维修中', assignee, assigneeId, estH, at2: dayText() })
+      await REPAIRS.put(change, { ...repair, st: '维修中', assignee, assigneeId, estH, at2: dayText() })
       const device = await DEVICES.get(change, repair.dev)
       if (device) await move(change, device, 'assign')
       await audit(change, '维修指派', `${id} → ${assignee}`)
@@ -109,12 +109,12 @@ export const repairs: Endpoints<RepairsApi> = {
 
   'POST /device/repair/done': {
     right: 'member',
-    body: ById,
+    body: ByKey,
     async run(change) {
       const repair = await openRepairOf(change, change.body.id)
       if (!mayUse(change.session, edit) && repair.assigneeId !== change.session.user)
         refuse('只有设备管理人员或本单维修人可以标记修复', 403)
-      await DEVFIXS.put(change, { ...repair, st: '已修复' })
+      await REPAIRS.put(change, { ...repair, st: '已修复' })
       const known = await DEVICES.get(change, repair.dev)
       const device = known && (await move(change, known, 'repair'))
       await audit(change, '设备修复', repair.id)
@@ -137,9 +137,9 @@ async function openRepair(
   device: Device | undefined,
   report: Pick<Repair, 'dev' | 'fault' | 'by' | 'byId' | 'level'>,
 ): Promise<Reported> {
-  const { id: fid } = await DEVFIXS.put(change, {
+  const { id: fid } = await REPAIRS.put(change, {
     ...report,
-    id: await DEVFIXS.newKey(change, (count) => `FX-${2201 + count}`),
+    id: await REPAIRS.newKey(change, (count) => `FX-${2201 + count}`),
     at: dayText(),
     st: '待维修',
     line: device?.line ?? '—',
@@ -151,7 +151,7 @@ async function openRepair(
 }
 
 async function openRepairOf(reading: InCompany, id: string) {
-  const repair = (await DEVFIXS.get(reading, id)) ?? refuse('报修单不存在')
+  const repair = (await REPAIRS.get(reading, id)) ?? refuse('报修单不存在')
   return REPAIR_STATES[repair.st].open ? repair : refuse(`${id} 已修复，无需再处理`)
 }
 
@@ -163,7 +163,7 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
   if (qty > spare.qty) refuse(`备件库存不足\n${name} 仅剩 ${spare.qty} ${unit}`)
   const left = round(spare.qty - qty, 6)
   await SPARES.put(change, { ...spare, qty: left })
-  await SPARE_USE.put(change, {
+  await SPARE_USES.put(change, {
     id: newId(),
     fid,
     spare: sku,
@@ -216,7 +216,7 @@ export const unassignedRepairs: Waiting<'repair'> = {
   sub: '去指派维修人',
   right: edit,
   async find(sql, session, most) {
-    const waiting = await DEVFIXS.all({ sql, session }, { of: '待维修' })
+    const waiting = await REPAIRS.all({ sql, session }, { of: '待维修' })
     const items = []
     for (const { id, dev, fault, level } of waiting.slice(0, most))
       items.push({ no: id, dev: await nameOf({ sql, session }, dev), fault, level })
@@ -227,7 +227,7 @@ export const unassignedRepairs: Waiting<'repair'> = {
 export const ownRepairs: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const assigned = await DEVFIXS.all({ sql, session }, { of: '维修中' })
+    const assigned = await REPAIRS.all({ sql, session }, { of: '维修中' })
     const own = assigned.filter(({ assigneeId }) => assigneeId === session.user)
     if (!own.length) return undefined
     const lines = []

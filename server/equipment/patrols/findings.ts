@@ -2,7 +2,7 @@
 import { type FindingsApi, type PatrolTask, RectifyStep } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
-import { round } from '../../../api/money'
+import { percent } from '../../../api/money'
 import { dayText, thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -12,7 +12,7 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { memberById, ownerOf } from '../../org/people'
-import { checkManages, ILOG, IPLAN, MANAGING, RECTIFY } from './records'
+import { checkManages, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
 
 const DAYS_TO_RECTIFY = 2
 
@@ -21,15 +21,15 @@ export const findings: Endpoints<FindingsApi> = {
     right: MANAGING,
     async run(reading) {
       const month = thisMonth()
-      const lines = await ILOG.all(reading, { during: month })
-      const open = await RECTIFY.all(reading, { of: '未完成' })
+      const lines = await PATROL_LOG.all(reading, { during: month })
+      const open = await RECTIFICATIONS.all(reading, { of: '未完成' })
       const { ok, bad } = tally(lines.flatMap(({ items }) => items))
       return {
-        points: await IPLAN.count(reading),
+        points: await PATROL_POINTS.count(reading),
         open: open.length,
         month: {
           count: lines.length,
-          rate: ok && round((ok * 100) / (ok + bad), 0),
+          rate: percent(ok, ok + bad),
           abnormal: bad,
           open: open.filter(({ at }) => at.startsWith(month)).length,
         },
@@ -41,7 +41,7 @@ export const findings: Endpoints<FindingsApi> = {
     right: MANAGING,
     async run(reading) {
       const most = limitOf(reading.query.limit, 20_000, 200)
-      const lines = (await ILOG.all(reading, { newest: most + 1 })).toReversed()
+      const lines = (await PATROL_LOG.all(reading, { newest: most + 1 })).toReversed()
       return { lines: lines.slice(0, most), more: lines.length > most }
     },
   },
@@ -50,11 +50,11 @@ export const findings: Endpoints<FindingsApi> = {
     right: 'member',
     body: RectifyStep,
     async run(change) {
-      const order = (await RECTIFY.seen(change, change.body.no)) ?? refuse('整改单不存在')
+      const order = (await RECTIFICATIONS.seen(change, change.body.no)) ?? refuse('整改单不存在')
       if (order.ownerId !== change.session.user) checkManages(change.session)
       if (order.st !== change.body.st) refuse(`该整改单状态已变为「${order.st}」`)
       const { st, step } = RECTIFICATION_STATES[order.st].next ?? refuse('该整改单已闭环')
-      await RECTIFY.put(change, { ...order, st })
+      await RECTIFICATIONS.put(change, { ...order, st })
       await audit(change, step, `${order.no} ${order.point}`)
       return null
     },
@@ -68,11 +68,11 @@ export async function raiseRectifications(
 ) {
   const numbers = []
   // What an earlier submission of the day has raised already is still being put right.
-  const open = (await RECTIFY.all(change, { of: '未完成' })).filter((each) => each.at === dayText())
+  const open = (await RECTIFICATIONS.all(change, { of: '未完成' })).filter((each) => each.at === dayText())
   const isRaised = (item: string) => open.some((each) => each.point === point && each.item === item)
   for (const { n: item } of items.filter(({ n, r }) => r === '异常' && !isRaised(n))) {
     const no = `R-${await nextCount(change, 'rectifications', 1000)}`
-    await RECTIFY.put(change, {
+    await RECTIFICATIONS.put(change, {
       no,
       point,
       item,
@@ -100,7 +100,7 @@ export const waitingRectifications: Waiting<'rectify'> = {
   sub: '有整改单待处理',
   right: MANAGING,
   async find(sql, session, most) {
-    const open = await RECTIFY.all({ sql, session }, { of: '未完成' })
+    const open = await RECTIFICATIONS.all({ sql, session }, { of: '未完成' })
     const items = open
       .slice(0, most)
       .map(({ no, point, item, owner, due, demo }) => ({ no, point, item, owner, due, demo }))

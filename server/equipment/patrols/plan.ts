@@ -19,11 +19,11 @@ import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberById } from '../../org/people'
 import { deleting } from '../../shell/plain-lists'
-import { CHANGING, checkManages, IPLAN, ITEMPLATES, MANAGING } from './records'
+import { CHANGING, checkManages, MANAGING, PATROL_FORMS, PATROL_POINTS } from './records'
 
 const MOST_CHECKS = 100
 
-const deletingForm = deleting(ITEMPLATES, { right: MANAGING, what: '巡检单类型', told: ({ name }) => name })
+const deletingForm = deleting(PATROL_FORMS, { right: MANAGING, what: '巡检单类型', told: ({ name }) => name })
 
 export const plan: Endpoints<PlanApi> = {
   'POST /patrol/point/save': {
@@ -33,12 +33,14 @@ export const plan: Endpoints<PlanApi> = {
       const { session, body } = change
       checkManages(session)
       const before = isEdit(body) ? await pointOf(change, body.id) : undefined
-      const typed = isEdit(body) ? await IPLAN.edited(change, body.id, PointFields, body, READINGS) : body
+      const typed = isEdit(body)
+        ? await PATROL_POINTS.edited(change, body.id, PointFields, body, READINGS)
+        : body
       const point = checkedName(typed.point.trim() || refuse('请填写巡检点名称'), '巡检点名称')
       const users = await membersAmong(change, typed.users, '请至少选择 1 名可用人员')
       const owner = (await memberById(change, typed.ownerId)) ?? refuse('请选择在职的负责人')
-      const { id } = await IPLAN.put(change, {
-        id: before?.id ?? (await IPLAN.newKey(change, Number)),
+      const { id } = await PATROL_POINTS.put(change, {
+        id: before?.id ?? (await PATROL_POINTS.newKey(change, Number)),
         point,
         area: typed.area.trim() || '未分区',
         ...(await checklistOf(change, typed.typeId, before)),
@@ -60,7 +62,7 @@ export const plan: Endpoints<PlanApi> = {
     async run(change) {
       checkManages(change.session)
       const { id, on } = change.body
-      const { point } = await IPLAN.put(change, { ...(await pointOf(change, id)), on })
+      const { point } = await PATROL_POINTS.put(change, { ...(await pointOf(change, id)), on })
       await audit(change, on ? '启用巡检点' : '停用巡检点', point)
       return null
     },
@@ -71,9 +73,9 @@ export const plan: Endpoints<PlanApi> = {
     body: Editing(OfPoint, PointUsers),
     async run(change) {
       checkManages(change.session)
-      const point = await IPLAN.edited(change, change.body.id, PointUsers, change.body)
+      const point = await PATROL_POINTS.edited(change, change.body.id, PointUsers, change.body)
       const users = await membersAmong(change, point.users, '请至少选择 1 人')
-      await IPLAN.put(change, { ...point, users })
+      await PATROL_POINTS.put(change, { ...point, users })
       await audit(change, '设置巡检人员', `${point.point} ${users.length} 人`)
       return null
     },
@@ -85,8 +87,8 @@ export const plan: Endpoints<PlanApi> = {
     async run(change) {
       checkManages(change.session)
       const name = checkedName(change.body.name, '类型名称')
-      await ITEMPLATES.put(change, {
-        id: await ITEMPLATES.newKey(change, Number),
+      await PATROL_FORMS.put(change, {
+        id: await PATROL_FORMS.newKey(change, Number),
         name,
         items: ['待补充检查项'],
       })
@@ -100,10 +102,10 @@ export const plan: Endpoints<PlanApi> = {
     body: NewCheck,
     async run(change) {
       checkManages(change.session)
-      const form = (await ITEMPLATES.get(change, change.body.id)) ?? refuse('巡检单类型不存在')
+      const form = (await PATROL_FORMS.get(change, change.body.id)) ?? refuse('巡检单类型不存在')
       const item = checkedName(change.body.item, '检查项')
       if (form.items.length >= MOST_CHECKS) refuse(`一种类型最多 ${MOST_CHECKS} 个检查项`)
-      await ITEMPLATES.put(change, { ...form, items: [...form.items, item] })
+      await PATROL_FORMS.put(change, { ...form, items: [...form.items, item] })
       await audit(change, '新增检查项', `${form.name} ${item}`)
       return null
     },
@@ -122,7 +124,7 @@ export const plan: Endpoints<PlanApi> = {
 const READINGS = { typeId: () => undefined, ownerId: () => undefined }
 
 async function pointOf(change: InCompany, id: number) {
-  return (await IPLAN.get(change, id)) ?? refuse('巡检点不存在')
+  return (await PATROL_POINTS.get(change, id)) ?? refuse('巡检点不存在')
 }
 
 /** People who have left since the form was opened are passed over. */
@@ -133,7 +135,7 @@ async function membersAmong(change: InCompany, chosen: number[], none: string) {
 
 /** A point whose form type has been deleted keeps what it had. */
 async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoint & Stamps) {
-  const form = await ITEMPLATES.get(change, typeId)
+  const form = await PATROL_FORMS.get(change, typeId)
   if (form) return { typeId, type: form.name, checks: form.items, demo: form.demo && ['checks'] }
   if (before?.typeId !== typeId) refuse('请选择巡检单类型')
   return { typeId, type: before.type, checks: before.checks, demo: before.demo && ['checks'] }
@@ -141,7 +143,9 @@ async function checklistOf(change: InCompany, typeId: number, before?: PatrolPoi
 
 /** Somebody without an account has none, nor those that nobody is named for. */
 const pointsOf = async (reading: InCompany, { userId }: Leaver) =>
-  userId ? (await IPLAN.all(reading)).filter((point) => [point.ownerId, ...point.users].includes(userId)) : []
+  userId
+    ? (await PATROL_POINTS.all(reading)).filter((point) => [point.ownerId, ...point.users].includes(userId))
+    : []
 
 dependOnPeople('巡检点', {
   find: async (at, person) => (await pointsOf(at, person)).map(({ point }) => point),
@@ -151,7 +155,7 @@ dependOnPeople('巡检点', {
       for (const point of await pointsOf(change, person)) {
         const owner = point.ownerId === person.userId ? { owner: name, ownerId: id } : {}
         const users = new Set(point.users.map((user) => (user === person.userId ? id : user)))
-        await IPLAN.put(change, { ...point, ...owner, users: [...users] })
+        await PATROL_POINTS.put(change, { ...point, ...owner, users: [...users] })
       }
     },
   },

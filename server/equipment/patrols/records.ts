@@ -25,7 +25,7 @@ export const maySee = (task: PatrolTask, caller: Caller) =>
   isNamed(task, caller) || mayUse(caller, { role: 'manager', module: 'inspect' })
 
 /** Holds only the tasks that somebody has begun: the others follow from the plan. */
-export const INSPECT = list('inspect', {
+export const PATROL_TASKS = list('inspect', {
   key: 'id',
   at: ({ day }) => day,
   read: 'member',
@@ -33,8 +33,8 @@ export const INSPECT = list('inspect', {
   demo: demoTasks,
 })
 
-export const IPLAN = list('patrolPoints', { key: 'id', read: MANAGING, demo: demoPoints })
-export const ITEMPLATES = list('patrolForms', { key: 'id', read: MANAGING, initial: firstForms })
+export const PATROL_POINTS = list('patrolPoints', { key: 'id', read: MANAGING, demo: demoPoints })
+export const PATROL_FORMS = list('patrolForms', { key: 'id', read: MANAGING, initial: firstForms })
 
 /** Companies outside printing that began with a printer's patrols. */
 export const plainPatrolForms: Upgrade = async (change) => {
@@ -42,16 +42,21 @@ export const plainPatrolForms: Upgrade = async (change) => {
     select industry from companies where id = ${change.session.company}`
   const first = firstForms({ industry: company!.industry })
   const printers = firstForms({ industry: 'print' })
-  await renewRows(change, ITEMPLATES, (form) => {
+  await renewRows(change, PATROL_FORMS, (form) => {
     const at = printers.findIndex(({ items }) => String(items) === String(form.items))
     return at < 0 || company!.industry === 'print' ? undefined : { ...form, items: first[at]!.items }
   })
 }
 
-export const ILOG = list('patrolLog', { key: 'id', at: ({ time }) => time, read: MANAGING, demo: demoLog })
+export const PATROL_LOG = list('patrolLog', {
+  key: 'id',
+  at: ({ time }) => time,
+  read: MANAGING,
+  demo: demoLog,
+})
 
 /** `{ of: '未完成' }` finds the orders that aren't closed. */
-export const RECTIFY = list('rectifications', {
+export const RECTIFICATIONS = list('rectifications', {
   key: 'no',
   of: ({ st }) => (RECTIFICATION_STATES[st].next ? '未完成' : st),
   read: 'member',

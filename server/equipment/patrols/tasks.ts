@@ -21,7 +21,7 @@ import { audit } from '../../base/audit'
 import { activeMembers } from '../../org/people'
 import { dropFile, keepFile } from '../../shell/files'
 import { raiseRectifications } from './findings'
-import { checkManages, ILOG, INSPECT, IPLAN, isNamed, maySee } from './records'
+import { checkManages, isNamed, maySee, PATROL_LOG, PATROL_POINTS, PATROL_TASKS } from './records'
 
 const MOST_PHOTOS = 50
 
@@ -46,7 +46,7 @@ export const tasks: Endpoints<TasksApi> = {
       const { id, item, r } = change.body
       const task = await taskToDo(change, id)
       const { n } = task.items[item] ?? refuse('检查项不存在')
-      return INSPECT.put(change, { ...task, items: task.items.with(item, { n, r }) })
+      return PATROL_TASKS.put(change, { ...task, items: task.items.with(item, { n, r }) })
     },
   },
 
@@ -58,7 +58,7 @@ export const tasks: Endpoints<TasksApi> = {
       const task = await taskToDo(change, change.body.id)
       if (task.photos.length >= MOST_PHOTOS) refuse(`最多 ${MOST_PHOTOS} 张`)
       const photo = await keepFile(change.sql, change.session, { data: change.body.data })
-      return INSPECT.put(change, { ...task, photos: [...task.photos, photo] })
+      return PATROL_TASKS.put(change, { ...task, photos: [...task.photos, photo] })
     },
   },
 
@@ -71,7 +71,7 @@ export const tasks: Endpoints<TasksApi> = {
       if (!task.photos.includes(url)) return task
       // After a submission the log may show the photo, so its file stays.
       if (PATROL_STATES[task.st].open) await dropFile(change.sql, change.session.company, url)
-      return INSPECT.put(change, { ...task, photos: task.photos.filter((photo) => photo !== url) })
+      return PATROL_TASKS.put(change, { ...task, photos: task.photos.filter((photo) => photo !== url) })
     },
   },
 
@@ -80,7 +80,7 @@ export const tasks: Endpoints<TasksApi> = {
     body: Located,
     async run(change) {
       const loc = { ...declared(Position, change.body.loc), at: timeText().slice(5, 16) }
-      return INSPECT.put(change, { ...(await taskToDo(change, change.body.id)), loc })
+      return PATROL_TASKS.put(change, { ...(await taskToDo(change, change.body.id)), loc })
     },
   },
 
@@ -91,12 +91,12 @@ export const tasks: Endpoints<TasksApi> = {
       const task = await taskToDo(change, change.body.id)
       const { point, owner, items, photos, loc, demo } = task
       const { ok, bad } = tally(items)
-      const logged = task.logged ?? (await ILOG.newKey(change, Number))
+      const logged = task.logged ?? (await PATROL_LOG.newKey(change, Number))
       const stamps = { id: logged, time: timeText(), by: change.session.name }
-      await ILOG.put(change, { ...stamps, point, owner, items, photos, loc, demo })
+      await PATROL_LOG.put(change, { ...stamps, point, owner, items, photos, loc, demo })
       await raiseRectifications(change, task)
       await audit(change, '提交巡检', `${point} 正常${ok} 异常${bad}`)
-      return INSPECT.put(change, { ...task, done: ok + bad, st: bad ? '异常' : '已完成', logged })
+      return PATROL_TASKS.put(change, { ...task, done: ok + bad, st: bad ? '异常' : '已完成', logged })
     },
   },
 }
@@ -104,8 +104,8 @@ export const tasks: Endpoints<TasksApi> = {
 /** A task that was begun keeps its checklist and stays when its point is disabled; its people follow the plan. */
 async function todaysTasks(reading: InCompany) {
   const day = dayText()
-  const begun = await INSPECT.all(reading, { during: day })
-  const all = (await IPLAN.all(reading)).flatMap((point): PatrolTask[] => {
+  const begun = await PATROL_TASKS.all(reading, { during: day })
+  const all = (await PATROL_POINTS.all(reading)).flatMap((point): PatrolTask[] => {
     const own = begun
       .filter(({ pointId }) => pointId === point.id)
       .map((task) => ({ ...task, ...peopleOf(point) }))
@@ -115,9 +115,9 @@ async function todaysTasks(reading: InCompany) {
 }
 
 async function taskOf(reading: Acting, id: string): Promise<PatrolTask> {
-  const point = await IPLAN.get(reading, pointIdOf(id))
+  const point = await PATROL_POINTS.get(reading, pointIdOf(id))
   // Yesterday's task can still be finished by somebody whose round ran past midnight.
-  const begun = await INSPECT.get(reading, id)
+  const begun = await PATROL_TASKS.get(reading, id)
   const found =
     begun && begun.day >= dayText(-1)
       ? begun

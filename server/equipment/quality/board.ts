@@ -1,8 +1,7 @@
 /** The quality board: completed inspection orders and manual samplings, beside what production reported. */
 import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
-import { rateOf } from '../../../api/equipment/quality/rules'
 import { groupBy } from '../../../api/groups'
-import { round, sum } from '../../../api/money'
+import { percent, round, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -68,7 +67,7 @@ async function reportedRate(reading: InCompany, since: string) {
   const made = await madeSince(reading, since)
   const output = sum(made, ({ good, bad }) => good + bad)
   const good = sum(made, (each) => each.good)
-  return output ? rateOf(good, output) : undefined
+  return output ? percent(good, output, 1) : undefined
 }
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
@@ -103,7 +102,7 @@ function totalOf(found: Finding[]) {
   const [checked, ng] = [sum(found, (each) => each.checked), sum(found, (each) => each.ng)]
   const ok = round(checked - ng, 6)
   const batches = sum(found, (each) => each.batches)
-  return { rate: rateOf(ok, checked), batches, checked, ok, ng, ng_rate: rateOf(ng, checked) }
+  return { rate: percent(ok, checked, 1), batches, checked, ok, ng, ng_rate: percent(ng, checked, 1) }
 }
 
 function defectsOf(found: Finding[]) {

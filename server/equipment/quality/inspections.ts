@@ -1,8 +1,8 @@
 /** Inspection orders: each waits until an inspector says how many pieces passed. */
 import { Findings, type InspectionOrder, type InspectionsApi } from '../../../api/equipment/quality'
-import { batchOf, rateOf, verdictOf } from '../../../api/equipment/quality/rules'
+import { batchOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
-import { sum } from '../../../api/money'
+import { percent, sum } from '../../../api/money'
 import { dayText, thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -12,9 +12,14 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
+import { onReceived } from '../../production/orders/received'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { inspectedEver } from './board'
-import { type OrderColumns, orderOf, tellVerdict } from './door'
+import { type OrderColumns, orderOf, raiseInspection, tellVerdict } from './door'
+
+onReceived((change, { no, demo }, { sku, mat, qty, unit }) =>
+  raiseInspection(change, { source_type: 'finish', source_no: no, mat_name: mat, sku, unit, qty, demo }),
+)
 
 export const inspections: Endpoints<InspectionsApi> = {
   'GET /qc/insp/list': {
@@ -45,7 +50,7 @@ export const inspections: Endpoints<InspectionsApi> = {
         pending: judged('待检'),
         passed: judged('合格'),
         rejected: judged('不合格'),
-        month: { rate: rateOf(month!.ok, month!.qty) },
+        month: { rate: percent(month!.ok, month!.qty, 1) },
         ever: await inspectedEver(reading),
       }
     },

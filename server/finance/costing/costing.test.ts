@@ -5,6 +5,7 @@ import { FIRST_LINE, IW_TPL, stepsOf } from '../../../api/finance/costing/templa
 import { dayText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { material } from '../../testing/materials'
 import { bookStock } from '../../warehouse/stock'
 import { postVoucher } from '../ledger/vouchers'
 import { WORK_COSTS } from './records'
@@ -72,8 +73,7 @@ test('settings that are not sent stay, and the price of power is the factory’s
 })
 
 test('a trial prices the bill and the line’s hours, and its sheet is kept once', async () => {
-  const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
-  const { sku } = await send('POST /mat/save', { ...texts, name: '铜版纸', price: 10, min: 0, shelf: 12 })
+  const { sku } = await send('POST /mat/save', material({ name: '铜版纸', unit: '令' }))
   await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 5000 }]))
   const line = { product_code: 'G1', product_name: '画册', sku, mat_name: sku, qty: 0.5, loss_pct: 4 }
   const order = { product_code: 'G1', qty: 1000, oh_total: 54 }

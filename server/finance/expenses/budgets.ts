@@ -4,7 +4,7 @@ import {
   BudgetAmount,
   BudgetFields,
   type BudgetsApi,
-  ById,
+  CarryById,
   type Carry,
   NewCarry,
 } from '../../../api/finance/expenses/budgets'
@@ -139,7 +139,7 @@ export const budgets: Endpoints<BudgetsApi> = {
 
   'POST /expense/carry/undo': {
     right: MANAGERS,
-    body: ById,
+    body: CarryById,
     async run(change) {
       needsFinance(change, 'edit')
       const carry = (await CARRY_LOG.get(change, change.body.id)) ?? refuse('该结转不存在，可能已被撤回')

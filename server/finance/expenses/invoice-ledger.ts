@@ -7,7 +7,7 @@ import { claimedAmount } from '../../approval/documents/claim-figures'
 import { documentOf, type DocumentRow } from '../../approval/documents/store'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { PAYS } from '../../purchasing/hub/records'
+import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 import { mostOf } from './records'
 
 export const invoiceLedger: Endpoints<LedgerApi> = {
@@ -28,9 +28,11 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
   },
 }
 
-const purchaseInvoices = PAYS.telling(({ no: source, sup, invoice: { no, amt, date, img } }): LedgerLine => {
-  return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
-})
+const purchaseInvoices = SUPPLIER_PAYMENTS.telling(
+  ({ no: source, sup, invoice: { no, amt, date, img } }): LedgerLine => {
+    return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
+  },
+)
 
 async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
   return reading.session.seesPrices ? (await purchaseInvoices(reading)).toReversed() : []

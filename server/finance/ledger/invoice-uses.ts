@@ -3,7 +3,7 @@ import type { FinanceInvoice } from '../../../api/finance/ledger/invoices'
 import { groupBy } from '../../../api/groups'
 import { toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
-import { PAYS } from '../../purchasing/hub/records'
+import { SUPPLIER_PAYMENTS } from '../../purchasing/hub/records'
 
 /** Under this key, the payout of an expense claim is booked. */
 export const claimKey = (no: string) => `payout ${no}`
@@ -14,7 +14,7 @@ interface Use {
   by: Pick<FinanceInvoice, 'payment' | 'claim'>
 }
 
-const usedByPurchases = PAYS.telling(({ no: payment, invoice }): Use => ({
+const usedByPurchases = SUPPLIER_PAYMENTS.telling(({ no: payment, invoice }): Use => ({
   number: invoice?.no,
   amt: invoice?.amt,
   by: { payment },

@@ -1,5 +1,6 @@
 /** Reckoning a month's pay from its attendance, overtime and reports, and its tax from the year's. */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { hasCome } from '../../../api/hr/attendance-rules'
 import { HOURS_A_DAY, QUOTAS } from '../../../api/hr/choices'
 import {
   type AutoPay,
@@ -18,7 +19,7 @@ import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { enrolMembers } from '../../org/employees'
-import { daysOff } from '../days'
+import { daysIn } from '../days'
 import { demoWork } from '../demo'
 import { hoursToPay } from '../overtime'
 import { ROSTER } from '../roster'
@@ -125,7 +126,9 @@ async function leaveIn(reading: Acting, month: string) {
     const cls = classes.get(day + emp)
     return cls ? cls !== '休息' : isWorkDay(day)
   }
-  const missed = (await daysOff(reading, month)).filter(({ day, emp }) => isExpected(day, emp))
+  const missed = (await daysIn(reading, month)).filter(
+    (each) => each.on_leave && !hasCome(each) && isExpected(each.day, each.emp),
+  )
   const byPerson = groupBy(missed, ({ emp }) => emp)
   return (no: string) => {
     const off = byPerson.get(no) ?? []

@@ -14,7 +14,7 @@ import { employeeByNo } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { isOpen, keepSlip, mayTouch, payrollOf, payScopeOf, slipOf } from './payslips'
 
-const PAYLOG = list('payLog', { key: 'id', read: { role: 'admin' }, of: ({ no }) => no })
+const PAY_LOG = list('payLog', { key: 'id', read: { role: 'admin' }, of: ({ no }) => no })
 
 export type CorrectionsApi = Pick<
   PayrollApi,
@@ -33,7 +33,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const employee = await employeeByNo(reading, reading.query.no ?? '')
       if (!employee || !inScope(await payScopeOf(reading), employee)) return refuse('工资条不存在')
       const { no, name, dept } = employee
-      return { name, dept, entries: (await PAYLOG.all(reading, { of: no })).toReversed() }
+      return { name, dept, entries: (await PAY_LOG.all(reading, { of: no })).toReversed() }
     },
   },
 
@@ -54,7 +54,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
       )
       await keepSlip(change, slip)
       if (changes.length)
-        await PAYLOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
+        await PAY_LOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       await audit(
         change,
         '修改工资条',

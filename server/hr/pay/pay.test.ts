@@ -4,7 +4,7 @@ import { payCalc } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { dayText, daysOfMonth, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
-import { PROC_LOGS } from '../../production/structure/process-logs'
+import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
@@ -83,9 +83,9 @@ test('a piece worker gets what the reports promised, and is named where there ar
   await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
     const log = { worker: 'u3', date: workdays[3]!, qty: 10 }
-    await PROC_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
-    await PROC_LOGS.put(within, { ...log, no: 'PR-2', rate: 0, wage: 0 } as never)
-    await PROC_LOGS.put(within, { ...log, no: 'PR-3', rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
+    await PROCESS_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
+    await PROCESS_LOGS.put(within, { ...log, no: 'PR-2', rate: 0, wage: 0 } as never)
+    await PROCESS_LOGS.put(within, { ...log, no: 'PR-3', rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
   })
   expect((await auto()).idle).toEqual([])
   expect(await slipOf('E003')).toMatchObject({ base: 28.2, ot: 0, perf: 0 })

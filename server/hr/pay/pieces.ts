@@ -7,7 +7,7 @@ import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { WORKORDERS } from '../../production/orders/records'
-import { PROC_LOGS } from '../../production/structure/process-logs'
+import { PROCESS_LOGS } from '../../production/structure/process-logs'
 
 /** Answers a function that tells how many pieces an employee reported in the month, and what they earn with them. */
 export async function pieceWork(reading: InCompany, month: string, employees: Employee[]) {
@@ -21,7 +21,7 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
   const byId = new Map(employees.map((each) => [`e${each.no}`, each]))
   for (const each of employees) if (each.userId) byId.set(workerId(each.userId), each)
   // A report keeps the wage that it promised its worker.
-  for (const { worker = '', qty, unit, rate, wage } of await PROC_LOGS.all(reading, { during: month })) {
+  for (const { worker = '', qty, unit, rate, wage } of await PROCESS_LOGS.all(reading, { during: month })) {
     const pieces = qty * piecesIn(unit)
     add(byId.get(worker), pieces, rate ? wage : pieces * PIECE_RATE)
   }

@@ -6,7 +6,7 @@ import {
   BOOKING,
   type BookingStatus,
   clockText,
-  meetNowStr,
+  minuteText,
   minutesOf,
   SESSION,
 } from '../../../api/meetings/rules'
@@ -156,7 +156,7 @@ async function takeRoomFromMeetings(change: Asking, { id: booking, room_name }: 
     returning id, host_id, status, over_at, data`
   for (const { id, host_id, status, over_at, data } of meetings) {
     const details: { title: string; location: string } = JSON.parse(data)
-    if (status !== SESSION.open || over_at < meetNowStr()) continue
+    if (status !== SESSION.open || over_at < minuteText()) continue
     if (details.location.includes(room_name))
       await sql`update meet_sessions set data = ${JSON.stringify({ ...details, location: '' })}
         where company = ${session.company} and id = ${id}`
@@ -186,7 +186,7 @@ export async function book(change: Asking, booking: NewBooking, now = Date.now()
   if (minutesOf(start) < room.open_h * 60 || minutesOf(end) > room.close_h * 60)
     refuse(`该会议室的开放时间是 ${room.open_h}:00-${room.close_h}:00`)
   // The hour that is running can still be booked.
-  if (begins + 60 * MINUTE <= now || `${date} ${end}` <= meetNowStr(now)) refuse('不能预约已经过去的时间')
+  if (begins + 60 * MINUTE <= now || `${date} ${end}` <= minuteText(now)) refuse('不能预约已经过去的时间')
   const [other] = await sql<Row>`select * from meet_bookings
     where company = ${session.company} and day = ${date} and room_id = ${room.id} and status <= ${BOOKING.confirmed}
       and starts < ${end} and ends > ${start} order by starts`
@@ -312,7 +312,7 @@ export async function comingBookings(asking: Asking) {
 const describe = ({ title, room_name, day, starts, ends }: Row) =>
   `${title} · ${room_name} · ${day} ${starts}-${ends}`
 
-const isOver = ({ day, ends }: Row, now: number) => `${day} ${ends}` <= meetNowStr(now)
+const isOver = ({ day, ends }: Row, now: number) => `${day} ${ends}` <= minuteText(now)
 
 /** A confirmed booking lends the room's devices from ten minutes before its start to its end. */
 function isRunning(row: Row, now = Date.now()) {

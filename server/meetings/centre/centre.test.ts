@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { agendaByIds, meetSeatGen } from '../../../api/meetings/rules'
+import { agendaByIds, gridOfSeats } from '../../../api/meetings/rules'
 import { dayText, instantOf } from '../../../api/times'
 import { runDueJobs } from '../../base/jobs'
 import { openTestApp, OTHER_COMPANY } from '../../testing/app'
@@ -37,7 +37,7 @@ const ROOM = {
   admin_ids: [2],
   need_approve: 0,
   remind_min: 15,
-  seat_layout: meetSeatGen([], 1, 2),
+  seat_layout: gridOfSeats([], 1, 2),
   photos: [],
 }
 const newRoom = async (edit = {}) => (await manager('POST /meet/room/save', { ...ROOM, ...edit })).data!.id

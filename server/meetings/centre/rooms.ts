@@ -1,7 +1,7 @@
 /** Meeting rooms, and the files of the meeting centre. */
 import { isEdit } from '../../../api/edits'
 import { type Room, RoomFields, type RoomsApi, Upload } from '../../../api/meetings/rooms'
-import { meetSeatGen, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
+import { gridOfSeats, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
 import { ById, type Editing, Id, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -169,7 +169,7 @@ export async function addSampleRooms(change: Asking) {
         remind_min: 15,
         device_ids: sample.name === SAMPLES[0].name ? await sampleDevices(change) : [],
         admin_ids: [change.session.user],
-        seat_layout: meetSeatGen([], rows, columns),
+        seat_layout: gridOfSeats([], rows, columns),
         photos: [],
       }),
     )

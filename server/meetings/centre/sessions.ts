@@ -4,7 +4,7 @@ import { type Edit, isEdit } from '../../../api/edits'
 import {
   agendaByIds,
   HISTORY,
-  meetNowStr,
+  minuteText,
   seatsOfParticipants,
   SESSION,
   usableSeats,
@@ -71,7 +71,7 @@ export const sessions: Endpoints<SessionsApi> = {
     async run(asking) {
       const { sql, session } = asking
       const { company } = session
-      const now = meetNowStr()
+      const now = minuteText()
       const rows = await sql<SessionRow & { attendee_ids: string | null }>`
         select s.*, (select string_agg(cast(user_id as text), ',' order by place) from meet_attendees a
           where a.company = s.company and a.session_id = s.id) as attendee_ids
@@ -309,7 +309,7 @@ export async function addAttendee({ sql }: Asking, { company, id }: SessionRow, 
 
 /** Tells some attendees, or all of them, but never the caller. Nobody is told of a meeting that is over. */
 export async function tellAttendees(change: Asking, row: SessionRow, news: string, ids?: number[]) {
-  if (row.over_at < meetNowStr()) return
+  if (row.over_at < minuteText()) return
   const told = ids ?? (await attendeesOf(change.sql, row)).map(({ id }) => id)
   const others = told.filter((id) => id !== change.session.user)
   await notify(change, others, news, `${detailsOf(row).title} · ${whenAndWhere(row)}`, '会议', row.id)

@@ -1,5 +1,5 @@
 /** Publishing announcements, confirming them, and following who has. */
-import { type Addressee, ANN_SCOPES, annTargets } from '../../../api/messaging/announcement-rules'
+import { type Addressee, ANNOUNCEMENT_SCOPES, addressed } from '../../../api/messaging/announcement-rules'
 import {
   type Announcement,
   type AnnouncementsApi,
@@ -22,7 +22,7 @@ import { audit } from '../../base/audit'
 import { notify } from '../notices'
 import {
   addressees,
-  annAutoPublish,
+  publishDue,
   parsed,
   pending,
   publish,
@@ -166,7 +166,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(change) {
       const announcement = await seen(change, change.body.id)
       if (announcement.st === 'draft') refuse('草稿还没有发布，不能催读')
-      const unread = await unreadOf(change, announcement, annTargets(announcement, await addressees(change)))
+      const unread = await unreadOf(change, announcement, addressed(announcement, await addressees(change)))
       if (!unread.length) refuse('全员已读，无需催读')
       const reached = unread.filter(({ userId }) => userId)
       if (!reached.length) refuse('未读的同事还没有登录账号，收不到催读')
@@ -187,8 +187,8 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   'POST /ann/catchup': {
     right: 'member',
     async run(change) {
-      await annAutoPublish(change.sql, change.session.company, Date.now())
-      await annUnreadRemind(change)
+      await publishDue(change.sql, change.session.company, Date.now())
+      await remindUnread(change)
       return null
     },
   },
@@ -209,7 +209,7 @@ export const waitingAnnouncements: Teller<Reminder> = {
   },
 }
 
-async function annUnreadRemind(change: Acting) {
+async function remindUnread(change: Acting) {
   const { sql, session } = change
   const open = await pending(change)
   if (!open.length) return
@@ -292,7 +292,7 @@ async function checkRoomAtTop({ sql, session }: Acting) {
 }
 
 async function checkedScope({ sql, session }: Acting, scope: string) {
-  if (ANN_SCOPES.some((each) => each === scope)) return { scope }
+  if (ANNOUNCEMENT_SCOPES.some((each) => each === scope)) return { scope }
   const [dept] = await sql<{ id: number }>`
     select id from departments where company = ${session.company} and name = ${scope} and on_chart = 1`
   return dept ? { scope, deptId: dept.id } : refuse('该部门不存在，请重新选择通知范围')
@@ -314,7 +314,7 @@ export async function readFigures(reading: Acting, mostNames: number) {
     const audience = `${announcement.scope} ${announcement.deptId} ${announcement.byId}`
     const targets =
       audiences.get(audience) ??
-      annTargets(announcement, people).map(({ userId, name, dept }) => ({ userId, name, dept }))
+      addressed(announcement, people).map(({ userId, name, dept }) => ({ userId, name, dept }))
     audiences.set(audience, targets)
     const others = notAmong(readers.get(announcement.id) ?? new Set(), targets)
     const unread = others.slice(0, mostNames).map(({ name, dept }) => ({ name, dept }))

@@ -1,6 +1,6 @@
 /** Announcements as they are stored, whom they address, and their publication. */
 import { isWorking } from '../../../api/org/employee-rules'
-import { type Addressee, annTargets } from '../../../api/messaging/announcement-rules'
+import { type Addressee, addressed } from '../../../api/messaging/announcement-rules'
 import { isEmployee, type Who } from '../../../api/org/who'
 import type { Announcement } from '../../../api/messaging/announcements'
 import { instantOf } from '../../../api/times'
@@ -83,7 +83,7 @@ export async function addressees(within: InCompany): Promise<Addressee[]> {
 
 /** The user ids of the targets who have an account, without the author. */
 export async function recipientsOf(within: InCompany, announcement: Announcement) {
-  return annTargets(announcement, await addressees(within)).flatMap(({ userId }) =>
+  return addressed(announcement, await addressees(within)).flatMap(({ userId }) =>
     userId && userId !== announcement.byId ? [userId] : [],
   )
 }
@@ -104,7 +104,7 @@ export async function publish(change: InCompany, announcement: Announcement) {
   return to.length
 }
 
-export async function annAutoPublish(sql: Sql, company: number, now: number) {
+export async function publishDue(sql: Sql, company: number, now: number) {
   const change = { sql, session: { company, user: 0, name: '系统' } }
   const due = await sql<{ data: string }>`
     select data from announcements where publish_at <= ${now} and company = ${company} order by id`
@@ -117,7 +117,7 @@ export const scheduledAnnouncements: Job = {
   async run({ sql }, now) {
     const companies = await sql<{ company: number }>`
       select distinct company from announcements where publish_at <= ${now}`
-    for (const { company } of companies) await annAutoPublish(sql, company, now)
+    for (const { company } of companies) await publishDue(sql, company, now)
   },
 }
 
@@ -139,5 +139,5 @@ export async function pending(reading: Acting) {
   if (open.every(({ scope }) => scope === '全员'))
     return isWorking((await ownRecord(reading)) ?? {}) ? open : []
   const people = await addressees(reading)
-  return open.filter((each) => annTargets(each, people).some(({ userId }) => userId === reading.session.user))
+  return open.filter((each) => addressed(each, people).some(({ userId }) => userId === reading.session.user))
 }

@@ -2,8 +2,8 @@
 import { isEdit } from '../../../api/edits'
 import {
   type AnnouncementsApi,
-  type AnnTemplate,
-  AnnTemplateFields,
+  type AnnouncementTemplate,
+  AnnouncementTemplateFields,
 } from '../../../api/messaging/announcements'
 import { Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -15,14 +15,14 @@ import { audit } from '../../base/audit'
 /** Who publishes announcements also writes their templates. */
 export const PUBLISHING = { module: 'notice', edit: true } as const
 
-const template = (name: string, type: AnnTemplate['type'], title: string, ...lines: string[]) => ({
+const template = (name: string, type: AnnouncementTemplate['type'], title: string, ...lines: string[]) => ({
   name,
   type,
   title,
   body: ['各位同事：', ...lines].join('\n'),
 })
 
-export const FIRST_TEMPLATES: AnnTemplate[] = [
+export const FIRST_TEMPLATES: AnnouncementTemplate[] = [
   template(
     '放假通知',
     '公告',
@@ -82,21 +82,28 @@ export const FIRST_TEMPLATES: AnnTemplate[] = [
   ),
 ].map((each, at) => ({ id: at + 1, ...each }))
 
-const ANN_TPL = list('annTemplates', { key: 'id', read: 'member', initial: () => FIRST_TEMPLATES })
+const ANNOUNCEMENT_TEMPLATES = list('annTemplates', {
+  key: 'id',
+  read: 'member',
+  initial: () => FIRST_TEMPLATES,
+})
 
 export const templateEndpoints: Endpoints<
   Pick<AnnouncementsApi, 'POST /ann/tpl/save' | 'POST /ann/tpl/del'>
 > = {
   'POST /ann/tpl/save': {
     right: PUBLISHING,
-    body: Saving({ id: Id }, AnnTemplateFields),
+    body: Saving({ id: Id }, AnnouncementTemplateFields),
     async run(change) {
       const { body } = change
       const template = isEdit(body)
-        ? await ANN_TPL.edited(change, body.id, AnnTemplateFields, body)
-        : { id: await ANN_TPL.newKey(change, Number), ...declared(AnnTemplateFields, body) }
+        ? await ANNOUNCEMENT_TEMPLATES.edited(change, body.id, AnnouncementTemplateFields, body)
+        : {
+            id: await ANNOUNCEMENT_TEMPLATES.newKey(change, Number),
+            ...declared(AnnouncementTemplateFields, body),
+          }
       const filled = (text: string) => text.trim() || refuse('模板名称、标题、正文都要填写')
-      await ANN_TPL.put(change, {
+      await ANNOUNCEMENT_TEMPLATES.put(change, {
         ...template,
         name: filled(template.name),
         title: filled(template.title),
@@ -107,7 +114,7 @@ export const templateEndpoints: Endpoints<
     },
   },
 
-  'POST /ann/tpl/del': deleting(ANN_TPL, {
+  'POST /ann/tpl/del': deleting(ANNOUNCEMENT_TEMPLATES, {
     right: PUBLISHING,
     what: '公告模板',
     told: ({ name }) => name,

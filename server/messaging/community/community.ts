@@ -1,6 +1,6 @@
 /** The company's feed. Each like and comment is a row of its own, so that two at once both count. */
 import { Switch } from '../../../api/messaging/attachments'
-import { mentionsOf } from '../../../api/messaging/collaboration-rules'
+import { mentionsOf } from '../../../api/messaging/mentions'
 import {
   type CommunityApi,
   NewComment,
@@ -19,7 +19,7 @@ import { checkStored } from '../../shell/files'
 import { cut, mostOf } from '../excerpts'
 import { audit } from '../../base/audit'
 import { notify } from '../notices'
-import { COMM_SECTIONS, sectionEndpoints } from './sections'
+import { SECTIONS, sectionEndpoints } from './sections'
 
 export const communityTables = [
   `create table posts (
@@ -85,7 +85,7 @@ export const community: Endpoints<CommunityApi> = {
       const text = change.body.text.trim()
       if (!text && !media) refuse('请输入文字，或添加图片/视频')
       await checkStored(change, [media?.url, ...files.map(({ url }) => url)])
-      if (sec && !(await COMM_SECTIONS.all(change)).some(({ name, on }) => on && name === sec))
+      if (sec && !(await SECTIONS.all(change)).some(({ name, on }) => on && name === sec))
         refuse('该板块已停用或删除，请另选一个')
       const content: PostContent = { name: session.name, at: timeText(), text, media, files }
       await sql`insert into posts (company, id, user_id, sec, dept, top, data)

@@ -16,7 +16,7 @@ const FIRST = [
   { name: '意见建议', icon: '💡', desc: '对管理和流程的改进建议' },
 ]
 
-export const COMM_SECTIONS = list('commSections', {
+export const SECTIONS = list('commSections', {
   key: 'id',
   read: { module: 'chat' },
   initial: () => FIRST.map((section, at) => ({ id: at + 1, ...section, on: true })),
@@ -33,17 +33,17 @@ export const sectionEndpoints: Endpoints<
     async run(change) {
       const { body } = change
       const section = isEdit(body)
-        ? await COMM_SECTIONS.edited(change, body.id, SectionFields, body)
+        ? await SECTIONS.edited(change, body.id, SectionFields, body)
         : {
-            id: await COMM_SECTIONS.newKey(change, Number),
+            id: await SECTIONS.newKey(change, Number),
             on: true,
             ...declared(SectionFields, body),
           }
       const { id, desc } = section
       const name = section.name.trim() || refuse('请填写板块名称')
-      const all = await COMM_SECTIONS.all(change)
+      const all = await SECTIONS.all(change)
       if (all.some((other) => other.name === name && other.id !== id)) refuse('板块名称重复')
-      await COMM_SECTIONS.put(change, { ...section, name, desc: desc.trim() })
+      await SECTIONS.put(change, { ...section, name, desc: desc.trim() })
       await audit(change, isEdit(body) ? '修改社区板块' : '新增社区板块', name)
       return { id }
     },
@@ -54,12 +54,12 @@ export const sectionEndpoints: Endpoints<
     body: Switch,
     async run(change) {
       const { id, on } = change.body
-      const section = (await COMM_SECTIONS.get(change, id)) ?? refuse('该板块已被删除')
-      await COMM_SECTIONS.put(change, { ...section, on })
+      const section = (await SECTIONS.get(change, id)) ?? refuse('该板块已被删除')
+      await SECTIONS.put(change, { ...section, on })
       await audit(change, on ? '启用社区板块' : '停用社区板块', section.name)
       return null
     },
   },
 
-  'POST /comm/section/del': deleting(COMM_SECTIONS, { right, what: '社区板块', told: ({ name }) => name }),
+  'POST /comm/section/del': deleting(SECTIONS, { right, what: '社区板块', told: ({ name }) => name }),
 }

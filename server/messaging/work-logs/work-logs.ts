@@ -1,6 +1,6 @@
 /** Daily work logs, which the writer and the colleagues of the log's department read, and their template. */
 import { isEdit } from '../../../api/edits'
-import { hasDifficulty } from '../../../api/messaging/collaboration-rules'
+import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import {
   LogFieldFields,
   LogFieldKey,
@@ -30,7 +30,7 @@ export const workLogsTables = [
   create index work_logs_by_department on work_logs (company, dept_id, user_id)`,
 ]
 
-const WORKLOG_TPL = list('workLogFields', {
+const WORK_LOG_FIELDS = list('workLogFields', {
   key: 'key',
   read: 'member',
   initial: () => [
@@ -69,7 +69,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     async run(change) {
       const { user, name, dept, deptId } = change.session
       const values: WorkLog['values'] = {}
-      for (const { key, label, req } of await WORKLOG_TPL.all(change)) {
+      for (const { key, label, req } of await WORK_LOG_FIELDS.all(change)) {
         values[key] = change.body.values[key]?.trim() ?? ''
         if (req && !values[key]) refuse(`请填写：${label}`)
       }
@@ -103,16 +103,16 @@ export const workLogs: Endpoints<WorkLogsApi> = {
     async run(change) {
       const { body } = change
       const field = isEdit(body)
-        ? await WORKLOG_TPL.edited(change, body.key, LogFieldFields, body)
+        ? await WORK_LOG_FIELDS.edited(change, body.key, LogFieldFields, body)
         : { key: `f${newId()}`, ...declared(LogFieldFields, body) }
       const label = field.label.trim() || refuse('字段名称不能为空')
-      await WORKLOG_TPL.put(change, { ...field, label, ph: field.ph.trim() })
+      await WORK_LOG_FIELDS.put(change, { ...field, label, ph: field.ph.trim() })
       await audit(change, isEdit(body) ? '修改日志模板字段' : '新增日志模板字段', label)
       return { key: field.key }
     },
   },
 
-  'POST /worklog/field/del': deleting(WORKLOG_TPL, {
+  'POST /worklog/field/del': deleting(WORK_LOG_FIELDS, {
     right: { role: 'manager' },
     what: '日志模板字段',
     told: ({ label }) => label,

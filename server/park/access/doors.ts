@@ -8,8 +8,8 @@ import {
   type Passage,
   Sync,
 } from '../../../api/park/access/doors'
-import { accBrandName } from '../../../api/park/access/labels'
-import { ById, Id } from '../../../api/park/fields'
+import { doorBrandName } from '../../../api/park/access/labels'
+import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
 import type { Database, Sql } from '../../base/database'
@@ -83,7 +83,7 @@ export const doors: Endpoints<DoorsApi> = {
 
   'POST /park/access/door/save': {
     right: RUNS_PARK,
-    body: Saving({ id: Id }, DoorFields),
+    body: Saving({ id: StoredId }, DoorFields),
     async run({ sql, session: { company }, body }) {
       const old = isEdit(body) ? await doorOf(sql, company, body.id) : undefined
       const door: DoorFields = isEdit(body)
@@ -109,7 +109,7 @@ export const doors: Endpoints<DoorsApi> = {
 
   'POST /park/access/door/open': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     async steps({ sql, change, session, body }) {
       const door = await doorOf(sql, session.company, body.id)
       if (!door.demo) {
@@ -183,7 +183,7 @@ function controllerOf(door: StoredDoor): Controller {
 }
 
 function cannotBeCalled({ brand }: StoredDoor) {
-  return `「${accBrandName(brand)}」的设备不支持同步记录和远程开门，通行记录请由设备或通用 HTTP 网关上报`
+  return `「${doorBrandName(brand)}」的设备不支持同步记录和远程开门，通行记录请由设备或通用 HTTP 网关上报`
 }
 
 function reasonAt(door: DoorAt, error: unknown) {

@@ -1,7 +1,7 @@
 /** The people who may pass the doors. A report finds them by card number, a time clock by staff number. */
 import { isEdit } from '../../../api/edits'
 import { PersonFields, type PersonsApi } from '../../../api/park/access/doors'
-import { ById, Id } from '../../../api/park/fields'
+import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Sql } from '../../base/database'
@@ -40,7 +40,7 @@ export const persons: Endpoints<PersonsApi> = {
 
   'POST /park/access/person/save': {
     right: RUNS_PARK,
-    body: Saving({ id: Id }, PersonFields),
+    body: Saving({ id: StoredId }, PersonFields),
     async run(change) {
       const { sql, session, body } = change
       const { company } = session
@@ -86,7 +86,7 @@ export const persons: Endpoints<PersonsApi> = {
 
   'POST /park/access/person/del': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session: { company }, body: { id } }) {
       await personOf(sql, company, id)
       await sql`delete from access_persons where company = ${company} and id = ${id}`

@@ -9,7 +9,7 @@ import {
   VisitorFields,
   type VisitorsApi,
 } from '../../../api/park/access/visitors'
-import { ById, Id } from '../../../api/park/fields'
+import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
@@ -51,7 +51,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/save': {
     right: RUNS_PARK,
-    body: Saving({ id: Id }, VisitorFields),
+    body: Saving({ id: StoredId }, VisitorFields),
     async run({ sql, session: { company, user }, body }) {
       if (!isEdit(body)) {
         const host = await hostOf(sql, company, body)
@@ -90,7 +90,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/in': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     run: async ({ sql, session, body }) => letIn(sql, await visitOf(sql, session.company, body.id)),
   },
 
@@ -113,7 +113,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/out': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session: { company }, body: { id } }) {
       const { inside, over } = WHEREABOUTS[(await visitOf(sql, company, id)).status]
       if (!inside) refuse(over ? '该访客已离场' : '该访客还没有入厂')
@@ -124,7 +124,7 @@ export const visitors: Endpoints<VisitorsApi> = {
 
   'POST /park/access/visitor/del': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session: { company }, body: { id } }) {
       await visitOf(sql, company, id)
       await sql`delete from visitors where company = ${company} and id = ${id}`

@@ -1,6 +1,6 @@
 /** The patrol, which looks through every camera once a minute, and the alarms that it raises. */
 import type { CameraAlarm, CameraAlarmsApi } from '../../../api/park/cameras'
-import { ById } from '../../../api/park/fields'
+import { ByStoredId } from '../../../api/park/fields'
 import { DAY, timeText } from '../../../api/times'
 import { newToken } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
@@ -46,7 +46,7 @@ export const alarms: Endpoints<CameraAlarmsApi> = {
 
   'POST /park/cam/alarm/handle': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session, body }) {
       const [alarm] = await sql<{
         status: number

@@ -1,7 +1,7 @@
 /** The register of cameras. Their passwords and stream addresses are stored enciphered and never sent back. */
 import { isEdit } from '../../../api/edits'
 import { type Camera, CameraFields, type CameraRecordsApi } from '../../../api/park/cameras'
-import { ById, Id } from '../../../api/park/fields'
+import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
 import { edited } from '../../base/edits'
@@ -60,7 +60,7 @@ export const records: Endpoints<CameraRecordsApi> = {
 
   'POST /park/cam/save': {
     right: RUNS_PARK,
-    body: Saving({ id: Id }, CameraFields),
+    body: Saving({ id: StoredId }, CameraFields),
     async run({ sql, session, body, after }) {
       const old = isEdit(body) ? await cameraOf(sql, session.company, body.id) : undefined
       const listed = old && { ...old, password: '', rtsp_url: old.rtsp_shown }
@@ -82,7 +82,7 @@ export const records: Endpoints<CameraRecordsApi> = {
 
   'POST /park/cam/del': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session, body, after }) {
       const { id, name } = await cameraOf(sql, session.company, body.id)
       await sql`delete from cameras where company = ${session.company} and id = ${id}`

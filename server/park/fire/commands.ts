@@ -3,7 +3,7 @@
  * gateway's receipt changes what the device is said to do.
  */
 import { type Static, Type } from '@sinclair/typebox'
-import { Id } from '../../../api/park/fields'
+import { StoredId } from '../../../api/park/fields'
 import { FireCommand, type FireCommandsApi, type FireDevice } from '../../../api/park/fire'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -89,7 +89,7 @@ export async function pullCommands(sql: Sql, company: number, gateway: string) {
 }
 
 export const Receipt = Type.Object({
-  id: Id,
+  id: StoredId,
   ok: Type.Boolean(),
   msg: Type.Optional(Type.String({ maxLength: 200 })),
 })

@@ -1,6 +1,6 @@
 /** Warning rules: each watches the readings of one type of device. */
 import { isEdit } from '../../../api/edits'
-import { ById, Id } from '../../../api/park/fields'
+import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { type FireRule, FireRuleFields, type FireRulesApi } from '../../../api/park/fire'
 import { Saving } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
@@ -24,7 +24,7 @@ export const rules: Endpoints<FireRulesApi> = {
 
   'POST /park/fire/rule/save': {
     right: RUNS_PARK,
-    body: Saving({ id: Id }, FireRuleFields),
+    body: Saving({ id: StoredId }, FireRuleFields),
     async run({ sql, session: { company }, body }) {
       const rule = isEdit(body)
         ? edited(FireRuleFields, await ruleOf(sql, company, body.id), body)
@@ -36,7 +36,7 @@ export const rules: Endpoints<FireRulesApi> = {
 
   'POST /park/fire/rule/del': {
     right: RUNS_PARK,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session, body }) {
       const { id } = await ruleOf(sql, session.company, body.id)
       await sql`delete from fire_rules where company = ${session.company} and id = ${id}`

@@ -1,6 +1,6 @@
 /** Devices as assets, with purchase and warranty, and the board that sums the register up. */
-import { sum, toCents, toYuan } from '../../../api/money'
-import { ById } from '../../../api/park/fields'
+import { percent, sum, toCents, toYuan } from '../../../api/money'
+import { ByStoredId } from '../../../api/park/fields'
 import { AssetFields, type AssetsApi, type Ledger } from '../../../api/park/office'
 import { warrantyOf } from '../../../api/park/office/warranty'
 import { Editing } from '../../../api/schemas'
@@ -19,7 +19,7 @@ export const assets: Endpoints<AssetsApi> = {
 
   'POST /home/asset/save': {
     right: MANAGE,
-    body: Editing(ById.properties, AssetFields),
+    body: Editing(ByStoredId.properties, AssetFields),
     async run({ sql, session, body }) {
       const { id, ...device } = await deviceSeenBy(sql, session, body.id)
       const asset = edited(AssetFields, asTyped(device), body)
@@ -65,7 +65,7 @@ export const assets: Endpoints<AssetsApi> = {
         total,
         real,
         demo: total - real,
-        rate: total && Math.round((real * 100) / total),
+        rate: percent(real, total),
         online,
         offline: total - online,
         claimable: count(({ claimable }) => claimable),

@@ -6,7 +6,7 @@ import {
   type DeviceState,
   type Scene,
 } from '../../../api/park/office'
-import { ById } from '../../../api/park/fields'
+import { ByStoredId } from '../../../api/park/fields'
 import { DAY, timeText } from '../../../api/times'
 import { type Caller, mayUse } from '../../base/caller'
 import type { Database, Sql } from '../../base/database'
@@ -51,7 +51,7 @@ export const control: Endpoints<ControlApi> = {
 
   'POST /home/scene/run': {
     right: USE,
-    body: ById,
+    body: ByStoredId,
     async steps(request) {
       const { sql, session, body } = request
       const [scene] = await sql<{ actions: string }>`

@@ -7,7 +7,7 @@ import {
   type DeviceState,
   type OfficeDevice,
 } from '../../../api/park/office'
-import { ById, Id } from '../../../api/park/fields'
+import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { type DeviceType, PROTOCOLS, TYPES } from '../../../api/park/office/catalogue'
 import { Saving } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -79,7 +79,7 @@ export const devices: Endpoints<DevicesApi> = {
   // Whoever types a device's address can operate whatever lies there, so personal devices need the right too.
   'POST /home/device/save': {
     right: MANAGE,
-    body: Saving({ id: Id }, DeviceFields),
+    body: Saving({ id: StoredId }, DeviceFields),
     async run({ sql, session, body }) {
       const old = isEdit(body) ? await deviceSeenBy(sql, session, body.id) : undefined
       const device: DeviceFields = isEdit(body) ? edited(DeviceFields, { ...old!, dp_map: '' }, body) : body
@@ -111,7 +111,7 @@ export const devices: Endpoints<DevicesApi> = {
 
   'POST /home/device/del': {
     right: MANAGE,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session, body }) {
       const { id, name } = await deviceSeenBy(sql, session, body.id)
       await sql`delete from office_devices where company = ${session.company} and id = ${id}`
@@ -123,7 +123,7 @@ export const devices: Endpoints<DevicesApi> = {
 
   'POST /home/device/qr': {
     right: MANAGE,
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session, body }) {
       const { id, name, owner_id, owner_name, claim_code } = await deviceSeenBy(sql, session, body.id)
       // A device keeps its code, as a label with it may have been printed.
@@ -153,7 +153,7 @@ export const devices: Endpoints<DevicesApi> = {
 
   'POST /home/device/unclaim': {
     right: 'member',
-    body: ById,
+    body: ByStoredId,
     async run({ sql, session, body }) {
       const { id, name, owner_id } = await deviceSeenBy(sql, session, body.id)
       if (!owner_id) refuse('该设备未绑定')

@@ -1,6 +1,6 @@
 /** What a small shop's month costs, against what it takes in. */
-import { round, sum } from '../../../api/money'
-import { ById } from '../../../api/park/fields'
+import { percent, round, sum } from '../../../api/money'
+import { ByStoredId } from '../../../api/park/fields'
 import {
   type CostOverview,
   type Expense,
@@ -96,7 +96,7 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
 
   'POST /store/cost/purchase/del': {
     right: edit,
-    body: ById,
+    body: ByStoredId,
     async run(change) {
       const { sql, session, body } = change
       const [deleted] = await sql<Purchase>`
@@ -119,7 +119,7 @@ export const storeCosts: Endpoints<StoreCostsApi> = {
 
   'POST /store/cost/expense/del': {
     right: edit,
-    body: ById,
+    body: ByStoredId,
     async run(change) {
       const { sql, session, body } = change
       const [deleted] = await sql<NewExpense>`
@@ -212,7 +212,7 @@ async function overviewOf({ sql, session: { company } }: InCompany, month: strin
     total,
     revenue,
     gross,
-    grossRate: revenue > 0 ? round((gross / revenue) * 100, 1) : 0,
+    grossRate: percent(gross, revenue, 1),
     unitCost: taken!.orders ? round(total / taken!.orders) : 0,
     byCat: Object.fromEntries(costs.map(({ category, amount }) => [category, round(amount)])),
   }

@@ -2,7 +2,7 @@
 import { leftAfter } from '../../../api/production/floor/issued'
 import { crewOf, hoursBetween, inCheckInOrder, START_CHECKS } from '../../../api/production/floor/crews'
 import { neededOf } from '../../../api/production/floor/needs'
-import { hoursOfEnergy, stEnergyAuto } from '../../../api/production/floor/energy'
+import { estimatedEnergy, hoursOfEnergy } from '../../../api/production/floor/energy'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/production/floor/shifts'
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
@@ -18,7 +18,7 @@ import { countStep } from '../orders/progress'
 import { pickedFor, useAtLine } from './picked'
 import { pickWithReport } from './picks'
 import { countOnLineDispatch, countOnStepDispatches } from './progress'
-import { dutyKey, ONDUTY } from './records'
+import { dutyKey, ON_DUTY } from './records'
 import { energyReported, keepShift, openShifts, type shifts } from './shifts'
 import { copiedFrom, findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
 
@@ -40,7 +40,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const { id: worker, name } = await workerOf(change, change.body.worker)
       if (!START_CHECKS.every((_, at) => env[at])) refuse('环境检查未全部通过，不能开工')
 
-      const duties = inCheckInOrder(await ONDUTY.all(change))
+      const duties = inCheckInOrder(await ON_DUTY.all(change))
       const atStep = duties.filter((duty) => duty.code === code)
       const { taken: before, limit, names, isFull } = crewOf(step, atStep)
       if (atStep.some((duty) => duty.worker === worker)) refuse(`${name} 已在本工序在岗`)
@@ -52,7 +52,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       }
 
       const ts = Date.now()
-      await ONDUTY.put(change, { key: dutyKey(code, worker), code, worker, name, mode, ts, dev })
+      await ON_DUTY.put(change, { key: dutyKey(code, worker), code, worker, name, mode, ts, dev })
       await keepShift(change, {
         id: newId(),
         code,
@@ -80,12 +80,12 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
     async run(change) {
       const { code, worker } = change.body
       const { name } =
-        (await ONDUTY.get(change, dutyKey(code, worker))) ??
+        (await ON_DUTY.get(change, dutyKey(code, worker))) ??
         refuse(`${(await workerOf(change, worker)).name} 当前不在岗`)
       for (const shift of await openShifts(change, code))
         if (shift.worker === worker && !shift.out)
           await keepShift(change, { ...shift, st: '待上报', out: timeText() })
-      await ondutyOut(change, code, { id: worker, name })
+      await endOwnDuty(change, code, { id: worker, name })
       return { name }
     },
   },
@@ -112,10 +112,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         outQty: hasOutput ? body.outQty : undefined,
         bad: hasOutput ? body.bad : 0,
         consume: inputs.map(({ name, qty, unit, kind }) => ({ name, qty, unit, kind })),
-        energy: stEnergyAuto(step, energyHours, body.energy),
+        energy: estimatedEnergy(step, energyHours, body.energy),
       }
       if (shift) await keepShift(change, { ...shift, ...report, st: '已下工' })
-      if (await ONDUTY.get(change, dutyKey(code, worker.id))) await ondutyOut(change, code, worker)
+      if (await ON_DUTY.get(change, dutyKey(code, worker.id))) await endOwnDuty(change, code, worker)
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
       await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
       return { ...report, in: shift?.in, demo: copiedFrom(routing, 'consume') }
@@ -131,7 +131,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       if (!qty) refuse('请填写完成数量')
       const worker = await workerOf(change, change.body.worker)
       const duty =
-        (await ONDUTY.get(change, dutyKey(code, worker.id))) ??
+        (await ON_DUTY.get(change, dutyKey(code, worker.id))) ??
         refuse(`${worker.name} 未在本工序上工，请先点「上工打卡」`)
 
       const needed = step.ins.map((input) => ({
@@ -150,7 +150,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const picks = await pickWithReport(change, log, inputs)
       const others = needed.filter(({ sku }) => !picked.has(sku))
       const issued = leftAfter(duty.issued, others, inputs)
-      await ONDUTY.put(change, { ...duty, issued })
+      await ON_DUTY.put(change, { ...duty, issued })
       const ofStep = await countOnStepDispatches(change, log)
       const ofLine = await countOnLineDispatch(change, log)
       const taken = picks.filter((pick) => pick.qty).length
@@ -168,12 +168,12 @@ export async function endDutyAt(change: Acting, rt: string, lost: RoutingStep[])
     for (const shift of await openShifts(change, code)) {
       const out = shift.out ?? timeText()
       await keepShift(change, { ...shift, st: '已下工', out, hours: hoursBetween(shift.in, out) })
-      await ondutyOut(change, code, { id: shift.worker, name: shift.by })
+      await endOwnDuty(change, code, { id: shift.worker, name: shift.by })
     }
   }
 }
 
-async function ondutyOut(change: Acting, code: string, { id, name }: Worker) {
-  await ONDUTY.remove(change, dutyKey(code, id))
+async function endOwnDuty(change: Acting, code: string, { id, name }: Worker) {
+  await ON_DUTY.remove(change, dutyKey(code, id))
   await audit(change, '下班打卡', `${code} ${name}`)
 }

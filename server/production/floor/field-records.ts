@@ -20,7 +20,7 @@ import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, documentNumber, inStockUnit, wStockOf } from '../../warehouse/stock'
+import { bookStock, documentNumber, inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { WAREHOUSES } from '../../warehouse/warehouses'
 import { goodsNamed } from '../materials/goods'
 import { rowServing } from './picks'
@@ -114,7 +114,7 @@ async function goodsOf(
     (await WAREHOUSES.all(change)).find(({ id, name }) => id === place.toUpperCase() || name === place) ??
     refuse('仓库不存在')
   // Whoever approves the record reads the name, so it is that of the code. A device may show a demonstration one in other words.
-  const known = sku ? await wStockOf(change, sku) : undefined
+  const known = sku ? await stockRowOf(change, sku) : undefined
   const goods = known
     ? { sku: known.sku, name: known.demo ? typed : known.name }
     : (await goodsNamed(change))(typed)
@@ -154,7 +154,7 @@ async function bookGoods(
 /** A code for goods that come in and that the stock has never held. */
 async function newCode(change: Acting): Promise<string> {
   const code = await documentNumber(change, 'XC')
-  return (await wStockOf(change, code)) ? newCode(change) : code
+  return (await stockRowOf(change, code)) ? newCode(change) : code
 }
 
 /** Tells managers on the workbench, which is their way to the records. */

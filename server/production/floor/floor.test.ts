@@ -7,11 +7,11 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockNamed } from '../../warehouse/stock'
-import { ASMS } from '../materials/records'
+import { ASSEMBLIES } from '../materials/records'
 import { WORKORDERS } from '../orders/records'
-import { PROC_LOGS } from '../structure/process-logs'
-import { DISPATCHES, ROUTINGS } from '../structure/records'
-import { DISPATCH, ONDUTY } from './records'
+import { PROCESS_LOGS } from '../structure/process-logs'
+import { LINE_DISPATCHES, ROUTINGS } from '../structure/records'
+import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { keepShift, openShifts } from './shifts'
 
 const app = await shareTestApp()
@@ -78,7 +78,7 @@ const stock = (name: string, qty: number, wh = 'WH-01') =>
 const held = async (name: string) =>
   (await inside((change) => stockNamed(change, { name }))).map(({ qty }) => qty)
 const logsOf = async (rt: string) =>
-  (await inside((change) => PROC_LOGS.all(change))).filter((log) => log.rt === rt)
+  (await inside((change) => PROCESS_LOGS.all(change))).filter((log) => log.rt === rt)
 
 describe('duty', () => {
   test('of two workers who race for the last place, one wins; the other can still watch the machine', async () => {
@@ -155,7 +155,7 @@ test('duty ends at a step that its routing loses', async () => {
   const [kept, lost] = ['RTS-RT-FZ35-2', 'RTS-RT-FZ35-3']
   for (const code of [kept, lost]) await checkIn(code, WORKER)
   await rearrange(routing, routing.steps.slice(0, 2))
-  for (const open of [(await get('/floor/shifts/open')).list, await inside((change) => ONDUTY.all(change))])
+  for (const open of [(await get('/floor/shifts/open')).list, await inside((change) => ON_DUTY.all(change))])
     expect(open.filter(({ code }: { code: string }) => code.includes('FZ35'))).toMatchObject([{ code: kept }])
 })
 
@@ -258,7 +258,7 @@ describe('material', () => {
       { qty: 0, asked: 2 },
     ])
     expect(await held('半成品·底')).toEqual([100, 0])
-    const [issued] = await inside((change) => ASMS.all(change, { newest: 1 }))
+    const [issued] = await inside((change) => ASSEMBLIES.all(change, { newest: 1 }))
     expect(issued).toMatchObject({ no: `PK-${log.no}`, st: '工序领用', semi: { qty: 10 } })
   })
 })
@@ -320,7 +320,7 @@ describe('step dispatches', () => {
     await post('/floor/dispatch/done', { no }, app.manager)
 
     expect((await logsOf(rt)).map(({ qty }) => qty)).toEqual([400, 300, 200, 100])
-    expect(await inside((change) => DISPATCHES.get(change, ofLine))).toMatchObject({
+    expect(await inside((change) => LINE_DISPATCHES.get(change, ofLine))).toMatchObject({
       st: '已完工',
       steps: [{ done: 1000 }],
     })
@@ -329,7 +329,10 @@ describe('step dispatches', () => {
   test('time pay is planned and paid for each worker, and a withdrawn number is not given again', async () => {
     const step = await newStep({ mode: '计时', rate: 32 })
     const { no } = (await dispatch(step)).data
-    expect(await inside((change) => DISPATCH.get(change, no))).toMatchObject({ wage: 224, by: '陈国梁' })
+    expect(await inside((change) => STEP_DISPATCHES.get(change, no))).toMatchObject({
+      wage: 224,
+      by: '陈国梁',
+    })
     await post('/floor/dispatch/done', { no }, app.manager)
     expect((await logsOf(step.rt)).map(({ wage }) => wage)).toEqual([112, 112])
     expect((await post('/floor/dispatch/withdraw', { no }, app.manager)).msg).toMatch('计入工资')

@@ -25,7 +25,7 @@ import { notify } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
-import { dutyKey, ONDUTY } from './records'
+import { dutyKey, ON_DUTY } from './records'
 import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
 
 const PICK_LOGS = list('pickLogs', { key: 'no', read: { module: 'mes' }, at: ({ date }) => date })
@@ -88,8 +88,8 @@ export const picks: Endpoints<PicksApi> = {
         where company = ${session.company} and no = ${no}`
       await PICK_LOGS.put(change, { no, rt, step, by, date: dayText(), items, src: '扫码领料' })
       // The worker's next report needn't take from the stock what they have been given here.
-      const duty = await ONDUTY.get(change, dutyKey(code, worker))
-      if (duty) await ONDUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
+      const duty = await ON_DUTY.get(change, dutyKey(code, worker))
+      if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       const voucher = await postIssue(change, { materials: items, summary: `领料 ${no} ${step}` })
       return { vno: voucher?.vno ?? '' }

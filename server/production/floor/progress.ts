@@ -8,8 +8,8 @@ import { dispatchProgress } from '../../../api/production/structure/line-rules'
 import type { LineDispatch } from '../../../api/production/structure/lines'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import type { InCompany } from '../../base/lists'
-import { DISPATCHES, LINES } from '../structure/records'
-import { DISPATCH } from './records'
+import { LINE_DISPATCHES, LINES } from '../structure/records'
+import { STEP_DISPATCHES } from './records'
 import { isWorker } from './steps'
 
 /** Fills the worker's oldest step dispatches first, and answers the first one's number. */
@@ -17,11 +17,11 @@ export async function countOnStepDispatches(change: InCompany, log: ProcessLog) 
   let left = log.qty
   let first: string | undefined
   const isTheirs = await isWorker(change, workerOfLog(log))
-  for (const order of await DISPATCH.all(change, { of: '未完成' })) {
+  for (const order of await STEP_DISPATCHES.all(change, { of: '未完成' })) {
     if (order.rt !== log.rt || order.stepId !== log.stepId || !order.members.some(isTheirs)) continue
     const counted = Math.min(left, round(order.qty - order.reported, 6))
     if (counted <= 0) continue
-    await DISPATCH.put(change, { ...order, reported: round(order.reported + counted, 6) })
+    await STEP_DISPATCHES.put(change, { ...order, reported: round(order.reported + counted, 6) })
     left = round(left - counted, 6)
     first ??= order.no
   }
@@ -33,7 +33,7 @@ export async function countOnLineDispatch(change: InCompany, log: ProcessLog) {
   const isTheirs = await isWorker(change, workerOfLog(log))
   for (const { cur, members } of await LINES.all(change)) {
     if (!cur || !members.some(isTheirs)) continue
-    const dispatch = await DISPATCHES.get(change, cur.dp)
+    const dispatch = await LINE_DISPATCHES.get(change, cur.dp)
     const step = dispatch?.steps.find(({ id }) => id === log.stepId)
     if (!dispatch || !step || dispatch.rt !== log.rt || !dispatch.members.some(isTheirs)) continue
     await advance(change, dispatch, step, log.qty)
@@ -51,7 +51,7 @@ export async function advance(
 ) {
   step.done = sum([step.done, qty])
   if (dispatch.steps.every(({ done, plan }) => done >= plan)) dispatch.st = '已完工'
-  await DISPATCHES.put(change, dispatch)
+  await LINE_DISPATCHES.put(change, dispatch)
   const line = await LINES.get(change, dispatch.lineId)
   if (line?.cur?.dp !== dispatch.no) return
   const cur = LINE_DISPATCH_STATES[dispatch.st].open && { ...line.cur, done: dispatchProgress(dispatch) }

@@ -3,11 +3,11 @@ import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { list } from '../../base/lists'
 import { demoStepDispatches } from './demo'
 
-export const ONDUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
+export const ON_DUTY = list('onDuty', { key: 'key', read: { module: 'mes' } })
 
 export const dutyKey = (code: string, worker: string) => `${code} ${worker}`
 
-export const DISPATCH = list('stepDispatches', {
+export const STEP_DISPATCHES = list('stepDispatches', {
   key: 'no',
   read: { module: 'mes' },
   of: ({ st }) => (STEP_DISPATCH_STATES[st].open ? '未完成' : '已完成'),

@@ -1,4 +1,4 @@
-/** The shift records, and what the ledger and the energy board add up from them. */
+/** The shift records, and what the ledger and the boards add up from them. */
 import { round } from '../../../api/money'
 import type { Span } from '../../../api/production/floor/energy'
 import type { EnergySum, LedgerTotals, Shift, ShiftsApi } from '../../../api/production/floor/shifts'
@@ -74,6 +74,20 @@ export async function energyReported({ sql, session }: InCompany, code: string, 
     select data from shifts where company = ${session.company} and day >= ${dayText(-2, instantOf(since))}
       and is_open = 0 and has_energy = 1 and code = ${code}`
   return rows.map(shiftOf).flatMap(({ in: begun, out }): Span[] => (out ? [{ in: begun, out }] : []))
+}
+
+/** The shifts since that day that are over and made something. */
+export async function shiftsWithOutput({ sql, session }: InCompany, from: string) {
+  const rows = await sql<{ data: string }>`
+    select data from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and out_qty > 0`
+  return rows.map(shiftOf)
+}
+
+/** The hours and the electricity of the shifts since that day that are over, for each operation and day. */
+export function electricityOfShifts({ sql, session }: InCompany, from: string) {
+  return sql<{ day: string; op: string; demo: number; hours: number; kwh: number; cost: number }>`
+    select day, step as op, max(demo) as demo, sum(hours) as hours, sum(kwh) as kwh, sum(kwh_cost) as cost
+    from shifts where company = ${session.company} and day >= ${from} and is_open = 0 group by day, step`
 }
 
 const shiftOf = ({ data }: { data: string }): Shift => JSON.parse(data)

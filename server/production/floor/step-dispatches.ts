@@ -22,7 +22,7 @@ import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
 import { countOnLineDispatch } from './progress'
-import { DISPATCH, dutyKey, ONDUTY } from './records'
+import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { copiedFrom, findStep, floorNumber, isWorker, workerId, workersOf } from './steps'
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
@@ -45,8 +45,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const plan = change.body.plan.replace('T', ' ') || `${dayText()} 08:00`
       if (!instantOf(plan)) refuse('计划开工时间不正确')
 
-      const { no } = await DISPATCH.put(change, {
-        no: await DISPATCH.newKey(change, floorNumber('DP')),
+      const { no } = await STEP_DISPATCHES.put(change, {
+        no: await STEP_DISPATCHES.newKey(change, floorNumber('DP')),
         ...dispatchOf(routing, step, { qty, hours, members }),
         date: dayText(),
         plan,
@@ -67,10 +67,10 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: PLANNING,
     body: ByNumber,
     async run(change) {
-      const order = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      const order = (await STEP_DISPATCHES.get(change, change.body.no)) ?? refuse('派工单不存在')
       if (!STEP_DISPATCH_STATES[order.st].open) refuse(`派工单 ${order.no} 已完工`)
       await logTheRest(change, order)
-      await DISPATCH.put(change, { ...order, st: '已完成' })
+      await STEP_DISPATCHES.put(change, { ...order, st: '已完成' })
       await audit(change, '派工完工', `${order.no} ${order.stepName}`)
       return null
     },
@@ -80,9 +80,9 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: PLANNING,
     body: ByNumber,
     async run(change) {
-      const { no, st } = (await DISPATCH.get(change, change.body.no)) ?? refuse('派工单不存在')
+      const { no, st } = (await STEP_DISPATCHES.get(change, change.body.no)) ?? refuse('派工单不存在')
       if (!STEP_DISPATCH_STATES[st].open) refuse(`派工单 ${no} 已完工并计入工资，不能撤销`)
-      await DISPATCH.remove(change, no)
+      await STEP_DISPATCHES.remove(change, no)
       await audit(change, '撤销派工', no)
       return null
     },
@@ -150,7 +150,9 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
 async function unfinishedOf(reading: Acting) {
   const { user, name } = reading.session
   const isCaller = await isWorker(reading, { id: workerId(user), name })
-  return (await DISPATCH.all(reading, { of: '未完成' })).filter(({ members }) => members.some(isCaller))
+  return (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
+    members.some(isCaller),
+  )
 }
 
 /** Logs what nobody has reported, shared evenly by the workers and at the pay that was promised. */
@@ -163,7 +165,7 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   if (!routing || !step) refuse('这道工序已从工艺中删除，请撤销派工')
   // Whoever is still on duty may yet report these pieces, which would pay them twice.
   for (const { id, name } of members)
-    if (await ONDUTY.get(change, dutyKey(stepCode(routing.code, step), id)))
+    if (await ON_DUTY.get(change, dutyKey(stepCode(routing.code, step), id)))
       refuse(`${name} 还在本工序在岗，请等其报完工、下班后再确认完工`)
   const promised = { ...step, name, mode, rate, outUnit: unit }
   const hours = (order.hours * left) / order.qty

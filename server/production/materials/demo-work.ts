@@ -4,8 +4,8 @@ import { DAY, dayText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import type { Change } from '../../base/database'
 import { monthly } from '../../base/numbers'
-import { logReport } from './assembly-routings'
-import { demoGoods } from './demo-assembly'
+import { logReport } from './assembly/routings'
+import { demoGoods } from './assembly/demo'
 import { logAssembly, logOutput } from './records'
 
 export async function workForTheDemo({ sql }: Change) {

@@ -9,7 +9,7 @@ import { refuse } from '../../base/refusal'
 import { MATERIALS } from '../../warehouse/materials'
 import { stockRows } from '../../warehouse/stock'
 import { ROUTINGS } from '../structure/records'
-import { finishedGoods } from './products'
+import { finishedGoods } from './recipes/products'
 import { SEMI_COST } from './records'
 
 /**

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
-import { MATERIAL } from '../../testing/materials'
+import { material } from '../../testing/materials'
 import { forgetMadeUpLines, MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 
@@ -15,7 +15,7 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
       ['M-1', '钢板', 'kg', 1],
       ['M-2', '螺丝', '个', 900],
     ] as const) {
-      await MATERIALS.put(change, { ...MATERIAL, cat: '钢材', sku, name, unit })
+      await MATERIALS.put(change, material({ sku, name, unit }))
       // The raw store keeps its steel in tons.
       const fresh = { name, unit: unit === 'kg' ? 't' : unit }
       await bookStock(change, [{ sku, wh: 'WH-01', qty, fresh }])
@@ -83,9 +83,9 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
 
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {
   const { inside, post, get } = await openCompany(app, 701)
-  const glue = { ...MATERIAL, unit: '桶', min: 5, shelf: 12 }
-  const { sku } = await post('/mat/save', { ...glue, name: '胶水' })
-  await post('/mat/save', { ...glue, name: '从不分批的螺丝' })
+  const glue = { unit: '桶', min: 5, shelf: 12 }
+  const { sku } = await post('/mat/save', material({ ...glue, name: '胶水' }))
+  await post('/mat/save', material({ ...glue, name: '从不分批的螺丝' }))
   const booking = { kind: '入库', sku, wh: 'WH-01', qty: 9, loc: '', rel: '', by: '' }
   await post('/wms/doc/book', booking)
   await post('/inv/batch/in', { sku, qty: 4, batch_no: 'L1', exp_date: dayText(10) })

@@ -1,7 +1,7 @@
 /** The lists that other parts of production read or add to. */
 import { round } from '../../../api/money'
-import { outflowsOf } from '../../../api/production/materials/assembly-rules'
-import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/line-side'
+import { outflowsOf } from '../../../api/production/materials/assembly/rules'
+import type { Assembly, Goods, SemiOutput } from '../../../api/production/materials/assembly/line-side'
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { Stamps } from '../../../api/lists'
 import { ASSEMBLY_STATES } from '../../../api/production/states'
@@ -10,7 +10,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { Caller } from '../../base/caller'
 import { newId } from '../../base/ids'
 import { type InCompany, list } from '../../base/lists'
-import { demoAssemblyRoutings, demoSemiGoods } from './demo-assembly'
+import { demoAssemblyRoutings, demoSemiGoods } from './assembly/demo'
 
 export const read = { module: 'mes' } as const
 export const edit = { module: 'mes', edit: true } as const
@@ -25,11 +25,11 @@ export const SEMI_COST = list('semiCosts', {
   hidden: (caller) => (seesUnitCosts(caller) ? [] : ['cost']),
   demo: demoSemiGoods,
 })
-export const ASM_ROUTINGS = list('assemblyRoutings', { key: 'code', read, demo: demoAssemblyRoutings })
+export const ASSEMBLY_ROUTINGS = list('assemblyRoutings', { key: 'code', read, demo: demoAssemblyRoutings })
 
 /** Only `logOutput` adds to this log, and only `logAssembly` to the next, so that the totals stay true. */
-export const SEMI_LOGS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })
-export const ASMS = list('assemblies', { key: 'id', read, of: ({ wo }) => wo, at: ({ date }) => date })
+export const SEMI_OUTPUTS = list('semiLogs', { key: 'no', read, of: ({ wo }) => wo, at: ({ date }) => date })
+export const ASSEMBLIES = list('assemblies', { key: 'id', read, of: ({ wo }) => wo, at: ({ date }) => date })
 
 export const totalsTables = [
   // The logs grow for ever, so their sums are kept beside them.
@@ -56,7 +56,7 @@ type Demo = Pick<Stamps, 'demo'>
 
 export async function logOutput(change: InCompany, output: SemiOutput & Demo) {
   await addToTotals(change, { semiIn: output.qty, movements: 1 })
-  return SEMI_LOGS.put(change, output)
+  return SEMI_OUTPUTS.put(change, output)
 }
 
 export async function logAssembly(
@@ -66,7 +66,7 @@ export async function logAssembly(
 ) {
   for (const { qty } of outflowsOf(entry)) await addToTotals(change, { semiOut: qty, movements: 1 })
   if (ASSEMBLY_STATES[entry.st].made) await addToTotals(change, { assembled: entry.fg.qty })
-  return ASMS.put(change, { ...entry, id: newId(), date: dayText(0, now), at: timeText(now) })
+  return ASSEMBLIES.put(change, { ...entry, id: newId(), date: dayText(0, now), at: timeText(now) })
 }
 
 /** Logs that a reported step took a semi-finished good from the line-side store. The caller books the stock. */

@@ -3,18 +3,18 @@ import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { NamedGoods } from '../../../api/production/floor/needs'
-import { marginOf, overrunsOf, woMatCost, woOpCost } from '../../../api/production/orders/cost-rules'
+import { marginOf, materialCost, operationsCost, overrunsOf } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { currentQuotations } from '../../../api/purchasing/legacy/rules'
+import { currentQuotations } from '../../../api/purchasing/quotations/rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
-import { priceBook, QNOTES } from '../../purchasing/legacy/quotations'
+import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { ordered } from '../../sales/orders/orders'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
@@ -28,7 +28,7 @@ const DEMO_PRICE = 80
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 const worked = WORKORDERS.telling((workOrder) => {
   const { no, prod, order, qty, unit, demo } = workOrder
-  return { no, prod, order, qty, unit, demo, operations: woOpCost(workOrder) }
+  return { no, prod, order, qty, unit, demo, operations: operationsCost(workOrder) }
 })
 const overrun = WORKORDERS.telling((workOrder) => {
   const overruns = overrunsOf(workOrder)
@@ -41,7 +41,7 @@ export const costs: Endpoints<CostsApi> = {
     async run(reading) {
       const { no, demo } = await workOrderOf(reading, reading.query.no)
       const picks = await PICKS.all(reading, { of: no })
-      const { cost, detail } = woMatCost(picks.toReversed(), await materialPrices(reading))
+      const { cost, detail } = materialCost(picks.toReversed(), await materialPrices(reading))
       return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })) }
     },
   },
@@ -57,7 +57,7 @@ export const costs: Endpoints<CostsApi> = {
       let unpriced = false
       const rows = all.toReversed().map((workOrder): Margin => {
         const { no, prod, order, operations, demo } = workOrder
-        const { cost, detail } = woMatCost(picks.get(no) ?? [], priceOf)
+        const { cost, detail } = materialCost(picks.get(no) ?? [], priceOf)
         unpriced ||= detail.some(({ price }) => price === undefined)
         return {
           no,
@@ -120,7 +120,7 @@ export async function materialPrices(reading: InCompany) {
   if (reading.session.company === DEMO_COMPANY) return demoPrices(reading)
   const masters = await MATERIALS.all(reading)
   const known = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))
-  for (const [sku, quotations] of currentQuotations(await QNOTES.all(reading)))
+  for (const [sku, quotations] of currentQuotations(await SUPPLIER_QUOTATIONS.all(reading)))
     known.set(sku, Math.min(...quotations.map(({ price }) => price)))
   const codes = byOwnName(masters)
   return ({ sku = '', name }: NamedGoods) => known.get(known.has(sku) ? sku : (codes.get(name)?.sku ?? ''))

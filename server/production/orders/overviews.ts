@@ -1,18 +1,17 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { round } from '../../../api/money'
+import { percent } from '../../../api/money'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
-import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
-import { lastInspection } from '../../purchasing/legacy/arrivals'
+import { lastInspection } from '../../purchasing/orders/arrivals'
 import { ORDERS } from '../../sales/orders/orders'
-import { recipeFor } from '../materials/products'
+import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
@@ -85,7 +84,7 @@ async function batchesOf(reading: InCompany, no: string) {
     for (const item of items) {
       const { name, qty, unit } = item
       const found = await lastInspection(reading, item)
-      const rate = found && round((found.good / found.total) * 100, 0)
+      const rate = found && percent(found.good, found.total)
       batches.push({ name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name', 'vendor'] })
     }
   }
@@ -99,21 +98,14 @@ export const openWorkOrders: Waiting<'wo'> = {
   title: '已派工、尚未完工的工单',
   sub: '有工单尚未完工',
   right: { module: 'mes', edit: true },
-  async find(sql, { company, role }, most) {
+  async find(sql, session, most) {
     // Workers hear of their own operations by notices; the company's work orders are their supervisors' matter.
-    if (role === 'staff') return { count: 0, items: [] }
-    const rows = await sql<{ data: string; count: number }>`
-      with unfinished as (
-        select place from list_rows where company = ${company} and list = 'workOrders' and ref in ('待开工', '生产中'))
-      select data, (select count(*) from unfinished) as count from list_rows
-      where company = ${company} and list = 'workOrders'
-        and place in (select place from unfinished order by place + 0 limit ${most})
-      order by place`
-    const items = rows.map(({ data }) => {
-      const { no, prod, qty, due, st }: WorkOrder = JSON.parse(data)
+    if (session.role === 'staff') return { count: 0, items: [] }
+    const unfinished = (await unfinishedWorkOrders({ sql, session })).toReversed()
+    const items = unfinished.slice(0, most).map(({ no, prod, qty, due, st }) => {
       return { no, name: prod, qty, due: shortDate(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
     })
-    return { count: rows[0]?.count ?? 0, items }
+    return { count: unfinished.length, items }
   },
 }
 
@@ -126,7 +118,7 @@ export const runningWorkOrders: Teller<Figure> = {
       label: '在产工单',
       value: 生产中,
       unit: '单',
-      note: `完成率 ${round((已完工 * 100) / total, 0)}%`,
+      note: `完成率 ${percent(已完工, total)}%`,
     }
   },
 }

@@ -42,8 +42,11 @@ const unfinished = WORKORDERS.telling((order) => (WORK_ORDER_STATES[order.st].op
 
 /** The work orders that are not finished, newest first. */
 export async function unfinishedWorkOrders(reading: InCompany) {
-  return (await unfinished(reading)).toSorted((a, b) => a.at.localeCompare(b.at)).toReversed()
+  return (await unfinished(reading)).toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
 }
+
+/** Two that were made in the same second go by their numbers. */
+const since = ({ at, no }: WorkOrder) => at + no.padStart(12)
 
 export async function workOrderCounts(reading: InCompany) {
   const counts = { total: 0 } as Record<WorkOrderState | 'total', number>

@@ -14,7 +14,6 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { raiseInspection } from '../../equipment/quality/door'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -22,11 +21,12 @@ import { departmentNamed } from '../../org/department-ids'
 import { activeMembers, checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
-import { bookStock, documentNumber, madeUpLine, stockAt, wStockOf } from '../../warehouse/stock'
+import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
 import { LINES } from '../structure/records'
 import { bookPick, countReport } from './progress'
+import { tellReceived } from './received'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
 export const goodsCodeTables = [
@@ -160,15 +160,7 @@ export const steps: Endpoints<StepsApi> = {
         st: '已入库',
       })
       await WORKORDERS.put(change, { ...workOrder, inDone: true, receipt })
-      await raiseInspection(change, {
-        source_type: 'finish',
-        source_no: no,
-        mat_name: mat,
-        sku,
-        unit,
-        qty,
-        demo: workOrder.demo,
-      })
+      await tellReceived(change, workOrder, receipt)
       await orderReceived(change, workOrder.order, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)
@@ -199,7 +191,7 @@ async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
     const [holder] = await sql<{ prod: string; unit: string }>`
       select prod, unit from goods_codes where company = ${session.company} and sku = ${sku}`
     if (holder?.prod === prod && holder.unit === unit) return sku
-    if (holder || (await wStockOf(change, sku))) continue
+    if (holder || (await stockRowOf(change, sku))) continue
     await sql`insert into goods_codes (company, sku, prod, unit) values (${session.company}, ${sku}, ${prod}, ${unit})`
     return sku
   }

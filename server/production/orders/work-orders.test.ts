@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import type { Batch } from '../../../api/production/orders/overviews'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { dayText } from '../../../api/times'
-import { QCLOG } from '../../purchasing/legacy/arrivals'
-import { demoInspections, demoQuotations } from '../../purchasing/legacy/demo'
-import { QNOTES } from '../../purchasing/legacy/quotations'
+import { ARRIVAL_INSPECTIONS } from '../../purchasing/orders/arrivals'
+import { demoInspections, demoQuotations } from '../../purchasing/demo'
+import { SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { demoOrders, ORDERS } from '../../sales/orders/orders'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { MATERIALS } from '../../warehouse/materials'
@@ -245,12 +245,26 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
       [500, 0],
       [100, -1],
     ] as const)
-      await QNOTES.put(change, { ...quotation, id: `Q-${price}`, mat, sku, price, valid: dayText(days) })
+      await SUPPLIER_QUOTATIONS.put(change, {
+        ...quotation,
+        id: `Q-${price}`,
+        mat,
+        sku,
+        price,
+        valid: dayText(days),
+      })
     for (const [vendor, good] of [
       ['甲纸业', 200],
       ['乙纸业', 150],
     ] as const)
-      await QCLOG.put(change, { ...inspection, no: `QC-${good}`, sku: 'M-0', vendor, total: 200, good })
+      await ARRIVAL_INSPECTIONS.put(change, {
+        ...inspection,
+        no: `QC-${good}`,
+        sku: 'M-0',
+        vendor,
+        total: 200,
+        good,
+      })
   })
   expect((await get(`/prod/wo/cost?no=${first}`, token)).cost).toBe(1000)
   const { batches } = await get(`/prod/wo/origin?no=${first}`, token)

@@ -1,7 +1,7 @@
 /** The demonstration plant's routings. They consume and produce what lies in its warehouses. */
 import type { Equipment, Routing, RoutingStep, StepInput } from '../../../api/production/structure/routings'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
-import { matKind } from '../../../api/warehouse/material-rules'
+import { matKind } from '../../../api/warehouse/material-kinds'
 import { demoStock } from '../../warehouse/demo'
 
 const machine = (kw: number, n: number, flow: number, crew: number): Equipment => ({

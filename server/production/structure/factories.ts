@@ -14,7 +14,7 @@ import {
   NodeFields,
   type UnitCost,
 } from '../../../api/production/structure/factories'
-import { DEFAULT_KWH_PRICE, facOpCost } from '../../../api/production/structure/factory-rules'
+import { DEFAULT_KWH_PRICE, unitCostOf } from '../../../api/production/structure/factory-rules'
 import { isEdit } from '../../../api/edits'
 import { ById, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
@@ -72,11 +72,11 @@ export const factories: Endpoints<FactoriesApi> = {
       const price = await kwhPriceOf(reading)
       const ops = operationsOf(await childrenOf(reading, line.id))
       const total = (part: keyof UnitCost) =>
-        round(ops.reduce((all, op) => all + facOpCost(op, price)[part], 0))
+        round(ops.reduce((all, op) => all + unitCostOf(op, price)[part], 0))
       return {
         energy_price: price,
         ops: ops.map((op) => {
-          const { mat, en, lab, loss, unit } = facOpCost(op, price)
+          const { mat, en, lab, loss, unit } = unitCostOf(op, price)
           return {
             ...op,
             c_mat: round(mat),

@@ -11,7 +11,7 @@ import { workerMeant } from '../floor/steps'
 import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
 import { logProcess } from './process-logs'
-import { DISPATCHES, LINES, ROUTINGS } from './records'
+import { LINE_DISPATCHES, LINES, ROUTINGS } from './records'
 
 export const lineDispatches: Endpoints<LineDispatchesApi> = {
   'POST /line/dispatch': {
@@ -37,8 +37,8 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
 
       const { prod, unit } = routing
       const demo = [...(routing.demo ? ['prod', 'steps'] : []), ...(isDemoText(line, 'name') ? ['line'] : [])]
-      const dispatch = await DISPATCHES.put(change, {
-        no: await DISPATCHES.newKey(change, monthly('DP')),
+      const dispatch = await LINE_DISPATCHES.put(change, {
+        no: await LINE_DISPATCHES.newKey(change, monthly('DP')),
         lineId,
         line: line.name,
         rt,
@@ -70,7 +70,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
     async run(change) {
       const { no, seq, qty } = change.body
       if (qty <= 0) refuse('请填写完成数量')
-      const dispatch = (await DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
+      const dispatch = (await LINE_DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
       const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
       await advance(change, dispatch, reported, qty)
 

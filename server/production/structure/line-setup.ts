@@ -1,9 +1,9 @@
 /** What an administrator sets up: workshops, the lines in them, and each line's steps and speeds. */
 import { round } from '../../../api/money'
 import type { Worker } from '../../../api/production/floor/steps'
-import { lineCap } from '../../../api/production/structure/line-rules'
+import { lineCapacity } from '../../../api/production/structure/line-rules'
 import {
-  ById,
+  ByPlace,
   LineFields,
   type LineStep,
   LineStepById,
@@ -33,7 +33,7 @@ const SPEED_UNIT = '件/小时'
 export const lineSetup: Endpoints<LineSetupApi> = {
   'POST /workshop/save': {
     right,
-    body: Saving(ById.properties, WorkshopFields),
+    body: Saving(ByPlace.properties, WorkshopFields),
     async run(change) {
       const { body } = change
       const workshop = isEdit(body)
@@ -53,7 +53,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
 
   'POST /workshop/del': {
     right,
-    body: ById,
+    body: ByPlace,
     async run(change) {
       const { id, name } = await workshopOf(change, change.body.id)
       const held = (await LINES.all(change)).filter(({ wsId }) => wsId === id)
@@ -66,7 +66,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
 
   'POST /line/save': {
     right,
-    body: Saving(ById.properties, LineFields),
+    body: Saving(ByPlace.properties, LineFields),
     async run(change) {
       const { body } = change
       const before = isEdit(body) ? await lineOf(change, body.id) : undefined
@@ -90,7 +90,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
 
   'POST /line/del': {
     right,
-    body: ById,
+    body: ByPlace,
     async run(change) {
       const { id, name, cur } = await lineOf(change, change.body.id)
       if (cur) refuse('该产线在产中，不能删除')
@@ -129,7 +129,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
 
   'POST /line/steps': {
     right,
-    body: Editing(ById.properties, StepSpeeds),
+    body: Editing(ByPlace.properties, StepSpeeds),
     async run(change) {
       const line = await lineOf(change, change.body.id)
       const shown = {
@@ -153,7 +153,7 @@ export const lineSetup: Endpoints<LineSetupApi> = {
         })
       }
       if (!steps.length) refuse('至少保留一道工序')
-      const capacity = lineCap({ steps })
+      const capacity = lineCapacity({ steps })
       await LINES.put(change, retyped(line, { steps, cap: round(capacity / 10_000), unit: '万件/日' }))
       const speeds = steps.map(({ name, speed }) => `${name} ${speed}`)
       await audit(change, '工序速度配置', `${line.name} ${speeds.join(' / ')}`)

@@ -7,7 +7,7 @@ import type { Worker } from '../../../api/production/floor/steps'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import {
   Assignment,
-  ById,
+  ByPlace,
   type Line,
   type LinesApi,
   LineSwitch,
@@ -61,7 +61,7 @@ export const lines: Endpoints<LinesApi> = {
 
   'POST /line/edit': {
     right: PLANNING,
-    body: Editing(ById.properties, Machinery),
+    body: Editing(ByPlace.properties, Machinery),
     async run(change) {
       const { id } = change.body
       const before = await lineOf(change, id)

@@ -6,8 +6,8 @@ import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import {
   goodOutput,
   isLastStep,
-  rtWage,
   stepUnit,
+  wageOf,
   workedWage,
 } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
@@ -18,7 +18,7 @@ import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { countOutput } from '../output'
 
-export const PROC_LOGS = list('procLogs', {
+export const PROCESS_LOGS = list('procLogs', {
   key: 'no',
   read: { module: 'mes' },
   of: ({ wo }) => wo,
@@ -67,8 +67,8 @@ export async function logProcess(
   stamps: { date?: string; demo?: true } = {},
 ): Promise<ProcessLog> {
   if (!(qty > 0)) refuse('请填写完成数量')
-  const log = await PROC_LOGS.put(change, {
-    no: await PROC_LOGS.newKey(change, monthly('PR')),
+  const log = await PROCESS_LOGS.put(change, {
+    no: await PROCESS_LOGS.newKey(change, monthly('PR')),
     rt: routing.code,
     wo: wo || '—',
     stepId: step.id,
@@ -78,7 +78,7 @@ export async function logProcess(
     rate: step.rate,
     qty,
     unit: stepUnit(routing, step),
-    wage: hours === undefined ? rtWage(step, qty) : workedWage(step, qty, hours),
+    wage: hours === undefined ? wageOf(step, qty) : workedWage(step, qty, hours),
     out: goodOutput(step, qty),
     date: dayText(),
     by: by.name || '—',

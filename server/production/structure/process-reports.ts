@@ -19,7 +19,7 @@ import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
 import { countStep } from '../orders/progress'
 import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
-import { logProcess, PROC_LOGS } from './process-logs'
+import { logProcess, PROCESS_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
@@ -91,7 +91,7 @@ async function summary(reading: InCompany): Promise<ProcessSummary> {
   const totals = await reading.sql<Total>`
     select rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit from process_totals
     where company = ${reading.session.company} order by newest desc`
-  const today = await PROC_LOGS.all(reading, { during: dayText() })
+  const today = await PROCESS_LOGS.all(reading, { during: dayText() })
   const reported = (rows: Total[]) => ({
     reports: sum(rows, ({ reports }) => reports),
     wage: toYuan(sum(rows, ({ cents }) => cents)),

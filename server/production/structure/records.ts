@@ -14,7 +14,7 @@ export const ROUTINGS = list('routings', {
 export const WORKSHOPS = list('workshops', { key: 'id', read: 'member', demo: demoWorkshops })
 export const LINES = list('lines', { key: 'id', read: 'member', demo: demoLines })
 
-export const DISPATCHES = list('lineDispatches', {
+export const LINE_DISPATCHES = list('lineDispatches', {
   key: 'no',
   read: { module: 'mes' },
   of: ({ lineId }) => lineId,

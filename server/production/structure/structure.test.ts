@@ -3,8 +3,8 @@ import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { stockAt } from '../../warehouse/stock'
 import { WORKORDERS } from '../orders/records'
-import { PROC_LOGS } from './process-logs'
-import { DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './records'
+import { PROCESS_LOGS } from './process-logs'
+import { LINE_DISPATCHES, LINES, ROUTINGS, WORKSHOPS } from './records'
 
 const app = await shareTestApp()
 const plant = { sql: app.database.sql, session: { company: COMPANY } }
@@ -85,7 +85,7 @@ test('reports sent at once both count, and the last one frees the line', async (
   }
   expect((await post('/line/dispatch', order, app.staff)).status).toBe(403)
   expect((await post('/line/dispatch', { ...order, members: [typed('外人')] })).msg).toContain('不在本线')
-  const [earlier] = await DISPATCHES.all(plant)
+  const [earlier] = await LINE_DISPATCHES.all(plant)
   const { no } = (await post('/line/dispatch', order)).data
   expect(no).toMatch(/^DP-\d{4}-003$/)
   expect(await newestNotice()).toMatchObject({
@@ -101,19 +101,19 @@ test('reports sent at once both count, and the last one frees the line', async (
   await report(2, 400)
   // The dispatch that the line held before finishes without touching it.
   await report(1, 25_000, app.admin, earlier!.no)
-  expect((await DISPATCHES.get(plant, earlier!.no))!.st).toBe('已完工')
+  expect((await LINE_DISPATCHES.get(plant, earlier!.no))!.st).toBe('已完工')
   expect((await lineOf('L-01')).cur!.done).toBe(700)
   expect((await post('/line/del', { id: 'L-01' }, app.admin)).msg).toBe('该产线在产中，不能删除')
 
   await report(2, 700)
-  expect(await DISPATCHES.get(plant, no)).toMatchObject({
+  expect(await LINE_DISPATCHES.get(plant, no)).toMatchObject({
     st: '已完工',
     steps: [{ done: 1200 }, { done: 1100 }],
   })
   expect((await lineOf('L-01')).cur).toBeUndefined()
-  expect((await PROC_LOGS.all(plant, { of: no })).map(({ wage }) => wage).toSorted((a, b) => a - b)).toEqual([
-    5.4, 5.4, 10.8, 14, 24.5,
-  ])
+  expect(
+    (await PROCESS_LOGS.all(plant, { of: no })).map(({ wage }) => wage).toSorted((a, b) => a - b),
+  ).toEqual([5.4, 5.4, 10.8, 14, 24.5])
 })
 
 test('workshops and lines keep unique ids, and a step keeps its equipment', async () => {

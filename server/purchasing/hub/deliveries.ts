@@ -3,7 +3,7 @@ import { exact, sum } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
-import { poFigures, poLines } from '../../../api/purchasing/hub/figures'
+import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
   type InboundNote,
@@ -20,17 +20,17 @@ import { monthly, nextCount, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
 import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile, keepPictures } from '../../shell/files'
-import { MATERIALS } from '../../warehouse/materials'
+import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
 import {
   bookStock,
   codesNamed,
   type StockLine,
   stockRows,
   toldInStock,
-  wStockOf,
+  stockRowOf,
 } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { countOrders, fileOf, GRNS, INBS, saveOrder, WITH_PICTURES } from './records'
+import { countOrders, fileOf, GOODS_RECEIPTS, INBOUND_NOTES, saveOrder, WITH_PICTURES } from './records'
 
 type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
 
@@ -42,7 +42,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       const { po, known, date, eta, carrier, tracking, quantities } = change.body
       const file = await fileOf(change, po)
       const { shipments, items } = file.order
-      refuseFor(shipmentFault(poLines(file), quantities))
+      refuseFor(shipmentFault(orderLines(file), quantities))
       if (known !== shipments.length) refuse('该采购单刚登记过发货，请核对已发数量后再提交')
       const shipment = {
         no: monthly('SH')(await nextCount(change, 'hub shipments', () => firstShipmentCount(change))),
@@ -67,10 +67,10 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       const { po, known, whId, counts, photos } = change.body
       const file = await fileOf(change, po)
       const { order, receipts } = file
-      refuseFor(receiptFault(poLines(file), change.body))
+      refuseFor(receiptFault(orderLines(file), change.body))
       if (known !== receipts.length) refuse('该采购单刚录入过验收单，请核对已验收数量后再提交')
 
-      const counted = countedLines(poLines(file), counts).filter(({ ok, bad }) => ok || bad)
+      const counted = countedLines(orderLines(file), counts).filter(({ ok, bad }) => ok || bad)
       const head = {
         po,
         date: checkedDay(change.body.date, '收货时间') || dayText(),
@@ -80,9 +80,9 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         bin: change.body.bin.trim(),
         demo: order.demo && ['lines'],
       }
-      const receipt = await GRNS.put(change, {
+      const receipt = await GOODS_RECEIPTS.put(change, {
         ...head,
-        no: await GRNS.newKey(change, monthly('GRN')),
+        no: await GOODS_RECEIPTS.newKey(change, monthly('GRN')),
         expectDate: order.expectDate,
         lines: counted.map(({ name, ok, bad }) => ({ name, qty: exact(ok + bad), ok, bad })),
         photos: {
@@ -97,6 +97,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         const item = order.items.find((each) => each.name === name)!
         if (ok) {
           await takeIntoStock(change, item, { wh: whId, loc: head.bin, qty: ok })
+          await takeFirstPrice(change, { sku: item.sku, unit, price })
           lines.push({ sku: item.sku, name, qty: ok, unit, price })
         }
         const goods = { mat_name: name, sku: item.sku, unit, qty: exact(ok + bad), demo: head.demo }
@@ -107,13 +108,13 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
         )
       }
       if (lines.length) {
-        const no = await INBS.newKey(change, monthly('INB'))
-        await INBS.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines })
+        const no = await INBOUND_NOTES.newKey(change, monthly('INB'))
+        await INBOUND_NOTES.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines })
         const amount = sum(lines, ({ qty, price = 0 }) => qty * price)
         await postPurchase(change, { amount, date: head.date, summary: `采购入库 ${no} ${order.sup}` })
       }
       receipts.unshift(receipt)
-      const { isFull } = poFigures(file)
+      const { isFull } = orderFigures(file)
       order.st = isFull ? '已验收' : '部分验收'
       await saveOrder(change, file)
       return { no: receipt.no, isStocked: lines.length > 0, isFull }
@@ -123,7 +124,7 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/inbound': {
     right: 'prices',
     async run(reading) {
-      return (await INBS.get(reading, reading.query.no ?? '')) ?? null
+      return (await INBOUND_NOTES.get(reading, reading.query.no ?? '')) ?? null
     },
   },
 }
@@ -143,7 +144,7 @@ async function keepSigns({ sql, session }: Acting, drawn: NewReceipt['signs']) {
  */
 async function takeIntoStock(change: Acting, item: OrderLine, line: Pick<StockLine, 'wh' | 'loc' | 'qty'>) {
   const { name, unit } = item
-  const known = item.sku ? await wStockOf(change, item.sku) : await enteredSince(change, item)
+  const known = item.sku ? await stockRowOf(change, item.sku) : await enteredSince(change, item)
   item.sku ||= known?.sku ?? (await freeCode(change))
   const fresh = { name, unit: known?.unit ?? unit, cat: known?.cat ?? '采购入库', min: 0 }
   await bookStock(change, [{ ...line, sku: item.sku, unit, fresh }])

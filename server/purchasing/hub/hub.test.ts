@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest'
+import { exceeds } from '../../../api/purchasing/amounts'
+import type { Figures, Order, OrderFile } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
+import { openCompany } from '../../testing/company'
 import { stockRows } from '../../warehouse/stock'
+import { demoFiles, demoPayments } from './demo'
+import { saveOrder } from './records'
 
 const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
@@ -273,4 +278,34 @@ test('shipments of different orders never share a number', async () => {
   }
   expect(numbers[0]).toMatch(/^SH-\d{4}-\d{3}$/)
   expect(numbers[1]).not.toBe(numbers[0])
+})
+
+test('the head counts as payable exactly the orders that the list shows so, to the fen', async () => {
+  const { inside, get } = await openCompany(app, 731)
+  const [{ order, receipts }] = demoFiles().filter((file) => file.receipts.length) as [OrderFile]
+  const [payment] = demoPayments()
+  const [line] = receipts[0]!.lines
+  await inside(async (change) => {
+    // Each pair is what was accepted and what was paid. Binary fractions put 0.03 - 0.02 a little above a fen.
+    for (const [count, [payable, paid]] of [
+      [0.03, 0.02],
+      [1.1, 1.09],
+      [1.11, 1.09],
+      [5, 5],
+      [4, 5],
+      [8, 0],
+    ].entries()) {
+      const no = `PO-${count}`
+      const items = [{ ...order.items[0]!, name: line!.name, qty: 1, price: payable! }]
+      await saveOrder(change, {
+        order: { ...order, no, items },
+        receipts: [{ ...receipts[0]!, lines: [{ ...line!, ok: 1 }] }],
+        payments: [{ ...payment!, amt: paid! }],
+      })
+    }
+  })
+  const { rows } = await get('/pur/po/list')
+  const open = rows.filter(({ payable, paid }: Figures) => exceeds(payable, paid))
+  expect(open.map(({ no }: Order) => no)).toEqual(['PO-5', 'PO-2'])
+  expect(await get('/pur/hub')).toMatchObject({ orders: 6, payableOrders: open.length })
 })

@@ -12,9 +12,9 @@ import type { InCompany } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { checkedName } from '../../org/people'
-import { SUPPLIERS } from '../../sales/customers/parties'
-import { codesNamed, inStockUnit, wStockOf } from '../../warehouse/stock'
-import { countOrders, fileOf, INBS, poById, saveOrder } from './records'
+import { SUPPLIERS } from '../suppliers'
+import { codesNamed, inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { countOrders, fileOf, INBOUND_NOTES, orderByNumber, saveOrder } from './records'
 
 type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>
 
@@ -77,10 +77,10 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/po/detail': {
     right: 'prices',
     async run(reading) {
-      const order = await poById(reading, reading.query.no ?? '')
+      const order = await orderByNumber(reading, reading.query.no ?? '')
       if (!order) return null
-      const notes = (await INBS.all(reading, { of: order.no })).toReversed()
-      return { ...(await fileOf(reading, order.no)), notes, supplier: await supOf(reading, order) }
+      const notes = (await INBOUND_NOTES.all(reading, { of: order.no })).toReversed()
+      return { ...(await fileOf(reading, order.no)), notes, supplier: await supplierOf(reading, order) }
     },
   },
 
@@ -104,7 +104,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
 /** What the stock knows of the goods that were chosen or typed. It has to take them in the unit in which they are ordered. */
 async function goodsMeant(change: InCompany, { sku, name, unit: typed, qty }: NewOrder) {
   const known = sku
-    ? ((await wStockOf(change, sku)) ?? refuse('没有这种物料'))
+    ? ((await stockRowOf(change, sku)) ?? refuse('没有这种物料'))
     : theOneNamed(await codesNamed(change, name.trim()), name, '种物料')
   const unit = typed.trim() || known?.unit || '个'
   if (known) await inStockUnit(change, { qty, unit }, known)
@@ -131,7 +131,7 @@ async function refuseTwin(
 }
 
 /** Who works with an order sees how to reach its supplier, also without being on that record's team. */
-async function supOf(reading: InCompany, { supId }: Order) {
+async function supplierOf(reading: InCompany, { supId }: Order) {
   const found = await SUPPLIERS.get(reading, supId)
   if (!found) return undefined
   const { name, contact, tel, addr, cat, tax } = found

@@ -6,8 +6,8 @@ import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/pu
 import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { SUPPLIERS } from '../../sales/customers/parties'
-import { PAYS, PREPAYS } from './records'
+import { SUPPLIERS } from '../suppliers'
+import { SUPPLIER_PAYMENTS, PREPAYMENTS } from './records'
 
 type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'
 type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit' | 'prepayments'>
@@ -29,7 +29,7 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
       const { qty, amt, count, overdue, unshipped, ...orders } = tidied(sums!)
       return {
         ...orders,
-        prepayments: await PREPAYS.count(reading),
+        prepayments: await PREPAYMENTS.count(reading),
         transit: { qty, amt, count, overdue, unshipped },
       }
     },
@@ -50,8 +50,8 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
       return {
         account: (await accounts(reading)).find((each) => each.supId === supId) ?? blank({ supId, sup: '' }),
         orders,
-        prepayments: (await PREPAYS.all(reading, { of: supId })).toReversed(),
-        payments: (await PAYS.all(reading, { of: supId })).toReversed(),
+        prepayments: (await PREPAYMENTS.all(reading, { of: supId })).toReversed(),
+        payments: (await SUPPLIER_PAYMENTS.all(reading, { of: supId })).toReversed(),
       }
     },
   },
@@ -67,7 +67,7 @@ async function accounts(reading: InCompany) {
   for (const row of sums.map(tidied)) {
     bySupplier.set(row.supId, { ...row, preBal: 0, payable: round(rest(row.recv, row.paid)) })
   }
-  for (const prepayment of (await PREPAYS.all(reading)).toReversed()) {
+  for (const prepayment of (await PREPAYMENTS.all(reading)).toReversed()) {
     const account = bySupplier.get(prepayment.supId) ?? blank(prepayment)
     bySupplier.set(account.supId, { ...account, preBal: round(account.preBal + balanceOf(prepayment)) })
   }

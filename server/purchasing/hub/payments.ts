@@ -13,7 +13,7 @@ import {
   usedInvoice,
 } from '../../../api/purchasing/hub/checks'
 import { PAYMENT_STATES, USUAL_BUDGET_ITEM } from '../../../api/purchasing/hub/choices'
-import { drawOn, openAmount, poFigures, prepaidBal } from '../../../api/purchasing/hub/figures'
+import { drawOn, openAmount, orderFigures, prepaidBalance } from '../../../api/purchasing/hub/figures'
 import {
   type HubApi,
   NewPayment,
@@ -28,9 +28,9 @@ import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
-import { SUPPLIERS } from '../../sales/customers/parties'
+import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
-import { fileOf, PAYS, poById, PREPAYS, saveOrder, WITH_PICTURES } from './records'
+import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
 
 type Own = Extract<keyof HubApi, `${string} /pur/${'pay' | 'prepay'}${string}`>
 
@@ -48,19 +48,19 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const { po, planDate, budgetItem, memo, invoice: typed } = change.body
       const file = await fileOf(change, po)
       refuseFor(gateFault(file))
-      const figures = poFigures(file)
+      const figures = orderFigures(file)
       const amt = openAmount(figures)
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
       if (amt !== change.body.amt) refuse(`可付金额已变为 ${yuan(amt)}，请核对后再提交`)
       const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no))
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
 
-      const no = await PAYS.newKey(change, monthly('PAY'))
+      const no = await SUPPLIER_PAYMENTS.newKey(change, monthly('PAY'))
       const { supId, sup } = file.order
       const { type, code, date } = typed
       const invoice = { type, code: code.trim(), no: plainInvoiceNo(typed.no), date, amt: round(typed.amt) }
       await useInvoice(change, { ...invoice, sup, used: no }, usedInvoice)
-      const payment = await PAYS.put(change, {
+      const payment = await SUPPLIER_PAYMENTS.put(change, {
         no,
         po,
         supId,
@@ -88,11 +88,15 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     body: Offset,
     async run(change) {
       const payment = await unpaid(change, change.body)
-      const newestFirst = (await PREPAYS.all(change, { of: payment.supId })).toReversed()
-      refuseFor(offsetFault(payment, prepaidBal(newestFirst), change.body.amt))
+      const newestFirst = (await PREPAYMENTS.all(change, { of: payment.supId })).toReversed()
+      refuseFor(offsetFault(payment, prepaidBalance(newestFirst), change.body.amt))
       const amt = round(change.body.amt)
-      for (const drawn of drawOn(newestFirst, amt)) await PREPAYS.put(change, drawn)
-      return PAYS.put(change, { ...payment, offset: round(payment.offset + amt), offsetAt: dayText() })
+      for (const drawn of drawOn(newestFirst, amt)) await PREPAYMENTS.put(change, drawn)
+      return SUPPLIER_PAYMENTS.put(change, {
+        ...payment,
+        offset: round(payment.offset + amt),
+        offsetAt: dayText(),
+      })
     },
   },
 
@@ -105,7 +109,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const payment = await unpaid(change, change.body)
       refuseFor(proofFault(payment, change.body))
       refuseFor(doublePaymentFault(await fileOf(change, payment.po), payment, cash))
-      const paid = await PAYS.put(change, {
+      const paid = await SUPPLIER_PAYMENTS.put(change, {
         ...payment,
         amt: round(cash + payment.offset),
         st: '已付款',
@@ -133,14 +137,14 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
       const sup = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
       if (!ordered || !sup) refuse('请选择供应商')
-      if (po && !(await poById(change, po))) refuse('单据不存在')
-      const earlier = await PREPAYS.all(change, { of: supId })
+      if (po && !(await orderByNumber(change, po))) refuse('单据不存在')
+      const earlier = await PREPAYMENTS.all(change, { of: supId })
       const last = earlier.at(-1)
       if (last && known !== earlier.length) {
         refuse(`${last.by}刚为该供应商登记了预付款 ${yuan(last.amt)}，请确认不是同一笔后再提交`)
       }
-      const prepaid = await PREPAYS.put(change, {
-        no: await PREPAYS.newKey(change, monthly('PRE')),
+      const prepaid = await PREPAYMENTS.put(change, {
+        no: await PREPAYMENTS.newKey(change, monthly('PRE')),
         supId,
         sup,
         po,
@@ -167,7 +171,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
 }
 
 async function paymentOf(reading: InCompany, no: string) {
-  return (await PAYS.get(reading, no)) ?? refuse('付款单不存在')
+  return (await SUPPLIER_PAYMENTS.get(reading, no)) ?? refuse('付款单不存在')
 }
 
 /** The payment order, if it still stands as the form showed it. */

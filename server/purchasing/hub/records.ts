@@ -4,7 +4,7 @@
  */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { sum } from '../../../api/money'
-import { isStocked, poFigures, poLines } from '../../../api/purchasing/hub/figures'
+import { isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
 import { useInvoice } from '../../approval/documents/invoices'
 import type { Change } from '../../base/database'
@@ -32,21 +32,26 @@ export const hubTables = [
 ]
 
 /** Receipts and inbound notes are found by their order, payments and prepayments by their supplier. */
-export const GRNS = list('goodsReceipts', {
+export const GOODS_RECEIPTS = list('goodsReceipts', {
   read: 'prices',
   key: 'no',
   of: ({ po }) => po,
   demo: demoReceipts,
 })
-export const INBS = list('inboundNotes', { read: 'prices', key: 'no', of: ({ po }) => po, demo: demoNotes })
-export const PAYS = list('supplierPayments', {
+export const INBOUND_NOTES = list('inboundNotes', {
+  read: 'prices',
+  key: 'no',
+  of: ({ po }) => po,
+  demo: demoNotes,
+})
+export const SUPPLIER_PAYMENTS = list('supplierPayments', {
   read: 'prices',
   key: 'no',
   of: ({ supId }) => supId,
   at: ({ date }) => date,
   demo: demoPayments,
 })
-export const PREPAYS = list('prepayments', {
+export const PREPAYMENTS = list('prepayments', {
   read: 'prices',
   key: 'no',
   of: ({ supId }) => supId,
@@ -56,22 +61,22 @@ export const PREPAYS = list('prepayments', {
 /** The largest body of a request with photos and signatures. */
 export const WITH_PICTURES = 8_000_000
 
-export async function poById({ sql, session }: InCompany, no: string): Promise<Order | undefined> {
+export async function orderByNumber({ sql, session }: InCompany, no: string): Promise<Order | undefined> {
   const [row] = await sql<{ data: string }>`
     select data from hub_orders where company = ${session.company} and no = ${no}`
   return row && JSON.parse(row.data)
 }
 
 export async function fileOf(reading: InCompany, no: string): Promise<OrderFile> {
-  const order = (await poById(reading, no)) ?? refuse('单据不存在')
+  const order = (await orderByNumber(reading, no)) ?? refuse('单据不存在')
   const payments = []
-  for (const each of order.pays) payments.push((await PAYS.get(reading, each))!)
-  return { order, receipts: (await GRNS.all(reading, { of: no })).toReversed(), payments }
+  for (const each of order.pays) payments.push((await SUPPLIER_PAYMENTS.get(reading, each))!)
+  return { order, receipts: (await GOODS_RECEIPTS.all(reading, { of: no })).toReversed(), payments }
 }
 
 export async function saveOrder({ sql, session }: InCompany, file: OrderFile) {
   const { order, receipts } = file
-  const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = poFigures(file)
+  const { amount, payable, paid, isFull, transitQty, transitAmt, unshipped } = orderFigures(file)
   const accepted = sum(receipts, ({ lines }) => sum(lines, ({ ok }) => ok))
   const notes = receipts.filter(isStocked).length
   // Goods in transit are late once the first day that anybody promised has passed.
@@ -95,7 +100,12 @@ export async function awaitedLines(reading: InCompany) {
   const lines = []
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
-    lines.push(...poLines({ order, receipts: row.receipts ? await GRNS.all(reading, { of: order.no }) : [] }))
+    lines.push(
+      ...orderLines({
+        order,
+        receipts: row.receipts ? await GOODS_RECEIPTS.all(reading, { of: order.no }) : [],
+      }),
+    )
   }
   return lines
 }

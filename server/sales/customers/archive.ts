@@ -39,16 +39,8 @@ import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { activeMembers, checkedName } from '../../org/people'
 import { dropFile, keepFile } from '../../shell/files'
-import {
-  addCustomer,
-  CUSTOMERS,
-  editedTeam,
-  listOf,
-  NO_TEAM,
-  seenParty,
-  SUPPLIERS,
-  teamsNow,
-} from './parties'
+import { SUPPLIERS } from '../../purchasing/suppliers'
+import { addCustomer, CUSTOMERS, editedTeam, listOf, NO_TEAM, seenParty, teamsNow } from './parties'
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
 import { dealingsOf, purchaseDocuments } from './trade'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { Vendor } from '../../../api/purchasing/vendors'
+import type { Vendor } from '../../../api/warehouse/vendors'
 import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 

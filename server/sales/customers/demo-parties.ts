@@ -1,31 +1,18 @@
-/** The demonstration company's customers and suppliers. */
-import { DEMO_CUSTOMERS, DEMO_PEOPLE, DEMO_SUPPLIERS } from '../../../api/demo'
-import type { Customer, Supplier, Team } from '../../../api/sales/customers/parties'
+/** The demonstration company's customers. */
+import { DEMO_CUSTOMERS } from '../../../api/demo'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { customerId } from '../../../api/sales/customers/party-rules'
 import { dayText } from '../../../api/times'
-
-type Person = (typeof DEMO_PEOPLE)[number]
-export const [boss, manager, worker] = DEMO_PEOPLE as [Person, Person, Person]
-
-function team(owner: Person, ...collabs: Person[]): Team {
-  return {
-    owner: owner.name,
-    ownerId: owner.id,
-    collabs: collabs.map(({ name }) => name),
-    collabIds: collabs.map(({ id }) => id),
-  }
-}
+import { boss, demoTime, manager, team, worker } from '../../org/demo-people'
+import { SUPPLIER_VISITS } from '../../purchasing/suppliers'
 
 /** Visits, oldest first: the record, how many days ago, who, how, and what came of it. */
 export const DEMO_VISITS = [
   ['C-001', 20, manager, '电话沟通', '确认首批春联礼包的交期，客户希望分两批送货。'],
   ['C-001', 4, boss, '上门拜访', '看了新款样品，客户认可烫金效果，明年框架合同有意续签。'],
   ['C-003', 9, worker, '微信', '发去门店陈列方案，等采购部回复。'],
-  ['S001', 12, manager, '上门拜访', '谈下季度纸价，对方同意锁价到合同期满。'],
-  ['S003', 6, worker, '电话沟通', '红色专用油墨已按色样调好，下周送样。'],
+  ...SUPPLIER_VISITS,
 ] as const
-
-export const demoTime = (daysAgo: number) => `${dayText(-daysAgo)} 10:30:00`
 
 function visitedAt(id: string) {
   const visit = DEMO_VISITS.findLast(([party]) => party === id)
@@ -66,26 +53,5 @@ export function demoCustomers(): Customer[] {
     back,
     cnt,
     visitedAt: visitedAt(customerId(at + 1)),
-  }))
-}
-
-export function demoSuppliers(): Supplier[] {
-  const all = [
-    ['纸张', '王海峰', '青岛市黄岛区临港路 88 号', team(manager, boss)],
-    ['纸张', '刘春梅', '淄博市桓台县工业街 21 号', team(boss)],
-    ['油墨', '何志强', '济南市章丘区化工园 9 号', team(worker, manager)],
-    ['包装', '马丽娟', '潍坊市坊子区凤凰街 35 号', team(manager)],
-    ['耗材', '钱永亮', '温州市龙港新城 12 幢', team(boss, worker)],
-  ] as const
-  return all.map(([cat, contact, addr, people], at) => ({
-    id: `S00${at + 1}`,
-    name: DEMO_SUPPLIERS[at]!,
-    ...people,
-    cat,
-    contact,
-    tel: `1390000020${at + 1}`,
-    addr,
-    tax: `91370000MA0000000${at + 1}`,
-    visitedAt: visitedAt(`S00${at + 1}`),
   }))
 }

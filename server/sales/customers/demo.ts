@@ -7,7 +7,8 @@ import { CRM_STAGES } from '../../../api/sales/customers/crm-rules'
 import type { Lead, Opportunity } from '../../../api/sales/customers/pipeline'
 import { dayText } from '../../../api/times'
 import { padded } from '../../base/numbers'
-import { boss, DEMO_VISITS, demoTime, manager, worker } from './demo-parties'
+import { boss, demoTime, manager, worker } from '../../org/demo-people'
+import { DEMO_VISITS } from './demo-parties'
 
 export function demoVisits(): Visit[] {
   return DEMO_VISITS.map(([party, ago, { name }, type, txt], at) => {

@@ -1,4 +1,4 @@
-/** The company's customers and suppliers. Owner, collaborators and managers see a record; nobody else does. */
+/** The company's customers, and what they share with the archive's suppliers. Owner, collaborators and managers see a record; nobody else does. */
 import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
@@ -18,7 +18,8 @@ import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import { theOneNamed } from '../../base/references'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberByName } from '../../org/people'
-import { demoCustomers, demoSuppliers } from './demo-parties'
+import { SUPPLIERS } from '../../purchasing/suppliers'
+import { demoCustomers } from './demo-parties'
 
 export const CUSTOMERS = list('customers', {
   key: 'id',
@@ -26,13 +27,6 @@ export const CUSTOMERS = list('customers', {
   read: 'member',
   visible: entVisible,
   demo: demoCustomers,
-})
-
-export const SUPPLIERS = list('suppliers', {
-  key: 'id',
-  read: 'member',
-  visible: entVisible,
-  demo: demoSuppliers,
 })
 
 export const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: [] }
@@ -130,7 +124,7 @@ for (const [what, list] of [
 ] as const) {
   const parties = list as List<Party>
   dependOnPeople(what, {
-    find: async (at, person) => (await parties.all(at)).filter(ownedBy(person)).map(entName),
+    find: async (reading, person) => (await parties.all(reading)).filter(ownedBy(person)).map(entName),
     pass: {
       right: { role: 'manager' },
       async to(change, { id, name }, person) {

@@ -24,7 +24,7 @@ import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, notifyAdmins } from '../../messaging/notices'
 import { activeMembers, memberById } from '../../org/people'
-import { countSpace } from '../../shell/files'
+import { countSpace } from '../../base/space'
 import { type Access, hasAllContracts } from './contracts'
 
 /** `waits_for` is the approver whose turn it is, 0 for the administrators, and null while the review waits for nobody. */

@@ -2,11 +2,11 @@
  * What customers owe, and the payments that settle it. Every change here also moves the totals on the customer's
  * record. A customer never has an open bill and an advance at once.
  */
-import { round, roundedYuan, toCents, toYuan } from '../../../api/money'
+import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
-import type { Bands } from '../../../api/sales/orders/rules'
-import { DAY, dayText, instantOf } from '../../../api/times'
+import { type Bands, daysOverdue } from '../../../api/sales/orders/rules'
+import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
@@ -148,20 +148,26 @@ export async function receivablesOf({ sql, session }: InCompany, party: string) 
   return bills.map(shownBill)
 }
 
-export async function receivableSums({ sql, session }: InCompany): Promise<ReceivableSums> {
-  const today = dayText()
-  const [sums] = await sql<Omit<ReceivableSums, 'bal'>>`
-    select count(*) as count, coalesce(sum(amount), 0) as total, coalesce(sum(received), 0) as received,
-      coalesce(sum(amount - received) filter (where due_date <> '' and due_date < ${today}), 0) as overdue,
-      count(*) filter (where received < amount and due_date <> '' and due_date < ${today}) as overdue_cnt
-    from receivables where company = ${session.company}`
-  const { total, received, overdue } = sums!
+/** All bills by the day on which they are due. Amounts are cents. */
+export function dueDays({ sql, session }: InCompany) {
+  return sql<{ due_date: string; count: number; open: number; total: number; received: number }>`
+    select due_date, count(*) as count, count(*) filter (where received < amount) as open, sum(amount) as total,
+      sum(received) as received
+    from receivables where company = ${session.company} group by due_date`
+}
+
+export async function receivableSums(reading: InCompany): Promise<ReceivableSums> {
+  const days = await dueDays(reading)
+  const late = days.filter(({ due_date }) => daysOverdue(due_date))
+  const total = sum(days, (day) => day.total)
+  const received = sum(days, (day) => day.received)
   return {
-    ...sums!,
+    count: sum(days, ({ count }) => count),
     total: toYuan(total),
     received: toYuan(received),
     bal: toYuan(total - received),
-    overdue: toYuan(overdue),
+    overdue: toYuan(sum(late, (day) => day.total - day.received)),
+    overdue_cnt: sum(late, ({ open }) => open),
   }
 }
 
@@ -178,14 +184,10 @@ export async function agesByCustomer({ sql, session }: InCompany) {
   for (const { party, band, bal, first_due } of rows) {
     const age = ages.get(party) ?? { bands: [0, 0, 0, 0], lateDays: 0 }
     age.bands[band] = toYuan(bal)
-    ages.set(party, { ...age, lateDays: Math.max(age.lateDays, daysPast(first_due ?? '')) })
+    ages.set(party, { ...age, lateDays: Math.max(age.lateDays, daysOverdue(first_due ?? '')) })
   }
   return ages
 }
-
-/** 0 for a day that hasn't passed, and for none. */
-export const daysPast = (day: string) =>
-  day ? Math.max(0, Math.floor((Date.now() - instantOf(day)) / DAY)) : 0
 
 export const toldBill = ({ customer, order_no, amount }: Bill) =>
   `${customer} ${order_no} ${roundedYuan(toYuan(amount))}`
@@ -200,7 +202,7 @@ export function shownBill({
   bill_date,
   due_date,
 }: Bill): Receivable {
-  const overdue_days = received < amount ? daysPast(due_date) : 0
+  const overdue_days = received < amount ? daysOverdue(due_date) : 0
   const amounts = { amount: toYuan(amount), received: toYuan(received), bal: toYuan(amount - received) }
   return {
     id,

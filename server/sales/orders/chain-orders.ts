@@ -33,16 +33,15 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
-import { inStockUnit, wStockOf } from '../../warehouse/stock'
+import { inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
+import { usualUnit } from '../../shell/industries'
 import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { raiseReceivable } from './bills'
 import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, PAYMENTS } from './records'
-
-const USUAL_UNIT = '本'
 
 export const chainOrders: Endpoints<ChainOrdersApi> = {
   'GET /so/list': {
@@ -79,10 +78,10 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         const qty = round(line.qty, 4)
         const amount = round(qty * price) || refuse('请填写数量和单价')
         const product_code = line.product_code.trim()
-        const stocked = await wStockOf(change, product_code)
+        const stocked = await stockRowOf(change, product_code)
         const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
         const product_name = named ?? ''
-        const unit = line.unit.trim() || stocked?.unit || USUAL_UNIT
+        const unit = line.unit.trim() || stocked?.unit || (await usualUnit(change))
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }

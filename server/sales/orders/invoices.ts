@@ -9,7 +9,7 @@ import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
-import { citedOrder, customerOf, ERP_EDIT, INVX } from './records'
+import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`>> = {
   'POST /sales/invoice/save': {
@@ -20,8 +20,8 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
       const amt = round(change.body.amt) || refuse('请输入金额')
       const customer = await customerOf(change, party)
       await citedOrder(change, customer, order)
-      const invoice = await INVX.put(change, {
-        id: await INVX.newKey(change, (count) => `IV-${1101 + count}`),
+      const invoice = await INVOICES.put(change, {
+        id: await INVOICES.newKey(change, (count) => `IV-${1101 + count}`),
         party,
         cus: customer.n,
         order,
@@ -64,9 +64,9 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
 }
 
 async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
-  const invoice = (await INVX.get(change, id)) ?? refuse('发票不存在')
+  const invoice = (await INVOICES.get(change, id)) ?? refuse('发票不存在')
   if (invoice.st !== from) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
-  return INVX.put(change, { ...invoice, st: to })
+  return INVOICES.put(change, { ...invoice, st: to })
 }
 
 /** Those who work in finance, or the owner while nobody does. */

@@ -21,8 +21,9 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { goodsToCome } from '../../purchasing/coming'
-import { needsApproval, raisePurchase } from '../../purchasing/legacy/orders'
+import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
 import { materialsByCode } from '../../warehouse/materials'
+import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
 import { stockByCode } from './goods'
 import { PRODUCT_BILLS } from './product-bills'
@@ -143,7 +144,13 @@ async function placeOrders(change: Acting, short: readonly MaterialRow[]) {
   // Dividing a purchase among suppliers doesn't take it below the limit.
   const waits = needsApproval(lines)
   const orders = []
-  for (const [vid, own] of groupBy(lines, ({ sku }) => materials.get(sku)?.vid))
+  const vendors = await VENDORS.all(change)
+  /** The material's own supplier, or else the only one that delivers it. */
+  function supplierOf({ sku }: { sku: string }) {
+    const [vendor, other] = vendors.filter(({ mats }) => mats.includes(sku))
+    return materials.get(sku)?.vid || (other ? undefined : vendor?.id)
+  }
+  for (const [vid, own] of groupBy(lines, supplierOf))
     orders.push(await raisePurchase(change, { vid, lines: own, waits }))
   return orders
 }

@@ -7,7 +7,8 @@ import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
-import { PURCHASES } from '../../purchasing/legacy/orders'
+import { material } from '../../testing/materials'
+import { PURCHASES } from '../../purchasing/orders/orders'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
@@ -42,8 +43,7 @@ async function newCustomer(credit = 1_000_000) {
 
 /** A product of one material, which needs 0.5 of it with 4 % loss. */
 async function newProduct(stock: number, price = 10, min = 40) {
-  const texts = { cat: '纸张', unit: '令', vendor: '', spec: '', std: '', use: '', loc: '' }
-  const { sku } = await send('POST /mat/save', { ...texts, name: `纸${++made}`, price, min, shelf: 12 })
+  const { sku } = await send('POST /mat/save', material({ name: `纸${++made}`, unit: '令', price, min }))
   await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
   const code = `G${made}`
   await send('POST /cost/bom/save', {
@@ -401,12 +401,14 @@ test('a scrapped piece holds up neither the delivery nor the bill', async () => 
 test('a purchase goes to each material’s supplier, and waits where a price or a material isn’t known', async () => {
   const vendor = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
   const { id: vid } = await send('POST /pur/vendor/save', { ...vendor, name: '恒丰纸业' })
-  const [linked, unpriced] = [await smallOrder(0), await smallOrder(0, 0)]
+  const [linked, unpriced, delivered] = [await smallOrder(0), await smallOrder(0, 0), await smallOrder(0)]
   await send('POST /mat/edit', { sku: linked.sku, was: { vid: '' }, now: { vid } })
+  await send('POST /pur/vendor/save', { ...vendor, name: '江南纸业', mats: [delivered.sku] })
   const { plan_id } = await send('POST /mrp/from-so', {})
   const { po_no, waits } = await send('POST /mrp/to-po', { plan_id })
-  expect([po_no.split('、').length, waits]).toEqual([2, true])
-  const orders = (await PURCHASES.all(reading)).slice(-2)
+  expect([po_no.split('、').length, waits]).toEqual([3, true])
+  const orders = (await PURCHASES.all(reading)).slice(-3)
+  expect(orders.find(({ sku }) => sku === delivered.sku)).toMatchObject({ vendor: '江南纸业' })
   expect(orders.find(({ sku }) => sku === linked.sku)).toMatchObject({ vendor: '恒丰纸业', qty: 100 })
   expect(orders.find(({ sku }) => sku === unpriced.sku)).toMatchObject({ vendor: '', st: '待审批' })
 })

@@ -3,6 +3,7 @@ import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../api/sales/orders/receivables'
+import { daysOverdue } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
@@ -18,7 +19,7 @@ import {
   billOf,
   bookPayment,
   changeBill,
-  daysPast,
+  dueDays,
   receivableSums,
   shownBill,
   toldBill,
@@ -54,18 +55,18 @@ export const receivables: Endpoints<ReceivablesApi> = {
 
   'GET /ar/aging': {
     right: READ,
-    async run({ sql, session }) {
-      const days = await sql<{ due_date: string; cnt: number; bal: number }>`
-        select due_date, count(*) as cnt, sum(amount - received) as bal from receivables
-        where company = ${session.company} and received < amount group by due_date`
+    async run(reading) {
+      const days = (await dueDays(reading)).map((day) => ({ ...day, bal: day.total - day.received }))
       const whole = sum(days, ({ bal }) => bal)
-      const bucketOf = groupBy(days, ({ due_date }) => BUCKETS.find(([, most]) => daysPast(due_date) <= most))
+      const bucketOf = groupBy(days, ({ due_date }) =>
+        BUCKETS.find(([, most]) => daysOverdue(due_date) <= most),
+      )
       const buckets = BUCKETS.map((bucket) => {
         const own = bucketOf.get(bucket) ?? []
         const cents = sum(own, ({ bal }) => bal)
         return {
           name: bucket[0],
-          cnt: sum(own, ({ cnt }) => cnt),
+          cnt: sum(own, ({ open }) => open),
           amt: toYuan(cents),
           pct: percent(cents, whole),
         }

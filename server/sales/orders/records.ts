@@ -30,7 +30,7 @@ export const shippedTo = SHIPMENTS.telling(({ party, st }) => ({ party, st }))
 /** What customers have paid, and what of it no receivable has taken yet. */
 export const paid = PAYMENTS.telling(({ amount, advance }) => ({ amount, advance }))
 
-export const INVX = list('salesInvoices', { key: 'id', read: ERP, demo: demoInvoices })
+export const INVOICES = list('salesInvoices', { key: 'id', read: ERP, demo: demoInvoices })
 
 export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
 export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })

@@ -1,11 +1,12 @@
 /** Ten orders that share their materials, made in the chain and by production, by several people at once. */
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
-import { REASONS } from '../../../api/purchasing/legacy/rules'
+import { REASONS } from '../../../api/purchasing/orders/rules'
 import { sum } from '../../../api/money'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { PURCHASES } from '../../purchasing/legacy/orders'
+import { material } from '../../testing/materials'
+import { PURCHASES } from '../../purchasing/orders/orders'
 import { bookStock } from '../../warehouse/stock'
 
 const app = await shareTestApp()
@@ -64,10 +65,9 @@ async function makeByProduction(order: string, product: string) {
 }
 
 test('nothing is bought twice or too little, every order is closed, and all screens name the same debts', async () => {
-  const texts = { cat: '板材', unit: '张', vendor: '', spec: '', std: '', use: '', loc: '', shelf: 12 }
-  const material = async (name: string) =>
-    (await send('POST /mat/save', { ...texts, name, price: 10, min: 0 })).sku
-  const [steel, screws] = [await material('钢板'), await material('螺丝')]
+  const newMaterial = async (name: string) =>
+    (await send('POST /mat/save', material({ name, cat: '板材', unit: '张' }))).sku
+  const [steel, screws] = [await newMaterial('钢板'), await newMaterial('螺丝')]
   Object.assign(bills, {
     X: { [steel]: 1, [screws]: 4 },
     Y: { [steel]: 0.5 },

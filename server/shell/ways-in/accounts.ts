@@ -4,10 +4,10 @@ import { forgetAttempts } from '../../base/attempts'
 import { Beside, type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword } from '../../base/passwords'
 import { declinePhone, takePhone } from '../../org/phones'
-import { signOut } from '../session'
-import { guessesFrom } from './guesses'
+import { signOut } from '../../base/sign-outs'
+import { guessesFrom } from '../../base/guesses'
 import { hasSmsGateway } from '../../outside/sms'
-import { proveCode, sendCode, spendCode } from './codes'
+import { proveCode, sendCode, spendCode } from '../../base/sms-codes'
 
 export const phoneProofs: Endpoints<
   Pick<

@@ -11,7 +11,7 @@ import { hashPassword } from '../../base/passwords'
 import { beginLists } from '../../base/lists'
 import { claimPhone, openSession } from '../session'
 import { timeText } from '../../../api/times'
-import { proveCode, spendCode } from './codes'
+import { proveCode, spendCode } from '../../base/sms-codes'
 
 export const companyRegistration: Endpoints<Pick<WaysInApi, 'POST /company/register'>> = {
   'POST /company/register': {

@@ -7,7 +7,7 @@ import { checkedName } from '../../org/people'
 import { deleting, saving } from '../../shell/plain-lists'
 import { demoCarriers } from './demo'
 
-export const LOGI_VENDORS = list('carriers', {
+export const CARRIERS = list('carriers', {
   key: 'id',
   read: { module: 'wms' },
   // Only the form shows a driver's identity number.
@@ -22,11 +22,11 @@ const plain = {
 } as const
 
 export const carriers: Endpoints<Pick<LogisticsApi, 'POST /logi/vendor/save' | 'POST /logi/vendor/del'>> = {
-  'POST /logi/vendor/save': saving(LOGI_VENDORS, {
+  'POST /logi/vendor/save': saving(CARRIERS, {
     ...plain,
     fields: CarrierFields,
-    fresh: async (change) => ({ id: await LOGI_VENDORS.newKey(change, (count) => 1000 + count), rate: 4 }),
+    fresh: async (change) => ({ id: await CARRIERS.newKey(change, (count) => 1000 + count), rate: 4 }),
     check: ({ name }) => checkedName(name, '名称'),
   }),
-  'POST /logi/vendor/del': deleting(LOGI_VENDORS, plain),
+  'POST /logi/vendor/del': deleting(CARRIERS, plain),
 }

@@ -1,8 +1,8 @@
 /** The demonstration company's carriers and shipments. */
 import { DEMO_CUSTOMERS, DEMO_PEOPLE } from '../../../api/demo'
 import { dayText } from '../../../api/times'
-import type { Carrier, LogiOrder } from '../../../api/warehouse/logistics'
-import { cargoOf, LOGI_STEPS, logiFeeOf, logiSum } from '../../../api/warehouse/logistics/rules'
+import type { Carrier, LogisticsOrder } from '../../../api/warehouse/logistics'
+import { cargoOf, LOGISTICS_STATES, feeOf, totalsOf } from '../../../api/warehouse/logistics/rules'
 import { demoWarehouses } from '../demo'
 import { shipmentNumber, tracked } from './steps'
 
@@ -101,7 +101,7 @@ export function demoCarriers(): Carrier[] {
   ]
 }
 
-export function demoShipments(): LogiOrder[] {
+export function demoShipments(): LogisticsOrder[] {
   const carriers = demoCarriers()
   const { id: whId, name, loc } = demoWarehouses()[1]!
   const all = [
@@ -124,15 +124,15 @@ export function demoShipments(): LogiOrder[] {
     ],
   ] as const
   return all.map(([carrier, days, to, steps, items], at) => {
-    const [id, date, totals] = [1001 + at, dayText(days), logiSum(items)]
-    let order: LogiOrder = {
+    const [id, date, totals] = [1001 + at, dayText(days), totalsOf(items)]
+    let order: LogisticsOrder = {
       ...totals,
       id,
       no: shipmentNumber(id, date),
       vid: carrier.id,
       vname: carrier.name,
       car: carrier.cars[0]!,
-      fee: logiFeeOf(carrier, totals.weight)!,
+      fee: feeOf(carrier, totals.weight)!,
       items: [...items],
       cargo: cargoOf(items),
       from: '重庆',
@@ -151,7 +151,7 @@ export function demoShipments(): LogiOrder[] {
       track: [],
     }
     const times = [`${date} 09:10`, `${date} 10:05`, `${date} 15:30`, `${dayText(days + 1)} 11:20`]
-    for (const [step, st] of LOGI_STEPS.slice(0, steps).entries())
+    for (const [step, st] of LOGISTICS_STATES.slice(0, steps).entries())
       order = tracked({ ...order, st }, DEMO_PEOPLE[1]!.name, times[step]!)
     return order
   })

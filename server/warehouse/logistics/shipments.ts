@@ -1,35 +1,40 @@
 /** Shipments with a carrier, from the order to the customer's signature. They move no stock. */
 import { round } from '../../../api/money'
 import { dayText, timeText } from '../../../api/times'
-import { type LogiOrder, type LogisticsApi, LogiStep, NewLogiOrder } from '../../../api/warehouse/logistics'
-import { cargoOf, logiFeeOf, logiSum, nextStep } from '../../../api/warehouse/logistics/rules'
+import {
+  type LogisticsOrder,
+  type LogisticsApi,
+  LogisticsStep,
+  NewLogisticsOrder,
+} from '../../../api/warehouse/logistics'
+import { cargoOf, feeOf, totalsOf, nextStep } from '../../../api/warehouse/logistics/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { declared } from '../../base/edits'
 import { deleting } from '../../shell/plain-lists'
 import { warehouseOf } from '../warehouses'
-import { LOGI_VENDORS } from './carriers'
+import { CARRIERS } from './carriers'
 import { demoShipments } from './demo'
 import { shipmentNumber, tracked } from './steps'
 
-const LOGI_ORDERS = list('logiOrders', { key: 'id', read: { module: 'wms' }, demo: demoShipments })
+const LOGISTICS_ORDERS = list('logiOrders', { key: 'id', read: { module: 'wms' }, demo: demoShipments })
 
 const right = { module: 'wms', edit: true } as const
 
 export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string}`>> = {
   'POST /logi/order/save': {
     right,
-    body: NewLogiOrder,
+    body: NewLogisticsOrder,
     async run(change) {
-      const asked = declared(NewLogiOrder, change.body)
-      const carrier = (await LOGI_VENDORS.get(change, asked.vid)) ?? refuse('请先在比价结果里选一家物流商')
+      const asked = declared(NewLogisticsOrder, change.body)
+      const carrier = (await CARRIERS.get(change, asked.vid)) ?? refuse('请先在比价结果里选一家物流商')
       const items = asked.items.filter(({ name }) => name.trim())
       if (!items.length) refuse('请至少填写一行商品明细')
       const warehouse = asked.whId ? await warehouseOf(change, asked.whId) : undefined
-      const totals = logiSum(items)
-      const id = await LOGI_ORDERS.newKey(change, (count) => 1000 + count)
-      const order: LogiOrder = {
+      const totals = totalsOf(items)
+      const id = await LOGISTICS_ORDERS.newKey(change, (count) => 1000 + count)
+      const order: LogisticsOrder = {
         ...asked,
         ...totals,
         id,
@@ -39,13 +44,13 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
         items,
         cargo: cargoOf(items),
         from: asked.from.trim(),
-        fee: round(asked.fee ?? logiFeeOf(carrier, totals.weight) ?? 0),
+        fee: round(asked.fee ?? feeOf(carrier, totals.weight) ?? 0),
         date: dayText(),
         st: '待接单',
         trackingNo: '',
         track: [],
       }
-      await LOGI_ORDERS.put(change, tracked(order, change.session.name, timeText()))
+      await LOGISTICS_ORDERS.put(change, tracked(order, change.session.name, timeText()))
       await audit(change, '新增发货单', `${order.no} ${order.vname}`)
       return { no: order.no }
     },
@@ -53,18 +58,21 @@ export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string
 
   'POST /logi/order/status': {
     right,
-    body: LogiStep,
+    body: LogisticsStep,
     async run(change) {
       const { id, status } = change.body
-      const order = (await LOGI_ORDERS.get(change, id)) ?? refuse('发货单不存在，可能已被删除')
+      const order = (await LOGISTICS_ORDERS.get(change, id)) ?? refuse('发货单不存在，可能已被删除')
       const st = nextStep(order.st) ?? refuse('该单已签收，流程结束')
       if (status !== st) refuse(`该单状态为「${order.st}」，下一步是「${st}」`)
       const trackingNo = change.body.trackingNo.trim() || order.trackingNo
-      await LOGI_ORDERS.put(change, tracked({ ...order, st, trackingNo }, change.session.name, timeText()))
+      await LOGISTICS_ORDERS.put(
+        change,
+        tracked({ ...order, st, trackingNo }, change.session.name, timeText()),
+      )
       await audit(change, '更新发货单状态', `${order.no} ${st}`)
       return null
     },
   },
 
-  'POST /logi/order/del': deleting(LOGI_ORDERS, { right, what: '发货单', told: ({ no }) => no }),
+  'POST /logi/order/del': deleting(LOGISTICS_ORDERS, { right, what: '发货单', told: ({ no }) => no }),
 }

@@ -1,5 +1,5 @@
 /** A shipment's number and its tracking entries, for real shipments and the demonstration's alike. */
-import type { LogiOrder } from '../../../api/warehouse/logistics'
+import type { LogisticsOrder } from '../../../api/warehouse/logistics'
 import { padded } from '../../base/numbers'
 
 /** Ids begin at 1001, so the first shipment of 28 November 2026 is LG261128001. */
@@ -8,7 +8,7 @@ export function shipmentNumber(id: number, day: string) {
 }
 
 /** The shipment with one more tracking entry, for the state that it has just reached. */
-export function tracked(order: LogiOrder, operator: string, at: string): LogiOrder {
+export function tracked(order: LogisticsOrder, operator: string, at: string): LogisticsOrder {
   const { st, from, to, vname, trackingNo } = order
   const [node, location, remark] = {
     待接单: ['已下单', from, `等待 ${vname} 接单`],

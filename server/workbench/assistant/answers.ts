@@ -1,7 +1,7 @@
 /** The figures that the assistant answers with, counted as the screens count them. */
 import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
-import { shiftAt } from '../../../api/hr/attendance-rules'
+import { cameTooLate, hasCome, shiftAt } from '../../../api/hr/attendance-rules'
 import { exact, round, sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
@@ -10,7 +10,7 @@ import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { type Day, daysOf, hasCome } from '../../hr/days'
+import { daysOf } from '../../hr/days'
 import { dutiesAt } from '../../hr/hours'
 import { LEAVES } from '../../hr/request-records'
 import { workingInScope } from '../../hr/staff'
@@ -90,16 +90,13 @@ export const answers: Endpoints<AnswersApi> = {
   },
 }
 
-/** Who came so late that it counts as absence is told the minutes too. A passed fix card stands for a punch in time. */
-const isLate = ({ came_st, vouched_in }: Day) => ['迟到', '旷工'].includes(came_st) && !vouched_in
-
 async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
   const emp = (await ownRecord(reading))?.no ?? ''
   const { group: hours, shift } = (await dutiesAt(reading))(emp)
   const { day } = shift
   const [own] = await daysOf(reading, emp, day, day)
   if (!own || !hasCome(own)) return { came: 0, total: 1, late: 0 }
-  const punch = { came: 1, total: 1, late: Number(isLate(own)), firstIn: own.came }
+  const punch = { came: 1, total: 1, late: Number(cameTooLate(own)), firstIn: own.came }
   if (!punch.late) return punch
   return { ...punch, lateMin: shiftAt(hours, instantOf(`${day} ${own.came}`)).sinceStart - hours.flex }
 }

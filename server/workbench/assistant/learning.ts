@@ -1,7 +1,7 @@
 /** The log of what people ask the assistant, and the phrases that administrators teach it. */
 import { DAY } from '../../../api/times'
 import { Asked, type Learning, type LearningApi, type Often, Phrase } from '../../../api/workbench/assistant'
-import { AI_INTENT_NAME, stripped } from '../../../api/workbench/assistant/intents'
+import { INTENT_NAMES, stripped } from '../../../api/workbench/assistant/intents'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { pruning } from '../../base/jobs'
@@ -43,7 +43,7 @@ export const learning: Endpoints<LearningApi> = {
       await change.sql`insert into assistant_phrases (company, q, intent, id)
         values (${change.session.company}, ${q}, ${intent}, ${newId()})
         on conflict (company, q) do update set intent = excluded.intent, id = excluded.id`
-      await audit(change, '教助手新说法', `${q} → ${AI_INTENT_NAME[intent]}`)
+      await audit(change, '教助手新说法', `${q} → ${INTENT_NAMES[intent]}`)
       return null
     },
   },

@@ -1,5 +1,6 @@
 /** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
 import { isStopped } from '../../../api/equipment/devices/rules'
+import { hasCome } from '../../../api/hr/attendance-rules'
 import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
 import { isWorking } from '../../../api/org/employee-rules'
@@ -13,7 +14,7 @@ import type { Acting } from '../../base/lists'
 import { DEVICES } from '../../equipment/devices/records'
 import { presentOee } from '../../equipment/boards/oee'
 import { inspectedEver } from '../../equipment/quality/board'
-import { whoCameSince } from '../../hr/days'
+import { everybodysDays } from '../../hr/days'
 import { monthOfPeople } from '../../hr/statistics'
 import { auditCount } from '../../base/audit'
 import { accountsOf } from '../../org/accounts'
@@ -34,25 +35,25 @@ import { stockRows } from '../../warehouse/stock'
 export const cockpit: Endpoints<CockpitApi> = {
   'GET /cockpit': {
     right: { role: 'admin' },
-    async run(at): Promise<Cockpit> {
+    async run(reading): Promise<Cockpit> {
       // An administrator may have a role of the company's own that leaves modules out.
       const within = <Part>(module: Module, count: (reading: Acting) => Promise<Part>) =>
-        mayUse(at.session, { module }) ? count(at) : undefined
+        mayUse(reading.session, { module }) ? count(reading) : undefined
       return {
         sales: await within('erp', salesTotals),
-        contracts: await contracts(at),
-        customers: await customers(at),
+        contracts: await contracts(reading),
+        customers: await customers(reading),
         work: await within('mes', work),
-        lines: await lines(at),
-        oee: mayUse(at.session, { module: ['device', 'mes'] }) ? await presentOee(at) : undefined,
-        faultyDevices: (await DEVICES.all(at)).filter(isStopped).map(named),
+        lines: await lines(reading),
+        oee: mayUse(reading.session, { module: ['device', 'mes'] }) ? await presentOee(reading) : undefined,
+        faultyDevices: (await DEVICES.all(reading)).filter(isStopped).map(named),
         quality: await within('qc', inspectedEver),
         stock: await within('wms', stock),
-        people: await people(at),
+        people: await people(reading),
         leave: await within('hr', leave),
-        accounts: await accounts(at),
-        audit: await auditCount(at, dayText()),
-        backups: await backups(at),
+        accounts: await accounts(reading),
+        audit: await auditCount(reading, dayText()),
+        backups: await backups(reading),
       }
     },
   },
@@ -102,7 +103,9 @@ async function stock(reading: Acting) {
 
 async function people(reading: Acting) {
   const from = dayText(-6)
-  const [seen, came] = [await usersSeenSince(reading, instantOf(from)), await whoCameSince(reading, from)]
+  const seen = await usersSeenSince(reading, instantOf(from))
+  const days = await everybodysDays(reading, from, dayText())
+  const came = new Set(days.filter(hasCome).map(({ emp }) => emp))
   const records = await employeesOf(reading.sql, reading.session.company)
   // A new member is an employee already before a device has asked for their record.
   const recorded = new Set(records.map(({ userId }) => userId))

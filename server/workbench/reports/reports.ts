@@ -9,11 +9,11 @@ const right = { module: 'report' } as const
 export const reports: Endpoints<ReportsApi> = {
   'GET /report/list': {
     right,
-    async run(at) {
+    async run(reading) {
       const kinds: ReportKind[] = []
       for (const { k, n, i, d, source, count, rows } of REPORTS) {
-        if (!mayUse(at.session, source)) continue
-        kinds.push({ k, n, i, d, count: count ? await count(at) : (await rows(at)).length })
+        if (!mayUse(reading.session, source)) continue
+        kinds.push({ k, n, i, d, count: count ? await count(reading) : (await rows(reading)).length })
       }
       return kinds
     },
@@ -21,10 +21,10 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /report/table': {
     right,
-    async run(at) {
-      const report = REPORTS.find(({ k }) => k === at.query.k) ?? refuse('无数据')
-      if (!mayUse(at.session, report.source)) refuse('没有权限，请联系管理员', 403)
-      return { headings: report.headings, rows: await report.rows(at) }
+    async run(reading) {
+      const report = REPORTS.find(({ k }) => k === reading.query.k) ?? refuse('无数据')
+      if (!mayUse(reading.session, report.source)) refuse('没有权限，请联系管理员', 403)
+      return { headings: report.headings, rows: await report.rows(reading) }
     },
   },
 }

@@ -8,7 +8,7 @@ import { thisMonth } from '../../../api/times'
 import type { ReportKind, ReportRow } from '../../../api/workbench/reports'
 import type { Right } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { ILOG, MANAGING } from '../../equipment/patrols/records'
+import { MANAGING, PATROL_LOG } from '../../equipment/patrols/records'
 import { allReimbursements, reimbursementCount } from '../../finance/expenses/reimbursements'
 import { FIELD_PUNCHES } from '../../hr/punch-requests'
 import { READ as HR, workingInScope } from '../../hr/staff'
@@ -36,8 +36,8 @@ export const REPORTS: Report[] = [
     source: ERP,
     headings: ['订单号', '客户', '产品', '数量', '交期', '状态', '金额'],
     count: ORDERS.count,
-    rows: async (at) =>
-      (await ORDERS.shown(at)).toReversed().map(({ id, cus, prod, qty, del, st, amount = '', demo }) => {
+    rows: async (reading) =>
+      (await ORDERS.shown(reading)).toReversed().map(({ id, cus, prod, qty, del, st, amount = '', demo }) => {
         return row(demo, id, cus, prod, qty, del, st, amount)
       }),
   },
@@ -48,9 +48,9 @@ export const REPORTS: Report[] = [
     d: '工号/姓名/部门/岗位/状态/合同',
     source: HR,
     headings: ['工号', '姓名', '部门', '岗位', '状态', '合同状态', '合同到期'],
-    async rows(at) {
-      const scope = await scopeOf(at)
-      return (await employeesOf(at.sql, at.session.company))
+    async rows(reading) {
+      const scope = await scopeOf(reading)
+      return (await employeesOf(reading.sql, reading.session.company))
         .filter((employee) => inScope(scope, employee))
         .map((employee) => {
           const { no, name, dept, pos, st, ce = '' } = employee
@@ -65,8 +65,9 @@ export const REPORTS: Report[] = [
     d: '按人统计出勤/迟到/请假/外勤',
     source: HR,
     headings: ['姓名', '部门', '出勤天数', '迟到', '请假', '外勤', '异常'],
-    count: async (at) => (await workingInScope(at)).length,
-    rows: (at) => (at.session.company === DEMO_COMPANY ? demoAttendance(at) : attendance(at)),
+    count: async (reading) => (await workingInScope(reading)).length,
+    rows: (reading) =>
+      reading.session.company === DEMO_COMPANY ? demoAttendance(reading) : attendance(reading),
   },
   {
     k: 'field',
@@ -76,11 +77,13 @@ export const REPORTS: Report[] = [
     source: HR,
     headings: ['姓名', '类型', '事由', '位置', '时间', '状态', '距离'],
     count: FIELD_PUNCHES.count,
-    rows: async (at) =>
-      (await FIELD_PUNCHES.shown(at)).toReversed().map(({ name, type, reason, loc, date, hm, st, demo }) => {
-        // A field punch records a place, but no distance.
-        return row(demo, name, type, reason || '—', loc || '—', `${date} ${hm}`, st, '—')
-      }),
+    rows: async (reading) =>
+      (await FIELD_PUNCHES.shown(reading))
+        .toReversed()
+        .map(({ name, type, reason, loc, date, hm, st, demo }) => {
+          // A field punch records a place, but no distance.
+          return row(demo, name, type, reason || '—', loc || '—', `${date} ${hm}`, st, '—')
+        }),
   },
   {
     k: 'ann',
@@ -103,9 +106,9 @@ export const REPORTS: Report[] = [
     d: '巡检点/类型/结果/异常/整改',
     source: MANAGING,
     headings: ['巡检点', '类型', '巡检人', '时间', '结果', '异常'],
-    count: ILOG.count,
-    rows: async (at) =>
-      (await ILOG.all(at)).toReversed().map(({ point, by, time, items, demo }) => {
+    count: PATROL_LOG.count,
+    rows: async (reading) =>
+      (await PATROL_LOG.all(reading)).toReversed().map(({ point, by, time, items, demo }) => {
         const faults = items.flatMap(({ n, r }) => (r === '异常' ? [n] : [])).join('、')
         return row(demo, point, '日常', by, time.slice(0, 16), faults ? '异常' : '正常', faults || '无')
       }),
@@ -118,7 +121,8 @@ export const REPORTS: Report[] = [
     source: { module: ['fin', 'report'] },
     headings: EXPENSE_HEADINGS,
     count: reimbursementCount,
-    rows: async (at) => (await allReimbursements(at)).map((claim) => ({ cells: expenseCells(claim) })),
+    rows: async (reading) =>
+      (await allReimbursements(reading)).map((claim) => ({ cells: expenseCells(claim) })),
   },
 ]
 

@@ -6,6 +6,7 @@ import type { ListChanges } from '../../../api/lists'
 import { agree, fill, press, tap } from '../../browser'
 import { newCompany } from '../../company'
 import { answerFor, blank, demoAdmin, type SideWays } from './way'
+import { material } from '../../../server/testing/materials'
 
 const SYNCHRONISED: DingApproval = {
   title: '罗小川提交的报销',
@@ -100,15 +101,10 @@ export const OF_BUSINESS: SideWays = {
     screens: ['vReturnDeal', 'vMarketCustom'],
     async go(house, check) {
       const owner = await newCompany(house)
-      const { sku } = await owner.send('POST /mat/save', {
-        ...blank('spec', 'vendor', 'use', 'loc', 'std'),
-        name: '蜂蜡',
-        cat: '辅料',
-        unit: 'kg',
-        price: 50,
-        min: 0,
-        shelf: 0,
-      })
+      const { sku } = await owner.send(
+        'POST /mat/save',
+        material({ name: '蜂蜡', cat: '辅料', unit: 'kg', price: 50 }),
+      )
       const items = [{ sku, qty: 20, price: 50 }]
       await owner.send('POST /pur/order/save', { ...blank('supplier_id', 'expect_date'), wh: 'WH-01', items })
       const page = await owner.open('go=wms')

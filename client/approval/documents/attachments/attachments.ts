@@ -16,20 +16,20 @@ type Listed = Attachment | { name: string; url?: undefined }
 const NAMES_A_FILE = /\.(jpe?g|png|gif|pdf|docx?|xlsx?|zip|txt)$/i
 
 /** The block "📎 附件", or nothing when the document has no attachment. */
-export function attListHTML(doc: WithFiles): View {
+export function attachmentList(doc: WithFiles): View {
   const files = attachmentsOf(doc)
   if (!files.length) return nothing
   const line = (file: Listed) =>
     html`<li>
       <span>${fileMeta(file.name)[0]} ${file.name}</span>
-      ${link('预览', () => previewAtt(file))} ${link('下载', () => downloadAtt(file))}
+      ${link('预览', () => preview(file))} ${link('下载', () => download(file))}
     </li>`
   return card(
     '📎 附件',
     html`<ul class="attachments">
       ${files.map(line)}
     </ul>`,
-    link('📦 打包下载', () => downloadAllAtt(doc)),
+    link('📦 打包下载', () => downloadAll(doc)),
   )
 }
 
@@ -41,12 +41,12 @@ function attachmentsOf({ vals, files }: WithFiles): Listed[] {
   })
 }
 
-async function previewAtt(file: Listed) {
+async function preview(file: Listed) {
   const { previewFile } = await import('../../../kit/previews/viewer')
-  previewFile({ ...file, source: file.url }, () => downloadAtt(file))
+  previewFile({ ...file, source: file.url }, () => download(file))
 }
 
-async function downloadAtt(file: Listed) {
+async function download(file: Listed) {
   if (!file.url) return say(`演示附件（未真实上传）\n${file.name}\n正式版可直接下载`)
   const content = await contentOf(file.url)
   if (!content) return say(`下载失败，请检查网络后重试\n${file.name}`)
@@ -54,7 +54,7 @@ async function downloadAtt(file: Listed) {
   return say(`已开始下载\n${file.name}`)
 }
 
-async function downloadAllAtt(doc: WithFiles) {
+async function downloadAll(doc: WithFiles) {
   const all = attachmentsOf(doc)
   const files = all.filter((file) => file.url !== undefined)
   if (!files.length)

@@ -22,11 +22,11 @@ import { c, doNav, leaving, newest, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
 import { APPROVAL_PERM } from '../../forms/records'
-import { apprTabBar } from '../../forms/tab-bar'
-import { ticon } from '../filing/kinds'
+import { approvalTabBar } from '../../forms/tab-bar'
+import { templateIcon } from '../filing/kinds'
 import { batchButtons, selectAll, tickBox } from './batch'
 import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag, valuesText } from './items'
-import { shownName } from '../../../org/people/departments'
+import { shownName } from '../../../org/departments/departments'
 import './centre.css'
 
 const FIRST_VIEW = { scope: 'todo' as Scope, type: '', search: '', sort: '超时优先' as Sort }
@@ -124,7 +124,7 @@ export async function vApprovalCenter(scope?: Scope) {
         chips([['', '全部'], ...asOptions(types)], view.type, (type) => choose({ type })),
         waitingPunches(punches),
         list(),
-        apprTabBar('审批中心'),
+        approvalTabBar('审批中心'),
       ),
     )
   }
@@ -139,8 +139,8 @@ function itemCard(item: ApprovalItem, isToDo: boolean, draw: () => void) {
       ? `等待 ${hours}h`
       : '刚提交'
   return row({
-    icon: isToDo ? tickBox(item, draw) : ticon(type),
-    title: isToDo ? `${ticon(type)} ${type}` : type,
+    icon: isToDo ? tickBox(item, draw) : templateIcon(type),
+    title: isToDo ? `${templateIcon(type)} ${type}` : type,
     mark: [noInvoiceTag(item), statusTag(st)],
     text: [
       dotted(by, shownName(dept), dayOf(at)),

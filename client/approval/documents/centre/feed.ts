@@ -6,7 +6,7 @@ import type { Colour } from '../../../kit/colours'
 import { page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { meName } from '../../../shell/company'
+import { myName } from '../../../shell/company'
 import { buildNav } from '../../../shell/frame/frame'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -92,7 +92,7 @@ export async function vApprovalChat() {
           button('📊 数据看板', () => show('vApprovalDash')),
           button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),
         ),
-        html`<p class="note">当前身份：${meName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
+        html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,
         rows(feed.items, itemCard, '暂无审批动态'),
         feed.next ? button('加载更多', more) : nothing,
         picks

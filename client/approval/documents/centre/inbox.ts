@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Circulated, Inbox } from '../../../../api/approval/documents/overviews'
 import { link } from '../../../kit/buttons'
-import { most99, tag } from '../../../kit/figures'
+import { upTo99, tag } from '../../../kit/figures'
 import { fold } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { apiGet, settled } from '../../../shell/rest'
@@ -30,14 +30,14 @@ export function approvalChatItem() {
       title: '审批通知',
       mark: tag('系统', 'blue'),
       text: count ? `${first} · ${count} 条动态` : inbox && '暂无审批动态',
-      end: html`刚刚 ${badge ? html`<i class="unread">${most99(badge)}</i>` : nothing}`,
+      end: html`刚刚 ${badge ? html`<i class="unread">${upTo99(badge)}</i>` : nothing}`,
       open: () => show('vApprovalChat'),
     }),
   ])
 }
 
 /** `draw` draws the message tab again. */
-export function ccDocHTML(draw: () => void) {
+export function circulatedCards(draw: () => void) {
   if (!inbox?.mine.length && !inbox?.others.length) return nothing
   const { mine, others, copied } = inbox
   const isOpen = String(device.read('ly_foldcc', 0)) !== '1'

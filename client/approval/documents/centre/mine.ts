@@ -12,7 +12,7 @@ import { apiPost } from '../../../shell/rest'
 import { c, doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { dayOf, loadItems, moreButton, noInvoiceTag, statusTag } from './items'
-import { shownName } from '../../../org/people/departments'
+import { shownName } from '../../../org/departments/departments'
 import './centre.css'
 
 export async function vMyDocs() {

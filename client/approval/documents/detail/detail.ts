@@ -16,7 +16,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { attListHTML } from '../attachments/attachments'
+import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
 import { copiedLines, loadDocument, me, nodeLines, openNodes } from './document'
 import { evidenceOf } from './evidence'
@@ -52,7 +52,7 @@ export async function vDocDetail(no?: string) {
           '📋 提交内容',
           facts(...Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)),
         ),
-        attListHTML(doc),
+        attachmentList(doc),
         evidenceOf(doc),
         card('审批流转', route(doc)),
         confirmations(doc),

@@ -11,7 +11,7 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, doNav, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { attListHTML } from '../attachments/attachments'
+import { attachmentList } from '../attachments/attachments'
 import { dayOf } from '../centre/items'
 import { line, loadDocument, me, nodeLines } from './document'
 import { evidenceOf } from './evidence'
@@ -36,7 +36,7 @@ export async function vDocView(no?: string) {
         '单据内容',
         facts(...Object.entries(vals).map(([label, text]) => [label, value(label, text)] as const)),
       ),
-      attListHTML(doc),
+      attachmentList(doc),
       evidenceOf(doc, true),
       card(
         '审批进度',

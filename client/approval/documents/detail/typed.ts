@@ -149,11 +149,11 @@ function decide({ no, step }: ApprovalDocument, ok: boolean, op: string) {
 /** The approval nodes that this document has met, or will meet as its values stand. */
 function levelsOf(doc: ApprovalDocument) {
   return doc.nodes.filter(
-    (node) => stopsAt(node) && (node.state ? node.state !== 'skipped' : condHit(doc, node)),
+    (node) => stopsAt(node) && (node.state ? node.state !== 'skipped' : concerns(doc, node)),
   )
 }
 
-const condHit = (doc: ApprovalDocument, { conds, logic }: DocumentNode) =>
+const concerns = (doc: ApprovalDocument, { conds, logic }: DocumentNode) =>
   evalConds(doc, conds, logic) !== false
 const levelName = (at: number) => `${'一二三四五六七八九十'[at] ?? at + 1}级审批`
 
@@ -199,7 +199,7 @@ function settings(doc: ApprovalDocument, kind: TypedKind) {
   const conditional = drawn.filter(({ conds }) => conds?.length)
   const rule = (node: DocumentNode) => {
     const conds = node.conds!.map(({ field, op, val }) => `${field} ${OPERATOR_WORDS[op] ?? op} ${val}`)
-    const hit = condHit(doc, node) ? tag('本单已触发', 'amber') : tag('本单未触发')
+    const hit = concerns(doc, node) ? tag('本单已触发', 'amber') : tag('本单未触发')
     return html`${conds.join(node.logic === 'or' ? ' 或 ' : ' 且 ')} 时加签 ${namesOf(node.users)} ${hit}`
   }
   return facts(

@@ -7,8 +7,8 @@ import type { Who } from '../../../../api/org/who'
 import { link } from '../../../kit/buttons'
 import { card } from '../../../kit/page'
 import { myUser } from '../../../shell/company'
-import { approverText, condsToday, namesToday } from '../../forms/texts'
-import { openPeoplePicker } from './pickers'
+import { approverText, conditionsToday, namesToday } from '../../forms/texts'
+import { openPeoplePicker } from './controls/pickers'
 
 export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined, redraw: () => void) {
   const picked = new Map<number, Who[]>()
@@ -22,7 +22,7 @@ export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | unde
   const line = (node: FlowNode, at: number) => {
     const people =
       namesOf(picked.get(at) ?? []) || (node.atype === 'pick' ? '未选择时由主管理员审批' : approverText(node))
-    const conds = node.conds?.length ? `（条件：${condsToday(node.conds, node.logic)}）` : ''
+    const conds = node.conds?.length ? `（条件：${conditionsToday(node.conds, node.logic)}）` : ''
     return html`<p>
       ${at + 1}. ${node.name} · ${node.mode} · ${people}${conds}
       ${node.atype === 'pick' ? link('选择审批人', () => pick(at)) : nothing}

@@ -24,8 +24,8 @@ const FILTERS = [
   ['已驳回', '已驳回'],
 ] as const
 
-let _histKw = ''
-let _histSt: (typeof FILTERS)[number][0] = ''
+let searched = ''
+let shownStatus: (typeof FILTERS)[number][0] = ''
 
 /** `template` is the one whose form the way back leads to. */
 export function vApprHistory(template?: string): Promise<void> {
@@ -42,8 +42,8 @@ export function vApprHistory(template?: string): Promise<void> {
           tools: headTools(asText),
         },
         formOrHistory('history', template),
-        search(_histKw, '搜索标题、编号、正文内容', (text) => ((_histKw = text), reload())),
-        chips(FILTERS, _histSt, (status) => ((_histSt = status), reload())),
+        search(searched, '搜索标题、编号、正文内容', (text) => ((searched = text), reload())),
+        chips(FILTERS, shownStatus, (status) => ((shownStatus = status), reload())),
         content,
       ),
     load: () => filed(0),
@@ -62,7 +62,7 @@ export function vApprHistory(template?: string): Promise<void> {
 }
 
 async function filed(skip: number) {
-  const query = new URLSearchParams({ scope: 'submit', st: _histSt, text: _histKw, skip: String(skip) })
+  const query = new URLSearchParams({ scope: 'submit', st: shownStatus, text: searched, skip: String(skip) })
   const reply = await apiGet(`/approval/docs?${query}`)
   reply.data?.list.forEach(inIndustryWords)
   return reply

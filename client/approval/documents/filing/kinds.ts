@@ -2,7 +2,7 @@
 
 const ICONS = { 请假: '🏖', 报销: '💰', 报价: '📊', 加班: '⏰', 调岗: '🔄', 采购: '📦', 外出: '🚗' }
 
-export const ticon = (name: string) =>
+export const templateIcon = (name: string) =>
   Object.entries(ICONS).find(([word]) => name.includes(word))?.[1] ?? '📄'
 
 export const CATEGORIES = [

@@ -9,44 +9,44 @@ import { ready } from '../../../shell/ready'
 import { loadEmployees } from '../../../org/people/choices'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { APPROVAL_PERM, FTEMPLATES, isFlowAdmin, templatesInOrder } from '../../forms/records'
-import { apprTabBar } from '../../forms/tab-bar'
-import { myPlace } from './pickers'
-import { CATEGORIES, categoryOf, ticon } from './kinds'
+import { APPROVAL_PERM, TEMPLATES, isFlowAdmin, templatesInOrder } from '../../forms/records'
+import { approvalTabBar } from '../../forms/tab-bar'
+import { myPlace } from './controls/pickers'
+import { CATEGORIES, categoryOf, templateIcon } from './kinds'
 import './filing.css'
 
-let _newdocCat = '全部'
+let category = '全部'
 
 export async function vNewDoc() {
   state.v = 'newdoc'
-  await ready([FTEMPLATES, APPROVAL_PERM])
-  if (FTEMPLATES.some(({ filers }) => filers)) await ready([], loadEmployees())
+  await ready([TEMPLATES, APPROVAL_PERM])
+  if (TEMPLATES.some(({ filers }) => filers)) await ready([], loadEmployees())
   draw()
 }
 
 function draw() {
   const me = { ...myPlace(), designs: isFlowAdmin() }
   const shown = templatesInOrder().filter(
-    (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(_newdocCat),
+    (each) => mayFile(each, me) && ['全部', categoryOf(each.name).name].includes(category),
   )
   c(
     page(
       { back: backTo('返回审批', 'vApprovalCenter'), title: '发起审批', sub: '选择审批类型发起' },
       chips(
         asOptions(['全部', ...CATEGORIES.map(({ name }) => name)]),
-        _newdocCat,
-        (name) => ((_newdocCat = name), draw()),
+        category,
+        (name) => ((category = name), draw()),
       ),
       html`<div class="launcher">
         ${card('', shown.length ? tiles(shown.map(tileOf)) : empty('暂无模板'))}
       </div>`,
-      apprTabBar('发起审批'),
+      approvalTabBar('发起审批'),
     ),
   )
 }
 
 const tileOf = ({ id, name }: Template) => ({
-  icon: tintedIcon(ticon(name), categoryOf(name).tint),
+  icon: tintedIcon(templateIcon(name), categoryOf(name).tint),
   label: name,
   open: () => show('vNewDocForm', id),
 })

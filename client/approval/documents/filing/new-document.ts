@@ -17,12 +17,12 @@ import { backTo, c, here, redraw, screenNow, show } from '../../../shell/routing
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { device, personalKey } from '../../../shell/storage/device'
-import { FLOWS, FTEMPLATES, templatesInOrder } from '../../forms/records'
-import { type ArchiveRecord, entryOf, loadOrdersFor } from './archives'
+import { FLOWS, TEMPLATES, templatesInOrder } from '../../forms/records'
+import { type ArchiveRecord, entryOf, loadOrdersFor } from './controls/archives'
 import { claimBlocks, type ClaimDraft } from './claim'
 import { flowPreview } from './flow-preview'
 import { formOrHistory, headTools } from './head'
-import { myPlace } from './pickers'
+import { myPlace } from './controls/pickers'
 import { type FormDraft, templateForm } from './template-form'
 
 interface Draft {
@@ -34,8 +34,8 @@ interface Draft {
 /** Opens the first template when none is named. `party` is chosen in its first customer or supplier field. */
 export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
   state.v = 'newdocform'
-  await ready([FTEMPLATES, FLOWS])
-  const template = id === undefined ? templatesInOrder()[0] : FTEMPLATES.by('id').get(id)
+  await ready([TEMPLATES, FLOWS])
+  const template = id === undefined ? templatesInOrder()[0] : TEMPLATES.by('id').get(id)
   await here(loadOrdersFor(template?.fields ?? []))
   if (template) openForm(template, party)
   else c(page({ back: backTo('返回', 'vNewDoc'), title: '发起审批' }, empty('模板不存在或已删除')))

@@ -7,8 +7,8 @@ import { choicesOf, isChoice } from '../../../../api/approval/templates'
 import { dataAddress } from '../../../kit/files'
 import { form } from '../../../kit/form'
 import { apiPost, settled } from '../../../shell/rest'
-import { ctrlValue, fieldCtrl } from './controls'
-import type { Entry } from './entry'
+import { valueText, formFieldOf } from './controls/controls'
+import type { Entry } from './controls/entry'
 
 export type Filled = Required<Pick<NewDocument, 'vals' | 'means' | 'coords' | 'files'>>
 
@@ -19,12 +19,12 @@ export type FormDraft = Record<string, Entry & { t: Field['t'] }>
 export function templateForm(fields: readonly Field[], changed?: () => unknown) {
   const writeAmounts = (text: string) => fields.forEach(({ t }, at) => t === '金额' && set(at, { text }))
   const own = form(
-    Object.fromEntries(fields.map((each, at) => [`fd${at}`, fieldCtrl(each, writeAmounts)])),
+    Object.fromEntries(fields.map((each, at) => [`fd${at}`, formFieldOf(each, writeAmounts)])),
     changed,
   )
   const set = (at: number, entry: Entry) => own.set({ [`fd${at}`]: entry })
   const entries = () => Object.values(own.draft).map((entry, at) => [fields[at]!, entry] as const)
-  const values = () => Object.fromEntries(entries().map(([each, entry]) => [each.l, ctrlValue(each, entry)]))
+  const values = () => Object.fromEntries(entries().map(([each, entry]) => [each.l, valueText(each, entry)]))
 
   return {
     view: () => html`<div class="form">${own.fields()}</div>`,

@@ -17,7 +17,7 @@ import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { attListHTML } from '../attachments/attachments'
+import { attachmentList } from '../attachments/attachments'
 import { resubmitButton } from '../detail/resubmit'
 import { loadDocument, me, nodeLines } from '../detail/document'
 import { evidenceOf } from '../detail/evidence'
@@ -43,7 +43,7 @@ export async function vDocTrace(no?: string) {
         facts(...Object.entries(doc.vals)),
         html`<p class="note">提交人 ${doc.by} ｜ ${minuteOf(doc.at)}</p>`,
       ]),
-      attListHTML(doc),
+      attachmentList(doc),
       evidenceOf(doc),
       actions(
         isMyTurn(doc, me()) ? button('⚡ 去审批此单', decide, 'main') : nothing,

@@ -11,12 +11,12 @@ import { chipRow, optionsOf } from '../controls'
 import { DESIGN_LISTS, guardFlow } from '../designing'
 import { FORK } from '../pieces'
 import { FLOWS } from '../records'
-import { approverText, condText, joinedText, namesToday, onlyEnters } from '../texts'
+import { approverText, conditionText, joinedText, namesToday, onlyEnters } from '../texts'
 import { hasDraft } from './draft'
 import { kindColour, nodeTags } from './node-tags'
 import './chart.css'
 
-let _flowLayout: 'v' | 'h' = 'v'
+let layout: 'v' | 'h' = 'v'
 
 /** The chart of the flow that serves this document type. Its back link leads to the screen that opened it. */
 export async function vFlowChartByType(typeName: string) {
@@ -29,10 +29,10 @@ export async function vFlowChartByType(typeName: string) {
 
 function draw(flow: Flow) {
   const { type, nodes, limit, readers, ccs } = flow
-  const isWide = _flowLayout === 'h'
+  const isWide = layout === 'h'
   const isBroad = nodes.some(({ lanes = [] }) => lanes.length > 1 || lanes.some(({ col }) => col > 1))
   const tap = (key: 'v' | 'h' | 'history') =>
-    key === 'history' ? show('vFlowHistory', type) : ((_flowLayout = key), draw(flow))
+    key === 'history' ? show('vFlowHistory', type) : ((layout = key), draw(flow))
   const arrow = html`<i aria-hidden="true">${isWide ? '→' : '↓'}</i>`
   c(
     page(
@@ -45,7 +45,7 @@ function draw(flow: Flow) {
         '视图',
         optionsOf({ v: '↕ 纵向', h: '↔ 横向', history: '🕘 变更历史' }),
         tap,
-        (key) => key === _flowLayout,
+        (key) => key === layout,
       ),
       html`<section class="card flow-chart ${isWide ? 'across' : ''}" tabindex="0" aria-label="流程图">
         <div class="chart-line">
@@ -93,7 +93,7 @@ function nodeBox(type: string, node: FlowNode, at: number) {
   // A draft's nodes may stand in another order than the chart's, so the user picks the node there.
   const edit = async () =>
     guardFlow() && (hasDraft(type) ? show('vFlowDesign', type) : show('vNodeEdit', type, at))
-  const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : condText(node)
+  const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : conditionText(node)
   return html`<button type="button" class="chart-box ${kindColour(kind)}" @click=${edit}>
     <b><span class="chart-number">${at + 1}</span>${name} ${nodeTags(node)}</b>
     <span>👤 ${approverText(node)}</span>

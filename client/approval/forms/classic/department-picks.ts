@@ -1,8 +1,8 @@
 /** Choosing a whole department, or its heads, with one tap. */
 import { isEmployee, type Who, whoIs } from '../../../../api/org/who'
 import { say } from '../../../kit/dialogs'
-import { DEPTS } from '../../../org/people/departments'
-import { activeEmps } from '../../../org/people/employees'
+import { DEPTS } from '../../../org/departments/departments'
+import { workingEmployees } from '../../../org/people/employees'
 import { captioned, chipRow } from '../controls'
 import { activeDepts } from '../people'
 
@@ -13,7 +13,7 @@ export function departmentChips(
   add: (people: Who[], remark?: string) => unknown,
 ) {
   function tap({ id, name: dept }: { id: number; name: string }) {
-    const members = activeEmps().filter((employee) => employee.deptId === id)
+    const members = workingEmployees().filter((employee) => employee.deptId === id)
     const [first] = members
     if (!first) return say(`${dept} 没有人员`)
     if (!onlyHead) return add(members.map(whoIs))

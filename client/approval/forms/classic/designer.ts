@@ -10,7 +10,7 @@ import { ask, say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { callout, card, empty, note, notes, page } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
-import { loadDepts } from '../../../org/people/departments'
+import { loadDepts } from '../../../org/departments/departments'
 import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
@@ -18,11 +18,11 @@ import { captioned, confirmSheet, selectBox, selectField, stack, textBox, textFi
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
 import { peopleChips, peopleField, stillActive, withPeople } from '../people'
 import { claimNotice } from '../pieces'
-import { FLOWS, FTEMPLATES } from '../records'
+import { FLOWS, TEMPLATES } from '../records'
 import {
   approverText,
-  condsToday,
-  condText,
+  conditionsToday,
+  conditionText,
   joinedText,
   laneText,
   namesToday,
@@ -134,7 +134,7 @@ function draftNotice(design: FlowDesign) {
 }
 
 function linkedTemplate(type: string) {
-  const { name, fields } = templateOf(FTEMPLATES, type) ?? { name: `${type}单据`, fields: [] }
+  const { name, fields } = templateOf(TEMPLATES, type) ?? { name: `${type}单据`, fields: [] }
   const labels = fields.slice(0, 4).map(({ l }) => l)
   return card(
     html`关联单据模板：${name}`,
@@ -249,7 +249,9 @@ function nodeCard({ design, changed }: Editor, node: FlowNode, at: number) {
 function entryText(node: FlowNode) {
   const { conds, logic, kind } = node
   if (!conds?.length) return kind === '传阅' ? '审批完成后抄送，需确认已阅' : '无条件（始终流转）'
-  return onlyEnters(node) ? `⚡ 条件：${condsToday(conds, logic)} 时才进入本节点` : `⚡ ${condText(node)}`
+  return onlyEnters(node)
+    ? `⚡ 条件：${conditionsToday(conds, logic)} 时才进入本节点`
+    : `⚡ ${conditionText(node)}`
 }
 
 const nextName = ({ nodes }: FlowDesign) => `第 ${nodes.length + 1} 级审批`

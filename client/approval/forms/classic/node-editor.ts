@@ -9,7 +9,7 @@ import { actionBar, button, link } from '../../../kit/buttons'
 import { asOptions } from '../../../kit/choices'
 import { say } from '../../../kit/dialogs'
 import { card, note, notes, page } from '../../../kit/page'
-import { loadDepts } from '../../../org/people/departments'
+import { loadDepts } from '../../../org/departments/departments'
 import { formSaved } from '../../../shell/giving-way'
 import { c, show } from '../../../shell/routing'
 import {
@@ -27,7 +27,7 @@ import {
 import { openDesign } from '../designing'
 import { valueChoice } from '../condition-values'
 import { peopleField, stillActive, withPeople } from '../people'
-import { FTEMPLATES } from '../records'
+import { TEMPLATES } from '../records'
 import { approverText } from '../texts'
 import { departmentChips } from './department-picks'
 import { AFTER_SAVING, designOf, keepNode } from './draft'
@@ -65,12 +65,12 @@ export async function vNodeEdit(type: string, at: number) {
     if (!users.length && !isFoundLater) return say('请至少选择 1 名人员')
     if (mode === '单人' && users.length > 1)
       return say('单人模式只能选 1 人\n多人请选择「多人会签」或「多人或签」')
-    const bconds = collectConds(node.bconds)
+    const bconds = filledConditions(node.bconds)
     const edited: FlowNode = {
       ...node,
       name: node.name.trim() || stored!.name,
       atype: users.length ? undefined : node.atype,
-      conds: collectConds(node.conds),
+      conds: filledConditions(node.conds),
       bconds,
       branch: bconds.length ? node.branch : null,
     }
@@ -97,7 +97,7 @@ export async function vNodeEdit(type: string, at: number) {
       ${node[key].map((row) => conditionRow(type, row, draw, () => set({ [key]: node[key].filter((each) => each !== row) })))}
     </div>`
 
-  const labels = templateOf(FTEMPLATES, type)?.fields.map(({ l }) => l) ?? []
+  const labels = templateOf(TEMPLATES, type)?.fields.map(({ l }) => l) ?? []
   const targets = design.nodes.map(({ name }, position) => [position, `${position + 1}. ${name}`] as const)
   const scopes = [...SCOPES, ...CANVAS_SCOPES.filter(([key]) => key === stored.nextScope)]
   if (node.branch && node.branch.target >= targets.length) node.branch = null
@@ -177,9 +177,9 @@ export async function vNodeEdit(type: string, at: number) {
 
 function conditionRow(type: string, row: Condition, draw: () => void, remove: () => void) {
   const set = (values: Partial<Condition>) => (Object.assign(row, values), draw())
-  const all = tplFieldsOf(FTEMPLATES, type)
+  const all = tplFieldsOf(TEMPLATES, type)
   const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
-  const own = templateOf(FTEMPLATES, type)?.fields.find(({ l }) => l === row.field)
+  const own = templateOf(TEMPLATES, type)?.fields.find(({ l }) => l === row.field)
   return html`<div class="condition-row">
     ${selectBox('条件字段', [['', '— 选择单据字段 —'], ...fields], row.field, (field) =>
       set({ field, people: undefined, depts: undefined }),
@@ -191,7 +191,7 @@ function conditionRow(type: string, row: Condition, draw: () => void, remove: ()
 }
 
 /** Rows without a field or a value are left out. */
-function collectConds(rows: readonly Condition[]) {
+function filledConditions(rows: readonly Condition[]) {
   return rows
     .filter(({ field, val }) => field && val !== '')
     .map((row) => ({ ...row, val: typedValue(String(row.val)) }))

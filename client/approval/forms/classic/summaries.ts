@@ -8,7 +8,7 @@ import { dropDown } from '../../../kit/drop-down'
 import { callout, card, note, page } from '../../../kit/page'
 import { typedNumber } from '../../../../api/numbers'
 import { toast } from '../../../kit/toast'
-import { activeEmps } from '../../../org/people/employees'
+import { workingEmployees } from '../../../org/people/employees'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
 import { confirmSheet, selectField, stack, textField } from '../controls'
@@ -71,7 +71,7 @@ export async function vCondMgr() {
     const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
     const signer = {
       id: `signer-${type}`,
-      choices: asOptions([...new Set([...activeEmps().map(({ name }) => name), cond.l2])]),
+      choices: asOptions([...new Set([...workingEmployees().map(({ name }) => name), cond.l2])]),
       chosen: cond.l2,
       choose: (l2 = cond.l2) => set({ l2 }),
       none: false as const,

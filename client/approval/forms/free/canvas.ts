@@ -9,7 +9,7 @@ import type { View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { state } from '../../../shell/state'
 import { claimNotice, FORK } from '../pieces'
-import { condText, joinedText, standInText } from '../texts'
+import { conditionText, joinedText, standInText } from '../texts'
 import { addColumn, branchAddMenu, nodeAddMenu } from './add-menus'
 import { change, drawDesigner, FREE_DOC } from './draft'
 import { withoutNode } from './flow-edits'
@@ -17,10 +17,10 @@ import { openNodeEditor } from './node-editor'
 import { nodeSub, ROLE_LOOKS } from './node-looks'
 import './canvas.css'
 
-let _flowZoom = 1
+let zoom = 1
 
 function zoomFlow(step: -1 | 0 | 1) {
-  _flowZoom = step ? Math.min(1.8, Math.max(0.5, round(_flowZoom + step * 0.15, 2))) : 1
+  zoom = step ? Math.min(1.8, Math.max(0.5, round(zoom + step * 0.15, 2))) : 1
   drawDesigner()
 }
 
@@ -34,13 +34,13 @@ export function flowTab() {
         <div class="zoom" role="group" aria-label="缩放">
           <button type="button" aria-label="缩小" @click=${() => zoomFlow(-1)}>−</button>
           <button type="button" title="恢复 100%" @click=${() => zoomFlow(0)}>
-            ${Math.round(_flowZoom * 100)}%
+            ${Math.round(zoom * 100)}%
           </button>
           <button type="button" aria-label="放大" @click=${() => zoomFlow(1)}>＋</button>
         </div>
       </header>
       <div class="canvas-ground" @pointerdown=${pan}>
-        <div class="flow-line" .style=${`zoom: ${_flowZoom}`}>
+        <div class="flow-line" .style=${`zoom: ${zoom}`}>
           <div class="flow-node own-hue start">
             <div><b>👤 发起人</b></div>
             <p><span>${state.user || '提交人'}</span>›</p>
@@ -99,7 +99,7 @@ function nodeCard(at: number, isColumnHead: boolean) {
   const fault = nodeFault(node, fields)
   const remarks = [
     standInText(node),
-    !isColumnHead && node.conds?.length && `⚡ ${condText(node)}`,
+    !isColumnHead && node.conds?.length && `⚡ ${conditionText(node)}`,
     node.parallel &&
       !node.lanes?.length &&
       at > 0 &&
@@ -115,7 +115,7 @@ function nodeCard(at: number, isColumnHead: boolean) {
   >
     <div>
       <b>${icon} ${title}</b>
-      <button type="button" aria-label="删除${title}" @click=${() => freeDelNode(at)}>✕</button>
+      <button type="button" aria-label="删除${title}" @click=${() => deleteNode(at)}>✕</button>
     </div>
     <button type="button" class="flow-body" @click=${() => openNodeEditor(at)}>
       <p><span>${nodeSub(node)}</span>›</p>
@@ -125,7 +125,7 @@ function nodeCard(at: number, isColumnHead: boolean) {
   </div>`
 }
 
-function freeDelNode(at: number) {
+function deleteNode(at: number) {
   const left = withoutNode(FREE_DOC.nodes, at)
   if (typeof left === 'string') toast(left, false)
   else change(() => (FREE_DOC.nodes = left))
@@ -167,7 +167,7 @@ function columnView(steps: Step[], number: number, depth: number, isOtherwise: b
 }
 
 function conditionBox(number: number, head: number | undefined, isOtherwise: boolean) {
-  const summary = head === undefined ? '' : condText(FREE_DOC.nodes[head]!)
+  const summary = head === undefined ? '' : conditionText(FREE_DOC.nodes[head]!)
   const edit = () => (head === undefined ? toast('请先在本路添加节点', false) : openNodeEditor(head, 'adv'))
   return html`<button type="button" class="flow-condition" @click=${edit}>
     <b>条件${number}<small>优先级${number}</small></b>
@@ -190,7 +190,7 @@ function pan(start: PointerEvent) {
   const stop = new AbortController()
   let last = start
   const follow = (now: PointerEvent) => {
-    ;(sideways ?? ground).scrollLeft -= (now.clientX - last.clientX) / (sideways ? _flowZoom : 1)
+    ;(sideways ?? ground).scrollLeft -= (now.clientX - last.clientX) / (sideways ? zoom : 1)
     scrollBy(0, last.clientY - now.clientY)
     last = now
   }

@@ -4,7 +4,7 @@ import { actionBar, button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
 import { page } from '../../../kit/page'
 import { loadEmployees } from '../../../org/people/choices'
-import { loadDepts } from '../../../org/people/departments'
+import { loadDepts } from '../../../org/departments/departments'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { optionsOf } from '../controls'
@@ -13,13 +13,13 @@ import { flowTab } from './canvas'
 import { drawWith, FREE_DOC } from './draft'
 import { formTab } from './form-tab'
 import { permissionsTab } from './permissions'
-import { saveFreeAsTpl } from './publishing'
+import { publishTemplate } from './publishing'
 import './designer.css'
 
 const TABS = { form: '📝 表单设计', flow: '🔀 流程设计', perm: '🔒 权限设置', adv: '⚙️ 高级' }
 const VIEWS = { form: formTab, flow: flowTab, perm: permissionsTab, adv: advancedTab }
 
-let _designTab: keyof typeof TABS = 'form'
+let openTab: keyof typeof TABS = 'form'
 
 /** The draft lies on the device, so the designer opens at once, also without a network. */
 export function vFreeDoc() {
@@ -31,7 +31,7 @@ export function vFreeDoc() {
 }
 
 function showTab(tab: keyof typeof TABS) {
-  _designTab = tab
+  openTab = tab
   draw()
 }
 
@@ -44,11 +44,11 @@ function draw() {
         title: name || '新建审批模板',
         sub: `${fields.length} 个控件 · ${nodes.length} 个审批节点`,
       },
-      html`<div class="design-tabs">${tabs(optionsOf(TABS), _designTab, showTab)}</div>`,
-      VIEWS[_designTab](),
+      html`<div class="design-tabs">${tabs(optionsOf(TABS), openTab, showTab)}</div>`,
+      VIEWS[openTab](),
       actionBar(
         button('👁 预览', async () => (await import('./filling')).previewFreeDoc()),
-        button('🚀 发布', () => saveFreeAsTpl(() => showTab('flow')), 'main'),
+        button('🚀 发布', () => publishTemplate(() => showTab('flow')), 'main'),
         button('下一步 ›', () => show('vFreeFill')),
       ),
     ),

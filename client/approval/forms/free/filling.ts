@@ -15,8 +15,8 @@ import { state } from '../../../shell/state'
 import { flowPreview } from '../../documents/filing/flow-preview'
 import { templateForm } from '../../documents/filing/template-form'
 import { captioned } from '../controls'
-import { FLOWS, FTEMPLATES } from '../records'
-import { approverText, condText, laneText } from '../texts'
+import { FLOWS, TEMPLATES } from '../records'
+import { approverText, conditionText, laneText } from '../texts'
 import { emptyDraft, FREE_DOC, isUnpublished, useDraft } from './draft'
 import { MODE_LABELS } from './node-looks'
 import { draftFault, loadDesigns, publish } from './publishing'
@@ -45,7 +45,7 @@ export async function previewFreeDoc() {
 }
 
 function previewStep(node: FlowNode, at: number) {
-  const [lane, condition] = [laneText(node), condText(node)]
+  const [lane, condition] = [laneText(node), conditionText(node)]
   const who = `${KIND_LABELS[node.kind]} · ${MODE_LABELS[node.mode]} · ${approverText(node) || '—'}`
   return {
     title: html`${at + 1}. ${node.name} ${lane ? tag(lane, 'green') : nothing}`,
@@ -68,7 +68,7 @@ export async function vFreeFill() {
   /** The document takes the form and the flow that the user sees, so these are published first unless they already are. */
   async function templateId() {
     if (!(await loadDesigns())) return undefined
-    const [template, serving] = [FTEMPLATES.by('name').get(name), flowOf(FLOWS, name)]
+    const [template, serving] = [TEMPLATES.by('name').get(name), flowOf(FLOWS, name)]
     const isPublished =
       !isUnpublished() && template?.rev === draft.base?.templateRev && serving?.rev === draft.base?.flowRev
     if (template && serving && isPublished) return template.id

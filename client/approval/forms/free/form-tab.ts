@@ -32,7 +32,7 @@ const PALETTE = {
 const ICONS: Record<string, string> = { ...PALETTE, 明细: '📊', 客户: '🏬', 供应商: '🏭', 订单: '🧾' }
 const FOLDED_OPTIONS = 3
 
-let _feCollapsed = false
+let optionsFolded = false
 
 export function formTab() {
   const { name, fields } = FREE_DOC
@@ -46,7 +46,7 @@ export function formTab() {
       <div>
         ${Object.entries(PALETTE).map(
           ([type, icon]) =>
-            html`<button type="button" title=${type} @click=${() => freeAddCtrl(type as FieldType)}>
+            html`<button type="button" title=${type} @click=${() => addField(type as FieldType)}>
               <span aria-hidden="true">${icon}</span><small>${type}</small>
             </button>`,
         )}
@@ -79,12 +79,12 @@ function fieldRow(field: Field, at: number) {
       <p>${t}${opt ? ` · ${isChoice(field) ? optionsOfField(field).join(' / ') : opt}` : ''}</p>
     </div>
     ${moveButtons(fields, at, l, change)}
-    <button class="icon" title="编辑" aria-label="编辑${l}" @click=${() => freeEditField(field)}>✎</button>
+    <button class="icon" title="编辑" aria-label="编辑${l}" @click=${() => editField(field)}>✎</button>
     <button class="icon" title="删除" aria-label="删除${l}" @click=${remove}>✕</button>
   </div>`
 }
 
-async function freeAddCtrl(t: FieldType) {
+async function addField(t: FieldType) {
   const l = (await askText(`「${t}」字段名称：`))?.trim()
   if (!l) return
   if (FREE_DOC.fields.some((field) => field.l === l)) return say('字段已存在')
@@ -97,7 +97,7 @@ async function freeAddCtrl(t: FieldType) {
   change(() => FREE_DOC.fields.push({ l, t, req: t !== '说明文字', opt }))
 }
 
-function freeEditField(field: Field) {
+function editField(field: Field) {
   let { l: label, opt: wording = '' } = field
   const options: Option[] = optionsOfField(field).map((text) => ({ text, was: text }))
   if (!options.length) options.push({ text: '选项1' }, { text: '选项2' })
@@ -139,10 +139,10 @@ interface Option {
 }
 
 function optionList(options: Option[], redraw: () => void) {
-  const shown = _feCollapsed ? options.slice(0, FOLDED_OPTIONS) : options
+  const shown = optionsFolded ? options.slice(0, FOLDED_OPTIONS) : options
   const feAddOpt = () => {
     options.push({ text: `选项${options.length + 1}` })
-    _feCollapsed = false
+    optionsFolded = false
     redraw()
   }
   const feDelOpt = (at: number) => {
@@ -163,6 +163,6 @@ function optionList(options: Option[], redraw: () => void) {
       shown.length < options.length ? note(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
       button('＋ 添加选项', feAddOpt, 'small'),
     ],
-    link(_feCollapsed ? '展开全部 ▾' : '折叠 ▴', () => ((_feCollapsed = !_feCollapsed), redraw())),
+    link(optionsFolded ? '展开全部 ▾' : '折叠 ▴', () => ((optionsFolded = !optionsFolded), redraw())),
   )
 }

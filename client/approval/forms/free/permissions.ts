@@ -7,7 +7,7 @@ import { ask, say, sheet } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { callout, card, facts, note } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { DEPTS } from '../../../org/people/departments'
+import { DEPTS } from '../../../org/departments/departments'
 import {
   captioned,
   chosenChips,
@@ -47,7 +47,7 @@ export function permissionsTab() {
       '权限组',
       stack(
         perm.groups.map(groupPanel),
-        button('+ 新增权限组', () => permGrpAdd(perm.groups)),
+        button('+ 新增权限组', () => addGroup(perm.groups)),
       ),
       `${perm.groups.length}/${MOST_GROUPS}`,
     ),
@@ -108,7 +108,7 @@ function groupPanel(group: PermissionGroup, at: number, groups: PermissionGroup[
   return html`<div class="panel">
     <div class="panel-head">
       <b>${group.name} ${at ? nothing : tag('默认', 'blue')}</b>
-      ${link('编辑', () => permGrpEdit(group))}${at ? link('删除', remove) : nothing}
+      ${link('编辑', () => editGroup(group))}${at ? link('删除', remove) : nothing}
     </div>
     ${facts(
       ['权限成员', chosenChips(named(group.members), '未设置')],
@@ -118,7 +118,7 @@ function groupPanel(group: PermissionGroup, at: number, groups: PermissionGroup[
   </div>`
 }
 
-function permGrpAdd(groups: PermissionGroup[]) {
+function addGroup(groups: PermissionGroup[]) {
   if (groups.length >= MOST_GROUPS) return toast(`最多 ${MOST_GROUPS} 个权限组`, false)
   const group: PermissionGroup = {
     name: `权限组${groups.length}`,
@@ -127,10 +127,10 @@ function permGrpAdd(groups: PermissionGroup[]) {
     perms: ['view'],
   }
   change(() => groups.push(group))
-  permGrpEdit(group)
+  editGroup(group)
 }
 
-function permGrpEdit(group: PermissionGroup) {
+function editGroup(group: PermissionGroup) {
   const copy = structuredClone(group)
   sheet('编辑权限组', (box) => {
     const set = (values: Partial<PermissionGroup>) => (Object.assign(copy, values), box.redraw())

@@ -7,11 +7,11 @@ import { loadLists } from '../../../shell/mirrors'
 import { apiPost, settled } from '../../../shell/rest'
 import { screenNow, show } from '../../../shell/routing'
 import { DESIGN_LISTS } from '../designing'
-import { FLOWS, FTEMPLATES } from '../records'
+import { FLOWS, TEMPLATES } from '../records'
 import { FREE_DOC, useDraft } from './draft'
 
 /** `showFlow` brings the canvas into sight, which marks the nodes that keep the flow from being published. */
-export async function saveFreeAsTpl(showFlow: () => void) {
+export async function publishTemplate(showFlow: () => void) {
   const { fields, nodes } = FREE_DOC
   const name = FREE_DOC.name.trim()
   if (!name) return say('请先填写单据名称')
@@ -43,7 +43,7 @@ export async function publish(nodes: FlowNode[]) {
   const { fields, limit, perm, adv } = draft
   const name = draft.name.trim()
   const flow = flowOf(FLOWS, name)
-  const now = { templateRev: FTEMPLATES.by('name').get(name)?.rev ?? 0, flowRev: flow?.rev ?? 0 }
+  const now = { templateRev: TEMPLATES.by('name').get(name)?.rev ?? 0, flowRev: flow?.rev ?? 0 }
   const base = draft.base?.name === name ? draft.base : undefined
   const isStale = base && (base.templateRev !== now.templateRev || base.flowRev !== now.flowRev)
   // A last column without a condition would take whatever fits no other one.

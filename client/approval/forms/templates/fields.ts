@@ -13,7 +13,7 @@ import { gotoFlowForType } from '../classic/draft'
 import { confirmSheet } from '../controls'
 import { openDesign, saveDesign } from '../designing'
 import { hrNotice } from '../pieces'
-import { FTEMPLATES } from '../records'
+import { TEMPLATES } from '../records'
 
 const NEW_FIELD = {
   l: field.text('字段名称', { hint: '如 申请事由', required: true, max: 40 }),
@@ -54,7 +54,7 @@ export async function vFTplEdit(id: string) {
     })
 
   function draw(): void {
-    const template = FTEMPLATES.by('id').get(id)
+    const template = TEMPLATES.by('id').get(id)
     if (!template) return c(page({ back }, empty('模板不存在，可能已被删除')))
     const { name, fields } = template
     return c(

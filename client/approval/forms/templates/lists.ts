@@ -10,8 +10,8 @@ import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { confirmSheet, stack } from '../controls'
 import { openDesign, saveDesign, TO_GALLERY } from '../designing'
-import { FLOWS, FTEMPLATES, templatesInOrder } from '../records'
-import { exportTpls, importTpls } from './transfer'
+import { FLOWS, TEMPLATES, templatesInOrder } from '../records'
+import { exportTemplates, importTemplates } from './transfer'
 
 export async function vTplManage() {
   if (!(await openDesign('tplmanage'))) return
@@ -26,7 +26,7 @@ export async function vTplManage() {
   const templateCard = (template: Template) => {
     const { id, name, fields } = template
     const flow = flowOf(FLOWS, name)
-    const rename = () => renameTpl(template, { question: '重命名模板：', taken: '已存在同名模板' }, draw)
+    const rename = () => renameTemplate(template, { question: '重命名模板：', taken: '已存在同名模板' }, draw)
     const remove = async () =>
       (await ask(`删除模板「${name}」？\n已有单据与流程配置不受影响`)) &&
       saveDesign(apiPost('/approval/template/delete', { id }), `已删除模板：${name}`, draw)
@@ -46,16 +46,16 @@ export async function vTplManage() {
   const draw = (): void =>
     c(
       page(
-        { back: TO_GALLERY, title: '📚 模板管理', sub: `${FTEMPLATES.length} 个单据模板` },
+        { back: TO_GALLERY, title: '📚 模板管理', sub: `${TEMPLATES.length} 个单据模板` },
         html`<div class="two">${templatesInOrder().map(templateCard)}</div>`,
         card(
           '备份与迁移',
           stack(
             actions(
-              button('📤 导出模板', exportTpls),
+              button('📤 导出模板', exportTemplates),
               button('📥 导入模板', () => ((isImporting = !isImporting), draw())),
             ),
-            isImporting ? pasted.view('确认导入', ({ json }) => importTpls(json, imported)) : nothing,
+            isImporting ? pasted.view('确认导入', ({ json }) => importTemplates(json, imported)) : nothing,
           ),
         ),
         notes(
@@ -77,7 +77,7 @@ function drawList() {
     page(
       { back: TO_GALLERY, title: '审批单模板', sub: '自定义单据字段 · 控件类型' },
       html`<div class="two">${templatesInOrder().map(listCard)}</div>`,
-      button('+ 新增单据类型', addFTplType, 'main'),
+      button('+ 新增单据类型', addTemplate, 'main'),
       note(
         '* 表示必填。字段设计决定审批单提交/审批时展示的表单项与控件类型（单行文本、多行文本、数字、日期、下拉、金额、人员、附件）。',
       ),
@@ -105,13 +105,13 @@ function listCard(template: Template) {
     ),
     links(
       `${fields.length} 个字段`,
-      link('重命名', () => renameTpl(template, words, drawList)),
+      link('重命名', () => renameTemplate(template, words, drawList)),
       link('删除', remove),
     ),
   )
 }
 
-async function addFTplType() {
+async function addTemplate() {
   const name = (await askText('新单据类型名称（如 采购申请）'))?.trim()
   if (name) await saveDesign(apiPost('/approval/template/add', { name }), `已新增单据类型：${name}`, drawList)
 }
@@ -122,13 +122,13 @@ interface Words {
   after?: string
 }
 
-async function renameTpl(
+async function renameTemplate(
   { id, name: oldName }: Template,
   { question, taken, after = '' }: Words,
   draw: () => void,
 ) {
   const name = (await askText(question, oldName))?.trim()
   if (!name || name === oldName) return
-  if (FTEMPLATES.some((other) => other.name === name)) return say(taken)
+  if (TEMPLATES.some((other) => other.name === name)) return say(taken)
   await saveDesign(apiPost('/approval/template/rename', { id, name }), `已重命名为：${name}${after}`, draw)
 }

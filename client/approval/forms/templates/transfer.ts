@@ -11,9 +11,9 @@ import { logAudit } from '../../../shell/audit'
 import { apiPost } from '../../../shell/rest'
 import { PRODUCT } from '../../../shell/state'
 import { saveDesign } from '../designing'
-import { FLOWS, FTEMPLATES, templatesInOrder } from '../records'
+import { FLOWS, TEMPLATES, templatesInOrder } from '../records'
 
-export function exportTpls() {
+export function exportTemplates() {
   const names = (people: readonly Who[] = []) => people.map(({ name }) => name)
   const templates = templatesInOrder().map(({ name, fields }) => {
     const flow = flowOf(FLOWS, name)
@@ -32,7 +32,7 @@ export function exportTpls() {
   return say(`已导出 ${templates.length} 个模板\n文件名：${file}`)
 }
 
-export function importTpls(text: string, next: (ok: boolean) => unknown) {
+export function importTemplates(text: string, next: (ok: boolean) => unknown) {
   if (!text) return say('请先粘贴模板 JSON')
   let file: Loose
   try {
@@ -52,7 +52,7 @@ export function importTpls(text: string, next: (ok: boolean) => unknown) {
 /** An import replaces templates of the same name, as the user has them before their eyes. */
 const withSeen = (entry: Omit<ImportedTemplate, 'templateRev' | 'flowRev'>): ImportedTemplate => ({
   ...entry,
-  templateRev: FTEMPLATES.by('name').get(entry.name.trim())?.rev ?? 0,
+  templateRev: TEMPLATES.by('name').get(entry.name.trim())?.rev ?? 0,
   flowRev: flowOf(FLOWS, entry.name.trim())?.rev ?? 0,
 })
 

@@ -1,18 +1,18 @@
 /** The receipt of a message, and the choice of a way to remind. */
 import { html } from 'lit-html'
 import type { Reader } from '../../../../api/messaging/chat-tools'
-import { smsTest } from '../../../enterprise/sms-test'
+import { smsTest } from '../../../enterprise/operator/sms-test'
 import { actions, button } from '../../../kit/buttons'
 import { menu, say, sheet } from '../../../kit/dialogs'
 import { facts } from '../../../kit/page'
 import { logAudit } from '../../../shell/audit'
-import { meName } from '../../../shell/company'
+import { myName } from '../../../shell/company'
 import { may } from '../../../shell/may'
 import { apiPost, settled } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import type { Chat } from '../chats'
 import type { Message } from '../messages'
-import { type Reaching, smsSend, telCall } from './phone'
+import { type Reaching, textEach, callEach } from './phone'
 import { isCarried, readersOf, remind } from './readers'
 
 export async function showRead(chat: Chat, message: Message) {
@@ -61,8 +61,8 @@ async function remindExec(chat: Chat, message: Message, way: 'app' | 'sms' | 'te
       : { ok: true, data: 'noPhone' }
   const body = bodyOf(message)
   const reached = await (way === 'sms'
-    ? smsSend(people, `【${chat.name}】${meName()}发来消息：${body}，请及时查看。`, reach)
-    : telCall(people, `您好，${chat.name} 有未读消息：${body}。请及时查看。`, reach))
+    ? textEach(people, `【${chat.name}】${myName()}发来消息：${body}，请及时查看。`, reach)
+    : callEach(people, `您好，${chat.name} 有未读消息：${body}。请及时查看。`, reach))
   const action = `${chat.type === '单聊' ? '单聊' : '群消息'}${way === 'sms' ? '短信' : '电话'}催读`
   if (reached) logAudit(action, `${chat.name} 提醒${reached}人`)
 }

@@ -9,7 +9,7 @@ import { pause } from '../../../kit/pause'
 
 export type Reaching = (person: Reader) => Promise<Reply<DataOf<'POST /corp/remind/phone'>>>
 
-export async function smsSend(people: Reader[], text: string, reach: Reaching) {
+export async function textEach(people: Reader[], text: string, reach: Reaching) {
   const box = progressBox('💬 正在发送短信', `准备发送给 ${people.length} 位成员…`, text, '关闭')
   const counts = { reached: 0, failed: 0, noPhone: 0 }
   for (const [at, person] of people.entries()) {
@@ -30,7 +30,7 @@ export async function smsSend(people: Reader[], text: string, reach: Reaching) {
 }
 
 /** Closing the box hangs up: nobody else is rung. */
-export async function telCall(people: Reader[], text: string, reach: Reaching) {
+export async function callEach(people: Reader[], text: string, reach: Reaching) {
   const title = `📞 正在拨打 ${people[0]!.name}${people.length > 1 ? ` 等 ${people.length} 人` : ''}`
   const box = progressBox(title, '准备拨打…', text, '挂断', () => window.speechSynthesis?.cancel())
   const counts = { reached: 0, failed: 0, noPhone: 0 }
@@ -42,7 +42,7 @@ export async function telCall(people: Reader[], text: string, reach: Reaching) {
       box.lines.push(`${person.name}：✗ 未配置语音电话网关，电话没有拨出`)
       box.tell('语音通知未开通')
       const reading = () => box.tell('语音通知未开通，已改为本机语音朗读')
-      if (!box.isClosed() && (await ttsSpeak(text, reading))) {
+      if (!box.isClosed() && (await readAloud(text, reading))) {
         box.tell('播报完成')
         setTimeout(box.close, 1500)
       }
@@ -61,7 +61,7 @@ export async function telCall(people: Reader[], text: string, reach: Reaching) {
 }
 
 /** Reads the text aloud on this device, and tells when it begins. False when the device couldn't. */
-function ttsSpeak(text: string, begun: () => void) {
+function readAloud(text: string, begun: () => void) {
   return new Promise<boolean>((done) => {
     if (!window.speechSynthesis) return done(false)
     speechSynthesis.cancel()

@@ -5,11 +5,11 @@
 import type { Reader, Remind } from '../../../../api/messaging/chat-tools'
 import { say } from '../../../kit/dialogs'
 import { logAudit } from '../../../shell/audit'
-import { meName } from '../../../shell/company'
+import { myName } from '../../../shell/company'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { type Chat, chatsChanged } from '../chats'
 import { membershipOf } from '../demo-traffic'
-import { idbSave, type Message } from '../messages'
+import { saveMessages, type Message } from '../messages'
 
 export const isCarried = (message: Message) => message.id !== undefined
 
@@ -21,8 +21,8 @@ export async function readersOf(chat: Chat, message: Message) {
 }
 
 function demoReaders(chat: Chat, { readN = 0 }: Message) {
-  const others = membershipOf(chat).members.filter((name) => name !== meName())
-  const people = (chat.type === '单聊' ? [chat.name] : [meName(), ...others]).map((name) => ({ id: 0, name }))
+  const others = membershipOf(chat).members.filter((name) => name !== myName())
+  const people = (chat.type === '单聊' ? [chat.name] : [myName(), ...others]).map((name) => ({ id: 0, name }))
   return { read: people.slice(0, readN), unread: people.slice(readN) }
 }
 
@@ -49,7 +49,7 @@ async function demoRemind(chat: Chat, message: Message, way: Remind['way']) {
   const people = unread.slice(0, 6)
   if (way === 'quick' || way === 'app') {
     message.readN = Math.min(message.total!, message.readN! + people.length)
-    void idbSave(chat.id, message)
+    void saveMessages(chat.id, message)
     chatsChanged()
     logAudit(chat.type === '单聊' ? '单聊催读' : '群消息催读', `${chat.name} 提醒${people.length}人`)
   }

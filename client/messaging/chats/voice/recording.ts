@@ -24,22 +24,22 @@ interface Recording {
 let recording: Recording | undefined
 
 /** A press on the field. It stays an ordinary tap, or a drag that marks text, unless it is held still. */
-export function lpStart(press: PointerEvent, chat: Chat) {
+export function holdToSpeak(press: PointerEvent, chat: Chat) {
   if (press.button || recording) return
   const field = press.currentTarget as HTMLTextAreaElement
   const listening = new AbortController()
   const timer = setTimeout(() => {
     field.blur()
     field.readOnly = true
-    recording = voiceDown(() => lpEnd(false))
+    recording = voiceDown(() => end(false))
   }, HOLD)
 
-  function lpMove({ clientX, clientY }: PointerEvent) {
+  function moved({ clientX, clientY }: PointerEvent) {
     if (recording) recording.cancels = clientY < innerHeight - CANCEL_ABOVE
-    else if (Math.hypot(clientX - press.clientX, clientY - press.clientY) > 12) lpEnd(false)
+    else if (Math.hypot(clientX - press.clientX, clientY - press.clientY) > 12) end(false)
   }
 
-  function lpEnd(sends: boolean) {
+  function end(sends: boolean) {
     if (listening.signal.aborted) return
     listening.abort()
     clearTimeout(timer)
@@ -50,13 +50,13 @@ export function lpStart(press: PointerEvent, chat: Chat) {
   }
 
   const options = { capture: true, signal: listening.signal, passive: false }
-  addEventListener('pointermove', lpMove, options)
-  addEventListener('pointerup', () => lpEnd(true), options)
-  addEventListener('pointercancel', () => lpEnd(true), options)
+  addEventListener('pointermove', moved, options)
+  addEventListener('pointerup', () => end(true), options)
+  addEventListener('pointercancel', () => end(true), options)
   // A phone would offer its own menu, or take the finger's way up for scrolling and end the press.
   addEventListener('contextmenu', (event) => event.preventDefault(), options)
   addEventListener('touchmove', (event) => recording && event.preventDefault(), options)
-  leaving(() => lpEnd(false))
+  leaving(() => end(false))
 }
 
 function voiceDown(giveUp: () => void): Recording {
@@ -65,7 +65,7 @@ function voiceDown(giveUp: () => void): Recording {
   overlay.role = 'status'
   document.body.append(overlay)
   const timer = setInterval(draw, 200)
-  const stopRecog = startRecog((text) => (self.transcript = text))
+  const stopRecog = recognise((text) => (self.transcript = text))
   const self: Recording = {
     start: Date.now(),
     cancels: false,
@@ -90,7 +90,7 @@ function voiceDown(giveUp: () => void): Recording {
     )
   }
 
-  async function recStart() {
+  async function record() {
     const stream = window.MediaRecorder && (await capture({ audio: true }))
     if (recording !== self) return stopTracks(stream)
     if (!stream) {
@@ -103,7 +103,7 @@ function voiceDown(giveUp: () => void): Recording {
 
   draw()
   // The caller has noted the recording by the time that this runs.
-  queueMicrotask(recStart)
+  queueMicrotask(record)
   return self
 }
 
@@ -128,7 +128,7 @@ function pushVoice(chat: Chat, voice: number, audio: Blob, transcript: string) {
 }
 
 /** Lets the device's own speech recognition listen, where it has one. Answers how to stop it. */
-function startRecog(heard: (text: string) => void) {
+function recognise(heard: (text: string) => void) {
   try {
     const recogniser = newRecogniser('zh-CN')
     recogniser.addEventListener('result', (event) => heard(transcriptOf(event)))

@@ -1,9 +1,9 @@
 /** Having the back end write down what a voice message says. The text stays on this device. */
-import { _b64e } from '../../../kit/base64'
+import { toBase64 } from '../../../kit/base64'
 import { say } from '../../../kit/dialogs'
 import { apiPost, settled } from '../../../shell/rest'
 import { type Chat, chatsChanged } from '../chats'
-import { idbSave, type Message } from '../messages'
+import { saveMessages, type Message } from '../messages'
 import { blobToWav } from './wav'
 
 export const transcribing = new WeakSet<Message>()
@@ -18,7 +18,7 @@ export async function voiceToText(chat: Chat, message: Message) {
   transcribing.delete(message)
   if (text && !message.recalled) {
     message.txt = text
-    void idbSave(chat.id, message)
+    void saveMessages(chat.id, message)
   }
   chatsChanged()
   if (!text) await say(`识别失败：${msg || '请重试'}`)
@@ -27,7 +27,7 @@ export async function voiceToText(chat: Chat, message: Message) {
 async function recognised(source: Blob | string): Promise<{ text?: string; msg?: string }> {
   try {
     const wav = await blobToWav(typeof source === 'string' ? await (await fetch(source)).blob() : source)
-    return await settled(apiPost('/asr', { audio: _b64e(new Uint8Array(await wav.arrayBuffer())) }))
+    return await settled(apiPost('/asr', { audio: toBase64(new Uint8Array(await wav.arrayBuffer())) }))
   } catch {
     return { msg: '语音无法读取' }
   }

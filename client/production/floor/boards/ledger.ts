@@ -12,12 +12,12 @@ import { apiGet } from '../../../shell/rest'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { clockOf, inOwnWords, listed, older, partTimeTag, pickTag, yuanWithCents } from '../pieces'
-import { ONDUTY } from '../records'
+import { ON_DUTY } from '../records'
 
 export async function vShiftLedger() {
   state.v = 'shiftledger'
   const [totals, counts, shifts, requests] = await ready(
-    [ONDUTY],
+    [ON_DUTY],
     apiGet('/floor/ledger'),
     apiGet('/floor/picks/counts'),
     inOwnWords(apiGet('/floor/shifts')),
@@ -28,7 +28,7 @@ export async function vShiftLedger() {
       page(
         { back: ['返回', goBack], title: '工序作业台账', sub: '上工 · 下工 · 产出 · 领料' },
         kpis(
-          kpi('当前在岗', ONDUTY.length, '人', '实时'),
+          kpi('当前在岗', ON_DUTY.length, '人', '实时'),
           kpi('今日上工', fmt(totals.today), '人次', '累计'),
           kpi('已下工', fmt(totals.closed), '人次', '完成'),
           kpi('累计产出', fmt(totals.outQty), '件', '下工上报'),

@@ -15,11 +15,11 @@ import { backTo, c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { ROUTINGS } from '../../structure/records'
 import { clockOf, partTimeTag, stepTitle, wrapping } from '../pieces'
-import { ONDUTY } from '../records'
+import { ON_DUTY } from '../records'
 
 /** Every step of every routing, with those who are on duty there. */
 function allSteps() {
-  const byStep = groupBy(inCheckInOrder(ONDUTY), ({ code }) => code)
+  const byStep = groupBy(inCheckInOrder(ON_DUTY), ({ code }) => code)
   return ROUTINGS.flatMap(({ code: rtCode, prod, steps }) =>
     steps.map((step) => {
       const code = stepCode(rtCode, step)
@@ -38,7 +38,7 @@ function jobsByPerson(steps: Manned[]) {
 
 export async function vStepBoard() {
   state.v = 'stepboard'
-  await ready([ROUTINGS, ONDUTY])
+  await ready([ROUTINGS, ON_DUTY])
   const steps = allSteps()
   const busy = steps.filter(({ duties }) => duties.length)
   c(
@@ -97,7 +97,7 @@ function busyRow({ prod, step, code, duties, taken, limit, partTime, isFull }: M
 
 export async function vPersonBoard() {
   state.v = 'personboard'
-  await ready([ROUTINGS, ONDUTY])
+  await ready([ROUTINGS, ON_DUTY])
   const people = jobsByPerson(allSteps())
   const jobs = people.flat().length
   c(

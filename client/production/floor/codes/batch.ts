@@ -7,24 +7,24 @@ import { ready } from '../../../shell/ready'
 import { backTo, c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { onReload } from '../../../shell/storage/lists'
-import { ROUTINGS, rtOf } from '../../structure/records'
+import { routingOf, ROUTINGS } from '../../structure/records'
 import { downloads, pagesOf } from './downloads'
 
 /** Whether each routing is ticked, in the order in which they were first touched: the PDF has that order. */
-const QR_BATCH_SEL = new Map<string, boolean>()
-onReload(() => QR_BATCH_SEL.clear())
+const TICKED = new Map<string, boolean>()
+onReload(() => TICKED.clear())
 
 export async function vQrBatch() {
   state.v = 'qrbatch'
   await ready([ROUTINGS])
   const files = downloads()
   const tick = (routings: readonly { code: string }[], ticked: boolean) => {
-    for (const { code } of routings) QR_BATCH_SEL.set(code, ticked)
+    for (const { code } of routings) TICKED.set(code, ticked)
     draw()
   }
 
   function draw() {
-    const chosen = [...QR_BATCH_SEL].flatMap(([code, ticked]) => (ticked && rtOf(code)) || [])
+    const chosen = [...TICKED].flatMap(([code, ticked]) => (ticked && routingOf(code)) || [])
     const pages = pagesOf(chosen)
     const exporting = button(
       `📄 导出 PDF（${chosen.length} 条工艺 · ${pages} 页）`,
@@ -52,7 +52,7 @@ export async function vQrBatch() {
           ROUTINGS,
           (routing) => {
             const { code, prod, steps, base, unit } = routing
-            const ticked = QR_BATCH_SEL.get(code) ?? false
+            const ticked = TICKED.get(code) ?? false
             return row({
               title: prod,
               text: [

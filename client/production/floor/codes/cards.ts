@@ -14,7 +14,7 @@ const [INK, DARK, GREY, PALE, LINE, INDIGO] = [
 ]
 
 /** A4 at 150 dpi. */
-export function qrA4Canvas(routing: Routing, step: RoutingStep) {
+export function stepPage(routing: Routing, step: RoutingStep) {
   const { pen, write, code } = paper(1240, 1754)
   const text = stepCode(routing.code, step)
   const line = (words: string, font: string, colour: string, y: number) =>
@@ -41,7 +41,7 @@ export function qrA4Canvas(routing: Routing, step: RoutingStep) {
 }
 
 /** Two columns of cards, to be cut apart. */
-export function qrSheetCanvas({ code: rtCode, prod, steps }: Routing) {
+export function cardSheet({ code: rtCode, prod, steps }: Routing) {
   const lines = Math.ceil(steps.length / 2)
   const { pen, write, code } = paper(1240, 206 + lines * 640 + (lines - 1) * 24)
   pen.textAlign = 'left'

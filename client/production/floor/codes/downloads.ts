@@ -10,7 +10,7 @@ import { card, note, type View } from '../../../kit/page'
 import { qrPngDataUrl } from '../../../kit/qr'
 import { toast } from '../../../kit/toast'
 import { stepTitle } from '../pieces'
-import { qrA4Canvas, qrSheetCanvas } from './cards'
+import { cardSheet, stepPage } from './cards'
 import { pdfFromCanvases } from './pdf'
 
 /** One for each opening of a screen, which draws `panel()` last. */
@@ -81,7 +81,7 @@ export function downloads() {
     dlStepQRAll(routing: Routing) {
       const count = routing.steps.length
       offerPng(
-        qrSheetCanvas(routing).toDataURL('image/png'),
+        cardSheet(routing).toDataURL('image/png'),
         `工序二维码-${routing.code}-全部${count}道.png`,
         `一张图包含全部 ${count} 道工序，A4 打印后可剪开分别贴到工位；手机上可长按保存`,
       )
@@ -117,5 +117,5 @@ export function downloads() {
 export const pagesOf = (routings: readonly Routing[]) => routings.flatMap(({ steps }) => steps).length
 
 function* cardsOf(routings: Routing[]) {
-  for (const routing of routings) for (const step of routing.steps) yield qrA4Canvas(routing, step)
+  for (const routing of routings) for (const step of routing.steps) yield stepPage(routing, step)
 }

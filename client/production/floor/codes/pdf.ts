@@ -1,6 +1,6 @@
 /** A PDF with one A4 page for each picture, which is scaled to fit inside the margin and centred. */
 import { round } from '../../../../api/money'
-import { _b64d } from '../../../kit/base64'
+import { fromBase64 } from '../../../kit/base64'
 import { pause } from '../../../kit/pause'
 
 const [WIDTH, HEIGHT, MARGIN] = [595.28, 841.89, 28]
@@ -68,5 +68,5 @@ function placed(width: number, height: number) {
 }
 
 function canvasToJpegBytes(canvas: HTMLCanvasElement) {
-  return _b64d(canvas.toDataURL('image/jpeg', 0.92).split(',')[1]!)
+  return fromBase64(canvas.toDataURL('image/jpeg', 0.92).split(',')[1]!)
 }

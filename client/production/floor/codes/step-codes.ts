@@ -10,13 +10,13 @@ import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { gone } from '../../structure/pieces'
-import { ROUTINGS, rtOf } from '../../structure/records'
+import { routingOf, ROUTINGS } from '../../structure/records'
 import { capacityOf, rateOf, stepTitle } from '../pieces'
 import { downloads } from './downloads'
 
 export async function vStepQR(rtCode: string, id: number) {
   await ready([ROUTINGS])
-  const routing = rtOf(rtCode)
+  const routing = routingOf(rtCode)
   const step = routing?.steps.find((each) => each.id === id)
   if (!routing || !step) return gone(routing ? '工序' : '工艺')
   state.v = 'stepqr'
@@ -58,7 +58,7 @@ export async function vStepQR(rtCode: string, id: number) {
 
 export async function vStepQRAll(rtCode: string) {
   await ready([ROUTINGS])
-  const routing = rtOf(rtCode)
+  const routing = routingOf(rtCode)
   if (!routing) return gone('工艺')
   state.v = 'stepqrall'
   const files = downloads()

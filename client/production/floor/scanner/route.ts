@@ -4,13 +4,13 @@ import { loadLists } from '../../../shell/mirrors'
 import { here, show } from '../../../shell/routing'
 import { ROUTINGS } from '../../structure/records'
 import { stepAt } from '../records'
-import { vScanConfirm, vScanConfirmClose } from './sheets'
+import { closeSheet, openSheet } from './sheets'
 
 const DEVICE = 'RTS-DEV-'
 const DESKTOP = 'LYPCLOGIN-'
 
 /** Opens what a scanned text stands for. */
-export async function vScanRoute(text: string) {
+export async function followCode(text: string) {
   if (text.startsWith(DEVICE)) return show('vDevFix', text.slice(DEVICE.length))
   if (text.startsWith('RTS-')) return openStep(text)
   if (text.startsWith('LYJOIN-')) return show('vJoinInvite', text)
@@ -19,13 +19,13 @@ export async function vScanRoute(text: string) {
     const { vPcLoginScan } = await import('../../../org/accounts/desktop-confirmation')
     return vPcLoginScan(text.slice(DESKTOP.length))
   }
-  if (/^https?:\/\//.test(text)) return vScanLink(text)
-  vScanConfirm({
+  if (/^https?:\/\//.test(text)) return offerLink(text)
+  openSheet({
     icon: '🔎',
     title: '识别结果',
     sub: '二维码内容如下',
     rows: [['内容', text]],
-    btns: [{ t: '关闭', fn: vScanConfirmClose }],
+    buttons: [{ text: '关闭', act: closeSheet }],
   })
 }
 
@@ -40,22 +40,22 @@ async function openStep(text: string) {
   return show('vStepScan', text)
 }
 
-function vScanLink(address: string) {
+function offerLink(address: string) {
   const open = () => {
-    vScanConfirmClose()
+    closeSheet()
     // With "noopener", a refused window could not be told from an opened one.
     const opened = window.open(address, '_blank')
     if (opened) opened.opener = null
     else location.assign(address)
   }
-  vScanConfirm({
+  openSheet({
     icon: '🔗',
     title: '识别到链接',
     sub: '该二维码包含一个网址',
     rows: [['网址', address]],
-    btns: [
-      { t: '取消', fn: vScanConfirmClose },
-      { t: '打开', fn: open, pri: true },
+    buttons: [
+      { text: '取消', act: closeSheet },
+      { text: '打开', act: open, main: true },
     ],
   })
 }

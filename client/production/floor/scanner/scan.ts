@@ -8,7 +8,7 @@ import { capture, stopTracks } from '../../../kit/media'
 import { endings } from '../../../shell/endings'
 import { leaving } from '../../../shell/routing'
 import { type Decoder, openDecoder } from './decoder'
-import { vScanRoute } from './route'
+import { followCode } from './route'
 import './scan.css'
 
 export function vScan() {
@@ -25,7 +25,7 @@ export function vScan() {
   const found = (text: string) => {
     if (!text || !isOpen) return
     scanner.close()
-    if (text.trim()) void vScanRoute(text.trim())
+    if (text.trim()) void followCode(text.trim())
   }
   const scanner = layer(
     ({ close }) =>

@@ -11,13 +11,13 @@ interface Confirmation {
   title: string
   sub?: View
   rows?: readonly (readonly [label: string, value: string])[]
-  btns: readonly { t: string; fn: () => unknown; pri?: boolean }[]
+  buttons: readonly { text: string; act: () => unknown; main?: boolean }[]
 }
 
 let open: Layer | undefined
 
 /** Takes the place of one that is open. Only its buttons act. */
-export function vScanConfirm({ icon = '📷', title, sub, rows = [], btns }: Confirmation) {
+export function openSheet({ icon = '📷', title, sub, rows = [], buttons }: Confirmation) {
   open = layer(
     () =>
       html`<div class="box-body scan-sheet">
@@ -35,21 +35,21 @@ export function vScanConfirm({ icon = '📷', title, sub, rows = [], btns }: Con
               </dl>`
             : nothing
         }
-        ${actions(btns.map(({ t, fn, pri }) => button(t, fn, pri ? 'main' : '')))}
+        ${actions(buttons.map(({ text, act, main }) => button(text, act, main ? 'main' : '')))}
       </div>`,
     { id: 'scanConfirm', as: 'box', firm: true },
   )
 }
 
-export function vScanConfirmClose() {
+export function closeSheet() {
   open?.close()
 }
 
-export function vScanDone(icon: string, title: string, sub?: View) {
-  vScanConfirm({ icon, title, sub, btns: [{ t: '知道了', pri: true, fn: vScanConfirmClose }] })
+export function showDone(icon: string, title: string, sub?: View) {
+  openSheet({ icon, title, sub, buttons: [{ text: '知道了', main: true, act: closeSheet }] })
 }
 
-export function vScanSwitchAcc() {
-  vScanConfirmClose()
+export function switchAccount() {
+  closeSheet()
   toast('请先「我的 → 退出登录」切换账号，再重新扫码')
 }

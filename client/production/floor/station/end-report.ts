@@ -1,7 +1,7 @@
 /** The report that ends a shift: its output, its consumption, and the energy of its hours. */
 import { html, nothing } from 'lit-html'
 import { hoursBetween } from '../../../../api/production/floor/crews'
-import { hoursOfEnergy, type Span, stEnergyAuto } from '../../../../api/production/floor/energy'
+import { estimatedEnergy, hoursOfEnergy, type Span } from '../../../../api/production/floor/energy'
 import type { EndedShift, EnergyRow, Shift } from '../../../../api/production/floor/shifts'
 import { stepOutKind, stepUnit } from '../../../../api/production/structure/routing-rules'
 import { button } from '../../../kit/buttons'
@@ -50,7 +50,7 @@ function drawReport(
   const out = shift?.out ?? now
   const hours = shift ? hoursBetween(shift.in, out) : 0
   const energyHours = shift ? hoursOfEnergy({ in: shift.in, out }, reported) : 0
-  const computed = stEnergyAuto(step, energyHours)?.rows ?? []
+  const computed = estimatedEnergy(step, energyHours)?.rows ?? []
   const output = form({
     outQty: field.number(`产出数量 ${stepUnit(routing, step)}`, { hint: '0' }),
     bad: field.number('不良/废品数（可选）', { min: 0 }),
@@ -102,7 +102,7 @@ function drawReport(
     ])
 
   function draw() {
-    const energy = stEnergyAuto(step, energyHours, used.values())
+    const energy = estimatedEnergy(step, energyHours, used.values())
     c(
       page(
         { back: backToStep(code), title: '下工上报', sub: `${routing.prod} · ${step.name} · ${name}` },

@@ -1,6 +1,6 @@
 /** The check before a check-in. The work place must be in order; missing material only warns. */
 import { html, nothing } from 'lit-html'
-import { crewOf, START_CHECKS, stepMaxW } from '../../../../api/production/floor/crews'
+import { crewOf, mostWorkers, START_CHECKS } from '../../../../api/production/floor/crews'
 import type { DutyMode } from '../../../../api/production/floor/shifts'
 import type { StepInput } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
@@ -21,7 +21,7 @@ import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
 import { quantity, wrapping } from '../pieces'
 import { loadWorkers, WORKERS } from '../people'
-import { ONDUTY, onDutyList, type Station, stepAt } from '../records'
+import { ON_DUTY, onDutyList, type Station, stepAt } from '../records'
 import { atDevice, backToStep, devId, devOnDuty, stockOf } from './station'
 
 /** Why the check doesn't open for this worker; nothing when it does. */
@@ -38,7 +38,7 @@ const nameOf = (worker: string) => WORKERS.find(({ id }) => id === worker)?.name
 
 export async function vStepStartCheck(code: string, worker: string) {
   state.v = 'startcheck'
-  await ready([ROUTINGS, ONDUTY, WSTOCK, WEIGHTS], loadWorkers())
+  await ready([ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS], loadWorkers())
   const station = stepAt(code)
   if (!station) return gone('工序')
   const refusal = startRefusal(station, worker)
@@ -77,7 +77,7 @@ function drawCheck({ routing, step, code }: Station, worker: string) {
           '② 在岗方式',
           stack(
             rows([
-              way('专职', '专职在岗', `只干这一道，占本工序名额（${stepMaxW(step)} 人）`),
+              way('专职', '专职在岗', `只干这一道，占本工序名额（${mostWorkers(step)} 人）`),
               way('兼管', '兼管（加料 / 巡检 / 看机）', '保留原有工位，同时兼看这道工序，不占名额、不限人数'),
             ]),
             deviceWarning(code),

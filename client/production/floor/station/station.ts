@@ -12,7 +12,7 @@ import { device } from '../../../shell/storage/device'
 import { onReload } from '../../../shell/storage/lists'
 import { heldFor } from '../../goods'
 import { workerChoices, WORKERS } from '../people'
-import { ONDUTY, type Station } from '../records'
+import { ON_DUTY, type Station } from '../records'
 
 export const backToStep = (code: string) => ['返回扫码页', () => show('vStepScan', code)] as const
 
@@ -35,7 +35,7 @@ export function devId() {
 /** The oldest check-in from this device that hasn't ended. */
 export function devOnDuty() {
   const id = devId()
-  return inCheckInOrder(ONDUTY).find(({ dev }) => dev === id)
+  return inCheckInOrder(ON_DUTY).find(({ dev }) => dev === id)
 }
 
 /** The worker who was last chosen on this device. Several workers may share one. */

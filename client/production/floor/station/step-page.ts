@@ -22,14 +22,14 @@ import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
 import { loadWorkers } from '../people'
-import { ONDUTY, onDutyList, type Station, stepAt } from '../records'
+import { ON_DUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
 import { startRefusal } from './start-check'
 
 export async function vStepScan(code: string) {
   state.v = 'stepscan'
   const [dispatched, orders] = await ready(
-    [ROUTINGS, ONDUTY, WSTOCK, WEIGHTS],
+    [ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS],
     unfinishedDispatches(),
     unfinishedOrders(code),
     loadWorkers(),
@@ -55,7 +55,7 @@ function drawStep(station: Station, dispatched: StepDispatch[], orders: StepOrde
 
   /** Others check in and out from their own devices. What has been typed here stays. */
   async function lookAgain() {
-    await here(loadLists(ONDUTY))
+    await here(loadLists(ON_DUTY))
     draw()
   }
 

@@ -1,9 +1,9 @@
 /** The demonstration's schedule and materials: of printing, of electronics, or of machining for any other industry. */
 import { dayText } from '../../../../api/times'
-import { _LY_IND } from '../../../shell/industry-words'
-import type { LocalMaterial, ProdOrder } from './types'
+import { INDUSTRY } from '../../../shell/industry-words'
+import type { LocalMaterial, PlannedOrder } from './types'
 
-const industry = _LY_IND === 'print' || _LY_IND === 'electron' ? _LY_IND : 'machining'
+const industry = INDUSTRY === 'print' || INDUSTRY === 'electron' ? INDUSTRY : 'machining'
 
 const WORK = {
   print: [
@@ -33,7 +33,7 @@ const STATES = [
   { qty: 5000, done: 5000, st: '已完成', due: -1, created: -9 },
 ] as const
 
-export function demoOrders(): ProdOrder[] {
+export function demoOrders(): PlannedOrder[] {
   const day = (days: number) => dayText(days).slice(5)
   return WORK[industry].map(([product, dev, line], at) => {
     const { due, created, ...state } = STATES[at]!

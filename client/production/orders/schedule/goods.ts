@@ -7,13 +7,13 @@ import { fmt, kpi, kpis } from '../../../kit/figures'
 import { card, empty, notes, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { backTo } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { followWindows, type KeptList } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { askQuantity, drawUnlocked, told, TOO_MANY } from './pieces'
-import { FIN, finPush, SEMI, takeOut } from './records'
+import { addFinished, FINISHED_GOODS, SEMI_FINISHED, takeOut } from './records'
 import type { Goods } from './types'
 
 export function vFinHome() {
@@ -21,8 +21,11 @@ export function vFinHome() {
   followWindows(vFinHome)
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '📦 成品库存', sub: '成品入库 · 出库 · 来源工单' },
-    kpis(kpi('成品品种', FIN.length), kpi('成品总量', totalOf(FIN))),
-    card(`成品清单（${FIN.length}）`, goodsList(FIN, '出库', finOut, '暂无成品，生产工单报工完成后自动入库')),
+    kpis(kpi('成品品种', FINISHED_GOODS.length), kpi('成品总量', totalOf(FINISHED_GOODS))),
+    card(
+      `成品清单（${FINISHED_GOODS.length}）`,
+      goodsList(FINISHED_GOODS, '出库', issueGoods, '暂无成品，生产工单报工完成后自动入库'),
+    ),
     notes(
       '生产排程工单「完成报工」后，合格成品自动入此库存',
       '关联物料的工单，报工自动从物料库存扣减对应原料',
@@ -36,10 +39,10 @@ export function vSemiHome() {
   const none = empty('暂无半成品', html`<p class="note">工单产出类型为「半成品」时，报工后入此线边仓</p>`)
   drawUnlocked(
     { back: backTo('返回', 'vMes'), title: '🧩 半成品 / 线边仓', sub: '中间工序在制 · 待组装成品' },
-    kpis(kpi('半成品品种', SEMI.length), kpi('在制总量', totalOf(SEMI))),
-    card(`半成品清单（${SEMI.length}）`, goodsList(SEMI, '🔧 组装为成品', semiAssemble, none)),
+    kpis(kpi('半成品品种', SEMI_FINISHED.length), kpi('在制总量', totalOf(SEMI_FINISHED))),
+    card(`半成品清单（${SEMI_FINISHED.length}）`, goodsList(SEMI_FINISHED, '🔧 组装为成品', assemble, none)),
     notes(
-      _indT('多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓'),
+      worded('多工序生产中，中间工序（印刷/烫金/模切…）产出的半成品入此线边仓'),
       '最后组装工序消耗半成品 → 生成成品入成品仓',
     ),
   )
@@ -58,21 +61,21 @@ function goodsList(store: Goods[], action: string, act: (goods: Goods) => unknow
   return rows(store.toReversed(), line, none)
 }
 
-async function finOut(goods: Goods) {
+async function issueGoods(goods: Goods) {
   const qty = await askQuantity(`出库数量（当前 ${goods.qty}）：`, goods)
   if (!qty) return
-  const held = holding(FIN, goods, qty, '未找到成品')
-  if (held) told(takeOut(FIN, held, qty), '已出库')
+  const held = holding(FINISHED_GOODS, goods, qty, '未找到成品')
+  if (held) told(takeOut(FINISHED_GOODS, held, qty), '已出库')
   vFinHome()
 }
 
-async function semiAssemble(goods: Goods) {
+async function assemble(goods: Goods) {
   const qty = await askQuantity(`消耗半成品数量（当前 ${goods.qty}）：`, goods, String(goods.qty))
   const name = qty && (await askText('组装成品名称：', goods.name))?.trim()
   if (!qty || !name) return
-  const held = holding(SEMI, goods, qty, '未找到半成品')
+  const held = holding(SEMI_FINISHED, goods, qty, '未找到半成品')
   if (held) {
-    const kept = [takeOut(SEMI, held, qty), finPush(name, '组装', qty)]
+    const kept = [takeOut(SEMI_FINISHED, held, qty), addFinished(name, '组装', qty)]
     told(kept.every(Boolean), `已组装成品 ${qty} 件`)
   }
   vSemiHome()

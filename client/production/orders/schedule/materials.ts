@@ -10,10 +10,10 @@ import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { typedNumber } from '../../../../api/numbers'
 import { toast } from '../../../kit/toast'
-import { suppliedName } from '../../../purchasing/legacy/supplied'
-import { VENDORS } from '../../../purchasing/vendors'
+import { suppliedName } from '../../../purchasing/vendors/supplied'
+import { VENDORS } from '../../../warehouse/vendors'
 import { WSTOCK } from '../../../warehouse/stock/records'
-import { _indT } from '../../../shell/industry-words'
+import { inTrade, worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { backTo, here } from '../../../shell/routing'
 import { state } from '../../../shell/state'
@@ -21,7 +21,7 @@ import { followWindows } from '../../../shell/storage/lists'
 import { withWeekday } from '../../../kit/dates'
 import { entries, firstOf } from '../pieces'
 import { drawUnlocked, told } from './pieces'
-import { MAT_INV, MAT_LOG, matSave, moveMaterial, nextNo } from './records'
+import { LOCAL_MATERIALS, LOCAL_MOVEMENTS, moveMaterial, nextNo, saveMaterials } from './records'
 import type { LocalMaterial, Movement } from './types'
 
 const CATEGORIES = ['纸张', '油墨', '辅料', '板材', '其他']
@@ -42,14 +42,14 @@ export async function vMatHome() {
 const isLow = ({ stock, warn }: LocalMaterial) => stock <= warn
 
 function draw() {
-  const low = MAT_INV.filter(isLow).length
+  const low = LOCAL_MATERIALS.filter(isLow).length
   drawUnlocked(
-    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: _indT('原料 · 纸张 · 油墨 · 辅料') },
+    { back: backTo('返回', 'vMes'), title: '📦 物料库存', sub: worded('原料 · 纸张 · 油墨 · 辅料') },
     kpis(
-      kpi('物料种类', MAT_INV.length),
-      kpi('库存总值', yuan(sum(MAT_INV, ({ stock, price }) => stock * price))),
+      kpi('物料种类', LOCAL_MATERIALS.length),
+      kpi('库存总值', yuan(sum(LOCAL_MATERIALS, ({ stock, price }) => stock * price))),
       kpi('库存预警', toned(low, low ? 'red' : 'green')),
-      kpi('近 20 条流水', MAT_LOG.length),
+      kpi('近 20 条流水', LOCAL_MOVEMENTS.length),
     ),
     entries([
       ['📋', '批次库存', '批次 · 库位 · 效期', 'vInvBatch'],
@@ -58,10 +58,10 @@ function draw() {
     ]),
     card(
       '物料清单',
-      rows(MAT_INV, materialCard, '暂无物料'),
-      button('＋ 新增物料', vMatInvNew, 'small main'),
+      rows(LOCAL_MATERIALS, materialCard, '暂无物料'),
+      button('＋ 新增物料', openMaterialForm, 'small main'),
     ),
-    card('库存流水', rows(MAT_LOG.slice(0, 20), movementRow, '暂无流水')),
+    card('库存流水', rows(LOCAL_MOVEMENTS.slice(0, 20), movementRow, '暂无流水')),
   )
 }
 
@@ -81,9 +81,9 @@ function materialCard(material: LocalMaterial) {
     ],
     end: `¥${price}/${unit}`,
     buttons: [
-      button('＋ 入库', () => vMatIO(material, 'in'), 'small'),
-      button('− 出库', () => vMatIO(material, 'out'), 'small'),
-      button('编辑', () => vMatWarnEdit(material), 'small'),
+      button('＋ 入库', () => openMovementForm(material, 'in'), 'small'),
+      button('− 出库', () => openMovementForm(material, 'out'), 'small'),
+      button('编辑', () => editWarning(material), 'small'),
     ],
   })
 }
@@ -93,29 +93,40 @@ function movementRow({ type, name, qty, unit, time }: Movement) {
   return row({ title: `${sign} ${name} · ${way} ${qty} ${unit}`, end: withWeekday(time) })
 }
 
-function vMatInvNew() {
+function openMaterialForm() {
   const entry = form({
-    name: field.text('物料名称 *', { hint: _indT('如 铜版纸 157g'), max: 60 }),
-    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => _indT(name)))])),
+    name: field.text('物料名称 *', { hint: worded('如 铜版纸 157g'), max: 60 }),
+    cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => worded(name)))])),
     unit: field.text('单位', { value: '令', hint: '令/kg/张', max: 20 }),
     stock: field.number('期初库存', { hint: '0' }),
     warn: field.number('预警值 ≤', { hint: '0' }),
     price: field.number('单价(元)', { hint: '0' }),
-    note: field.text('规格 / 备注', { hint: '如 787×1092 或 用途说明', max: 200 }),
+    note: field.text('规格 / 备注', {
+      hint: inTrade('如 787×1092 或 用途说明', '如 1220×2440 或 用途说明'),
+      max: 200,
+    }),
   })
   sheet('＋ 新增物料', (box) =>
     entry.view('新增', ({ name, cat, unit, stock = 0, warn = 0, price = 0, note }) => {
       if (!name) return toast('请填写物料名称', false)
       const figures = { stock: Math.trunc(stock), warn: Math.trunc(warn), price: Math.trunc(price) }
-      MAT_INV.push({ no: nextNo(MAT_INV), name, cat, unit: unit || '个', ...figures, spec: '', note })
+      LOCAL_MATERIALS.push({
+        no: nextNo(LOCAL_MATERIALS),
+        name,
+        cat,
+        unit: unit || '个',
+        ...figures,
+        spec: '',
+        note,
+      })
       box.close()
-      told(matSave(), '已新增')
+      told(saveMaterials(), '已新增')
       return draw()
     }),
   )
 }
 
-function vMatIO(material: LocalMaterial, type: Movement['type']) {
+function openMovementForm(material: LocalMaterial, type: Movement['type']) {
   const [sign, way, purpose] =
     type === 'in' ? (['＋', '入库', '入库'] as const) : (['−', '出库', '领用'] as const)
   const entry = form({
@@ -126,25 +137,25 @@ function vMatIO(material: LocalMaterial, type: Movement['type']) {
     entry.view(`确认${way}`, (values) => {
       const qty = Math.trunc(values.qty ?? 0)
       if (qty <= 0) return toast('请输入数量', false)
-      const held = MAT_INV.now(material)
+      const held = LOCAL_MATERIALS.now(material)
       if (!held) return toast(GONE, false)
       if (type === 'out' && qty > held.stock) return toast('出库数量超过库存', false)
       moveMaterial(held, type, qty, values.note || purpose)
       box.close()
-      told(matSave(), `${way}成功`)
+      told(saveMaterials(), `${way}成功`)
       return draw()
     }),
   )
 }
 
-async function vMatWarnEdit(material: LocalMaterial) {
+async function editWarning(material: LocalMaterial) {
   const answer = await here(askText('修改预警值(≤):', String(material.warn)))
   if (!answer?.trim()) return
   const warn = Math.trunc(typedNumber(answer))
   if (!Number.isFinite(warn)) return toast('预警值请填数字', false)
-  const held = MAT_INV.now(material)
+  const held = LOCAL_MATERIALS.now(material)
   if (!held) return toast(GONE, false)
   held.warn = warn
-  matSave()
+  saveMaterials()
   return draw()
 }

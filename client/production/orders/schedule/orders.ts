@@ -4,25 +4,25 @@ import { ask, type Layer, sheet } from '../../../kit/dialogs'
 import { ymd } from '../../../kit/dates'
 import { field, form } from '../../../kit/form'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { loadLists } from '../../../shell/mirrors'
 import { here } from '../../../shell/routing'
 import { DEVICES } from '../../../equipment/devices/records'
 import { firstOf } from '../pieces'
 import { told } from './pieces'
 import {
-  FIN,
-  finPush,
-  MAT_INV,
-  matSave,
+  addFinished,
+  addSemiFinished,
+  FINISHED_GOODS,
+  LOCAL_MATERIALS,
   moveMaterial,
   nextNo,
-  PROD_ORDERS,
+  PLANNED_ORDERS,
   saveAll,
-  SEMI,
-  semiPush,
+  saveMaterials,
+  SEMI_FINISHED,
 } from './records'
-import type { ProdOrder, ScheduleStatus } from './types'
+import type { PlannedOrder, ScheduleStatus } from './types'
 
 type Changed = () => void
 
@@ -38,22 +38,22 @@ export const NEXT_STATUS: Record<ScheduleStatus, ScheduleStatus> = {
   已延期: '生产中',
 }
 
-export async function vSchedNew(changed: Changed) {
+export async function openOrderForm(changed: Changed) {
   await here(loadLists(DEVICES))
   const entry = form({
-    product: field.text('产品名称 *', { hint: _indT('如 精装画册 A4'), max: 60 }),
+    product: field.text('产品名称 *', { hint: worded('如 精装画册 A4'), max: 60 }),
     qty: field.number('数量 *', { hint: '如 20000' }),
     due: field.text('交期 *', { hint: '如 12-10', max: 40 }),
     dev: firstOf(
       '关联设备',
       DEVICES.length
         ? DEVICES.map(({ id, name }) => [id, `${id} ${name}`])
-        : asOptions([_indT('EQ-01 印刷机')]),
+        : asOptions([worded('EQ-01 印刷机')]),
     ),
-    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map((name) => _indT(name)))])),
+    line: firstOf('工序类型', asOptions([...new Set(OPERATIONS.map((name) => worded(name)))])),
     mat: field.select(
       '关联物料（报工自动扣库存）',
-      MAT_INV.map(({ name }) => name),
+      LOCAL_MATERIALS.map(({ name }) => name),
       { none: '不关联' },
     ),
     outputType: field.select('产出类型（半成品入线边仓 / 成品入成品仓）', ['成品', '半成品', '纯消耗'], {
@@ -65,58 +65,58 @@ export async function vSchedNew(changed: Changed) {
   sheet('＋ 新建生产工单', (box) =>
     entry.view('创建工单', ({ qty, mat = '', ...values }) => {
       if (!values.product || qty === undefined || !values.due) return toast('请填写产品、数量、交期', false)
-      return finish(box, changed, schedCreate({ ...values, qty: Math.trunc(qty), mat }), '工单已创建')
+      return finish(box, changed, addOrder({ ...values, qty: Math.trunc(qty), mat }), '工单已创建')
     }),
   )
 }
 
-export function schedCreate(entered: Omit<ProdOrder, 'no' | 'code' | 'done' | 'st' | 'created'>) {
+export function addOrder(entered: Omit<PlannedOrder, 'no' | 'code' | 'done' | 'st' | 'created'>) {
   const codeOf = (no: number) => `WO-${ymd().slice(2, 7).replace('-', '')}-${String(no).padStart(3, '0')}`
   // The goods of a deleted order keep its code, and must not pass for the new order's.
-  const inUse = new Set([...FIN, ...SEMI].map(({ code }) => code))
-  let no = nextNo(PROD_ORDERS)
+  const inUse = new Set([...FINISHED_GOODS, ...SEMI_FINISHED].map(({ code }) => code))
+  let no = nextNo(PLANNED_ORDERS)
   while (inUse.has(codeOf(no))) no++
-  PROD_ORDERS.unshift({ ...entered, no, code: codeOf(no), done: 0, st: '排产中', created: ymd() })
-  return saveAll(PROD_ORDERS)
+  PLANNED_ORDERS.unshift({ ...entered, no, code: codeOf(no), done: 0, st: '排产中', created: ymd() })
+  return saveAll(PLANNED_ORDERS)
 }
 
-export function schedAdv(order: ProdOrder, changed: Changed) {
-  const held = PROD_ORDERS.now(order)
+export function advance(order: PlannedOrder, changed: Changed) {
+  const held = PLANNED_ORDERS.now(order)
   if (held) held.st = NEXT_STATUS[held.st] ?? '生产中'
-  PROD_ORDERS.save()
+  PLANNED_ORDERS.save()
   changed()
 }
 
-export async function schedDel(order: ProdOrder, changed: Changed) {
-  const held = (await ask('确认删除该工单？')) && PROD_ORDERS.now(order)
+export async function deleteOrder(order: PlannedOrder, changed: Changed) {
+  const held = (await ask('确认删除该工单？')) && PLANNED_ORDERS.now(order)
   if (!held) return
-  PROD_ORDERS.splice(PROD_ORDERS.indexOf(held), 1)
-  PROD_ORDERS.save()
+  PLANNED_ORDERS.splice(PLANNED_ORDERS.indexOf(held), 1)
+  PLANNED_ORDERS.save()
   changed()
 }
 
-export function vSchedReason(order: ProdOrder, changed: Changed) {
+export function askReason(order: PlannedOrder, changed: Changed) {
   const entry = form({
     reason: firstOf('主要原因', asOptions(REASONS)),
     more: field.text('补充说明', { hint: '可选', max: 200 }),
   })
   sheet(`⚠ 延期原因 · ${order.product}`, (box) =>
     entry.view('保存原因', ({ reason, more }) => {
-      const held = PROD_ORDERS.now(order)
+      const held = PLANNED_ORDERS.now(order)
       if (!held) return toast(GONE, false)
       held.delayReason = more ? `${reason} · ${more}` : reason
-      return finish(box, changed, saveAll(PROD_ORDERS), '延期原因已保存')
+      return finish(box, changed, saveAll(PLANNED_ORDERS), '延期原因已保存')
     }),
   )
 }
 
-export function schedReport(order: ProdOrder, changed: Changed) {
+export function openReport(order: PlannedOrder, changed: Changed) {
   const label = `${order.outputType === '纯消耗' ? '消耗数量' : '已完成数量'}（总 ${order.qty}）`
   const entry = form({ total: field.number(label, { value: order.done, hint: '输入已完成数量' }) })
   sheet(`✔ 完成报工 · ${order.product}`, (box) =>
     entry.view('保存报工', ({ total }) => {
       if (total === undefined) return toast('请输入数量', false)
-      const booked = schedReportSave(order, Math.max(Math.trunc(total), 0))
+      const booked = saveReport(order, Math.max(Math.trunc(total), 0))
       if ('refusal' in booked) return toast(booked.refusal, false)
       return finish(box, changed, booked.isKept, booked.consumed ? '报工已保存 · 已扣物料' : '报工已保存')
     }),
@@ -124,25 +124,25 @@ export function schedReport(order: ProdOrder, changed: Changed) {
 }
 
 /** Books an order's new total: what it adds is consumed and posted, whole or not at all. */
-export function schedReportSave(
-  reported: ProdOrder,
+export function saveReport(
+  reported: PlannedOrder,
   total: number,
 ): { refusal: string } | { isKept: boolean; consumed: boolean } {
-  const order = PROD_ORDERS.now(reported)
+  const order = PLANNED_ORDERS.now(reported)
   if (!order) return { refusal: GONE }
   const added = total - order.done
   if (added < 0) return { refusal: '数量不能小于已报工' }
-  const material = added && order.mat ? MAT_INV.find(({ name }) => name === order.mat) : undefined
+  const material = added && order.mat ? LOCAL_MATERIALS.find(({ name }) => name === order.mat) : undefined
   if (material && material.stock < added)
     return { refusal: `物料 ${material.name} 库存不足（剩 ${material.stock} ${material.unit}）` }
 
   Object.assign(order, { done: total, preDone: total, st: total >= order.qty ? '已完成' : order.st })
-  const kept = [saveAll(PROD_ORDERS)]
+  const kept = [saveAll(PLANNED_ORDERS)]
   if (material) {
     moveMaterial(material, 'out', added, `工单 ${order.code} 报工领料`)
-    kept.push(matSave())
+    kept.push(saveMaterials())
   }
-  const post = order.outputType === '半成品' ? semiPush : finPush
+  const post = order.outputType === '半成品' ? addSemiFinished : addFinished
   if (added && order.outputType !== '纯消耗') kept.push(post(order.product, order.code, added))
   return { isKept: kept.every(Boolean), consumed: material !== undefined }
 }

@@ -6,15 +6,23 @@ import { ymd } from '../../../kit/dates'
 import { companyKey, device } from '../../../shell/storage/device'
 import { keep, type KeptList } from '../../../shell/storage/lists'
 import { demoMaterials, demoOrders } from './demo'
-import type { Goods, LocalMaterial, Movement, ProdOrder } from './types'
+import type { Goods, LocalMaterial, Movement, PlannedOrder } from './types'
 
 /** Newest first. */
-export const PROD_ORDERS = keep<ProdOrder>('ly_prod_v1', { key: 'no', demo: demoOrders, neverEmpty: true })
-export const MAT_INV = keep<LocalMaterial>('ly_mat_v1', { key: 'no', demo: demoMaterials, neverEmpty: true })
+export const PLANNED_ORDERS = keep<PlannedOrder>('ly_prod_v1', {
+  key: 'no',
+  demo: demoOrders,
+  neverEmpty: true,
+})
+export const LOCAL_MATERIALS = keep<LocalMaterial>('ly_mat_v1', {
+  key: 'no',
+  demo: demoMaterials,
+  neverEmpty: true,
+})
 /** Newest first. */
-export const MAT_LOG = keep<Movement>('ly_matLog_v1', { key: 'no', cap: 200 })
-export const FIN = keep<Goods>('ly_fin_v1', { key: 'no' })
-export const SEMI = keep<Goods>('ly_semi_v1', { key: 'no' })
+export const LOCAL_MOVEMENTS = keep<Movement>('ly_matLog_v1', { key: 'no', cap: 200 })
+export const FINISHED_GOODS = keep<Goods>('ly_fin_v1', { key: 'no' })
+export const SEMI_FINISHED = keep<Goods>('ly_semi_v1', { key: 'no' })
 
 /** The data vault holds the lists back until it has been opened. */
 export const isLocked = () => device.isLocked(companyKey('ly_prod_v1'))
@@ -23,7 +31,7 @@ export const isLocked = () => device.isLocked(companyKey('ly_prod_v1'))
 export const saveAll = (...lists: KeptList<any>[]) =>
   lists.map((list) => list.save()).every((kept) => kept === 'kept')
 
-export const matSave = () => saveAll(MAT_INV, MAT_LOG)
+export const saveMaterials = () => saveAll(LOCAL_MATERIALS, LOCAL_MOVEMENTS)
 
 export const nextNo = (list: readonly { no: number }[]) =>
   list.reduce((most, { no }) => Math.max(most, no), 0) + 1
@@ -31,8 +39,8 @@ export const nextNo = (list: readonly { no: number }[]) =>
 /** Changes a material's stock and logs the movement. The caller has checked the quantity, and saves. */
 export function moveMaterial(material: LocalMaterial, type: Movement['type'], qty: number, note: string) {
   material.stock += type === 'in' ? qty : -qty
-  MAT_LOG.unshift({
-    no: nextNo(MAT_LOG),
+  LOCAL_MOVEMENTS.unshift({
+    no: nextNo(LOCAL_MOVEMENTS),
     name: material.name,
     unit: material.unit,
     qty,
@@ -42,10 +50,10 @@ export function moveMaterial(material: LocalMaterial, type: Movement['type'], qt
   })
 }
 
-export const finPush = (product: string, code: string, qty: number) =>
-  push(FIN, product || '未命名产品', code, qty)
-export const semiPush = (product: string, code: string, qty: number) =>
-  push(SEMI, product || '未命名半成品', code, qty)
+export const addFinished = (product: string, code: string, qty: number) =>
+  push(FINISHED_GOODS, product || '未命名产品', code, qty)
+export const addSemiFinished = (product: string, code: string, qty: number) =>
+  push(SEMI_FINISHED, product || '未命名半成品', code, qty)
 
 function push(store: KeptList<Goods>, name: string, code: string, qty: number) {
   const held = store.find((row) => row.name === name && row.code === code)

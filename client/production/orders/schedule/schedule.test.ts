@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest'
 import { reloadLists } from '../../../shell/storage/lists'
 import { enter, openPage } from '../../../testing/page'
-import { schedCreate, schedReportSave } from './orders'
-import { FIN, MAT_INV, MAT_LOG, PROD_ORDERS, SEMI } from './records'
-import type { ProdOrder } from './types'
+import { addOrder, saveReport } from './orders'
+import { FINISHED_GOODS, LOCAL_MATERIALS, LOCAL_MOVEMENTS, PLANNED_ORDERS, SEMI_FINISHED } from './records'
+import type { PlannedOrder } from './types'
 
 beforeEach(() => {
   localStorage.clear()
@@ -11,7 +11,7 @@ beforeEach(() => {
   enter({ company: 8 })
 })
 
-test.each<[string, Partial<ProdOrder>, number, object]>([
+test.each<[string, Partial<PlannedOrder>, number, object]>([
   ['less than was reported', {}, 5000, { refusal: '数量不能小于已报工', done: 8000, stock: 1000, fin: [] }],
   [
     'one more than the material allows',
@@ -35,36 +35,39 @@ test.each<[string, Partial<ProdOrder>, number, object]>([
   ['the same total again', { qty: 8000 }, 8000, { st: '已完成', stock: 1000, moves: 0, fin: [] }],
   ['a material that is gone', { mat: '旧料' }, 9500, { stock: 1000, moves: 0, fin: [1500] }],
 ])('a report of %s', (_, order, total, stored) => {
-  MAT_INV[0]!.stock = 1000
-  MAT_INV.save()
-  const answer = schedReportSave(Object.assign(PROD_ORDERS[0]!, { mat: MAT_INV[0]!.name }, order), total)
+  LOCAL_MATERIALS[0]!.stock = 1000
+  LOCAL_MATERIALS.save()
+  const answer = saveReport(
+    Object.assign(PLANNED_ORDERS[0]!, { mat: LOCAL_MATERIALS[0]!.name }, order),
+    total,
+  )
   reloadLists()
-  const [fin, semi] = [FIN, SEMI].map((store) => store.map(({ qty }) => qty))
+  const [fin, semi] = [FINISHED_GOODS, SEMI_FINISHED].map((store) => store.map(({ qty }) => qty))
   expect({
     ...answer,
-    ...PROD_ORDERS[0],
-    stock: MAT_INV[0]!.stock,
-    moves: MAT_LOG.length,
+    ...PLANNED_ORDERS[0],
+    stock: LOCAL_MATERIALS[0]!.stock,
+    moves: LOCAL_MOVEMENTS.length,
     fin,
     semi,
   }).toMatchObject(stored)
 })
 
 test('an emptied schedule begins again with the demonstration, and a real company without it', () => {
-  PROD_ORDERS.length = 0
-  PROD_ORDERS.save()
+  PLANNED_ORDERS.length = 0
+  PLANNED_ORDERS.save()
   reloadLists()
-  expect(PROD_ORDERS).toHaveLength(4)
+  expect(PLANNED_ORDERS).toHaveLength(4)
   enter({ company: 9 })
-  expect([PROD_ORDERS.length, MAT_INV.length]).toEqual([0, 0])
+  expect([PLANNED_ORDERS.length, LOCAL_MATERIALS.length]).toEqual([0, 0])
 })
 
 test('a new order never takes the code that a deleted order’s goods still bear', () => {
   const entered = { product: '画册', qty: 10, due: '12-10', dev: '', line: '', note: '', mat: '' }
-  schedCreate(entered)
-  const deleted = PROD_ORDERS[0]!
-  schedReportSave(deleted, 10)
-  PROD_ORDERS.shift()
-  schedCreate(entered)
-  expect([deleted.no, PROD_ORDERS[0]!.no]).toEqual([5, 6])
+  addOrder(entered)
+  const deleted = PLANNED_ORDERS[0]!
+  saveReport(deleted, 10)
+  PLANNED_ORDERS.shift()
+  addOrder(entered)
+  expect([deleted.no, PLANNED_ORDERS[0]!.no]).toEqual([5, 6])
 })

@@ -1,6 +1,6 @@
 export type ScheduleStatus = '排产中' | '生产中' | '已完成' | '已延期'
 
-export interface ProdOrder {
+export interface PlannedOrder {
   no: number
   code: string
   product: string

@@ -59,8 +59,8 @@ export function vPlate() {
         card('大版规格', sheetFields()),
         card('订单明细（成品尺寸 mm）', orderFields()),
         actions(
-          button('计算拼版', plCalc, 'main'),
-          button('保存方案', () => plSave(reload)),
+          button('计算拼版', calculate, 'main'),
+          button('保存方案', () => savePlan(reload)),
         ),
         result ? card('📊 拼版结果', resultOf(result)) : nothing,
         heading('历史方案'),
@@ -101,7 +101,7 @@ function orderFields() {
   )
 }
 
-async function plCalc() {
+async function calculate() {
   const press = await pressSheet.complete()
   if (!press) return
   for (const order of orders) if (!(await order.complete())) return
@@ -126,7 +126,7 @@ function resultOf({ items, sheet_w, sheet_h, add, total, single, save }: GangRes
   )
 }
 
-async function plSave(next: () => unknown) {
+async function savePlan(next: () => unknown) {
   if (!result) return say('请先计算')
   const name = await askText('方案名称', `拼版方案 ${new Date().toLocaleDateString()}`)
   if (name === null) return undefined
@@ -141,11 +141,11 @@ function planRow(plan: PlatePlan, next: () => unknown) {
     title: plan.name || '未命名',
     text: `${plan.sheet_w}×${plan.sheet_h} · ${plan.orders.length} 个订单 · 省纸 ${plan.result.save}%`,
     end: html`<button class="icon" aria-label="删除方案" @click=${plDel}>×</button>`,
-    open: () => plLoad(plan),
+    open: () => loadPlan(plan),
   })
 }
 
-function plLoad(plan: PlatePlan) {
+function loadPlan(plan: PlatePlan) {
   orders = plan.orders.map(orderForm)
   result = plan.result
   pressSheet.set({ w: plan.sheet_w, h: plan.sheet_h, add: plan.result.add })

@@ -9,7 +9,7 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { c, doNav, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { MAT_INV } from '../../orders/schedule/records'
+import { LOCAL_MATERIALS } from '../../orders/schedule/records'
 import type { LocalMaterial } from '../../orders/schedule/types'
 import { sideBySide, stack } from '../pieces'
 import { resultPanel } from './result'
@@ -35,7 +35,7 @@ export function vPaperCalc() {
     },
     () => draw(),
   )
-  const papers = MAT_INV.filter(({ cat }) => cat.includes('纸'))
+  const papers = LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸'))
 
   function pcUse(stocked: LocalMaterial) {
     const found = paperOf({ ...stocked, unit: stocked.unit || '令' })

@@ -12,18 +12,18 @@ import { toast } from '../../../kit/toast'
 import { note, sideBySide } from '../pieces'
 import { resultPanel } from './result'
 
-export const vImposition = () => calcSheet(calcImposition)
-export const vScrap = () => calcSheet(trades.calcScrap)
-export const vCutPlan = () => calcSheet(trades.calcCutPlan)
-export const vMoldLife = () => calcSheet(trades.calcMoldLife)
-export const vFirstPiece = () => calcSheet(trades.calcFirstPiece)
-export const vShelfLife = () => calcSheet(trades.calcShelfLife)
-export const vBoardOpt = () => calcSheet(trades.calcBoardOpt)
-export const vLaborHours = () => calcSheet(trades.calcLaborHours)
-export const vFormula = () => calcSheet(trades.calcFormula)
-export const vWireLen = () => calcSheet(trades.calcWireLen)
+export const vImposition = () => calculatorScreen(calcImposition)
+export const vScrap = () => calculatorScreen(trades.calcScrap)
+export const vCutPlan = () => calculatorScreen(trades.calcCutPlan)
+export const vMoldLife = () => calculatorScreen(trades.calcMoldLife)
+export const vFirstPiece = () => calculatorScreen(trades.calcFirstPiece)
+export const vShelfLife = () => calculatorScreen(trades.calcShelfLife)
+export const vBoardOpt = () => calculatorScreen(trades.calcBoardOpt)
+export const vLaborHours = () => calculatorScreen(trades.calcLaborHours)
+export const vFormula = () => calculatorScreen(trades.calcFormula)
+export const vWireLen = () => calculatorScreen(trades.calcWireLen)
 
-function calcSheet(calculator: Calculator<any>) {
+function calculatorScreen(calculator: Calculator<any>) {
   const fields = Object.entries(calculator.inputs).map(
     ([key, [label, value, unit]]) =>
       [key, field.number(unit ? `${label}（${unit}）` : label, { value })] as const,
@@ -44,13 +44,13 @@ function calcSheet(calculator: Calculator<any>) {
       note(calculator.sub),
       sideBySide(inputs.fields()),
       button('开始计算', compute, 'main'),
-      result ? calcShow(result) : nothing,
+      result ? showResult(result) : nothing,
     ],
     { id: 'calcSheet' },
   )
 }
 
-function calcShow({ rows, verdict, note: text = '' }: Result) {
+function showResult({ rows, verdict, note: text = '' }: Result) {
   const judged = verdict ? toned(verdict[0], verdict[1]) : nothing
   return [resultPanel(rows, '计算结果'), note([judged, text])]
 }

@@ -10,7 +10,7 @@ import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { meName } from '../../../shell/company'
+import { myName } from '../../../shell/company'
 import { inIndustryWords, rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -18,7 +18,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
 import { gone, sideBySide, stack } from '../pieces'
-import { lineOf, LINES, ROUTINGS, rtOf } from '../records'
+import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
 const quantity = (label: string, missing: string) =>
   field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
@@ -43,12 +43,12 @@ export async function vDispatchNew(preset?: string) {
       }),
       qty: quantity('派工数量', '请填写派工数量'),
       shift: field.select('班次', ['白班', '夜班', '加班'], { value: '白班', none: false }),
-      by: field.text('派工人', { value: meName(), max: 40 }),
+      by: field.text('派工人', { value: myName(), max: 40 }),
       note: field.text('备注', { hint: '如 旺季急单', max: 200 }),
     },
     () => draw(),
   )
-  const steps = () => rtOf(order.draft.rt ?? '')?.steps ?? []
+  const steps = () => routingOf(order.draft.rt ?? '')?.steps ?? []
   const members = () => lineOf(order.draft.lineId ?? '')?.members ?? []
 
   // Everything is ticked at first, also after another line or product is chosen.

@@ -2,13 +2,13 @@
 import type { Worker } from '../../../../api/production/floor/steps'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { DEPTS, loadDepts } from '../../../org/people/departments'
+import { DEPTS, loadDepts } from '../../../org/departments/departments'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
@@ -17,36 +17,36 @@ import { lineOf, LINES } from '../records'
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']
 const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班', '包装班']
 /** Only the demonstration has teams of the system's own. */
-const teams = () => (isDemoCo() ? TEAMS.map((team) => _indT(team)) : ['—', ...DEPTS.map(({ n }) => n)])
+const teams = () => (isDemoCo() ? TEAMS.map((team) => worded(team)) : ['—', ...DEPTS.map(({ n }) => n)])
 
 export async function vLineNew() {
   state.v = 'line'
   await ready([], loadWorkers(), loadDepts())
   const line = form({
-    name: field.text('产线名称', { hint: _indT('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
+    name: field.text('产线名称', { hint: worded('如 五号胶印线'), required: '请输入产线名称', max: 40 }),
     type: firstOf(
       '产线类型',
-      TYPES.map((type) => _indT(type)),
+      TYPES.map((type) => worded(type)),
     ),
-    machines: field.text(_indT('配置机台（逗号分隔）'), {
-      value: isDemoCo() ? _indT('#01 胶印,#02 胶印') : '',
-      hint: _indT('#01 胶印,#02 胶印'),
+    machines: field.text(worded('配置机台（逗号分隔）'), {
+      value: isDemoCo() ? worded('#01 胶印,#02 胶印') : '',
+      hint: worded('#01 胶印,#02 胶印'),
     }),
     leader: leaderField(),
     team: firstOf('班组', teams()),
     cap: field.number('日产能', { value: 10, required: '请输入日产能' }),
   })
-  const vLineSave = line.view('保存产线', ({ leader, machines, ...values }) =>
+  const save = line.view('保存产线', ({ leader, machines, ...values }) =>
     saved(apiPost('/line/new', { ...values, leader: leaderOf(leader), machines: machinesOf(machines) }), {
       alert: true,
-      done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} ${_indT('万印')}`,
+      done: ({ id, name, cap }) => `产线已创建\n${id} · ${name}\n日产能：${cap} ${worded('万印')}`,
       next: () => show('vLines'),
     }),
   )
   c(
     page(
-      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: _indT('配置机台与产能') },
-      card('', vLineSave),
+      { back: backTo('返回产线', 'vLines'), title: '新增产线', sub: worded('配置机台与产能') },
+      card('', save),
     ),
   )
 }
@@ -58,12 +58,12 @@ export async function vLineEdit(id: string) {
   if (!before) return gone('产线')
   const line = form({
     name: field.text('产线名称', { value: before.name, max: 40 }),
-    machines: field.text(_indT('配置机台'), { value: before.machines.join(',') }),
+    machines: field.text(worded('配置机台'), { value: before.machines.join(',') }),
     leader: leaderField(before.leader),
     cap: field.number('日产能', { value: before.cap }),
   })
   const back = () => show('vLineDetail', id)
-  const vLineEditSave = line.view('保存修改', ({ name }) => {
+  const save = line.view('保存修改', ({ name }) => {
     const edit = line.edit(({ machines, leader, cap = 0, ...values }) => {
       return { ...values, cap, leader: leaderOf(leader, before.leader), machines: machinesOf(machines) }
     })
@@ -73,7 +73,7 @@ export async function vLineEdit(id: string) {
       next: back,
     })
   })
-  c(page({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', vLineEditSave)))
+  c(page({ back: ['返回产线', back], title: '编辑产线', sub: id }, card('', save)))
 }
 
 /** Somebody without an id, who may be the present leader, is chosen by the name. */

@@ -2,6 +2,7 @@
 import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round, sum } from '../../../../api/money'
+import { percentDone } from '../../../../api/production/orders/rules'
 import type { Operation } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, OPERATION_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
@@ -13,7 +14,7 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { typedNumber } from '../../../../api/numbers'
 import { dotted } from '../../../kit/texts'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -36,18 +37,18 @@ export async function vLines() {
       {
         back: backTo('返回生产工单', 'vWorkOrders'),
         title: '🏗 生产流水线',
-        sub: _indT('产线 · 机台 · 产能 · 利用率'),
+        sub: worded('产线 · 机台 · 产能 · 利用率'),
       },
       kpis(
         kpi('产线总数', LINES.length, '条', '含待机与维护'),
         kpi('运行中', LINES.filter(({ st }) => LINE_STATES[st].runs).length, '条', '正在生产'),
-        kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), _indT('万印'), '合计理论产能'),
+        kpi('日产能', fmt(sum(LINES, ({ cap }) => cap)), worded('万印'), '合计理论产能'),
         outputFigure(
           round(
             sum(LINES, ({ out }) => out),
             1,
           ).toFixed(1),
-          _indT('万印'),
+          worded('万印'),
           '实际完成量',
         ),
       ),
@@ -87,7 +88,7 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
       isDemoCo()
         ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
         : nothing,
-      `产能 ${cap} ${_indT(unit)} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${wo}`,
+      `产能 ${cap} ${worded(unit)} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${wo}`,
     ],
     open: () => show('vLineDetail', id),
   })
@@ -113,7 +114,7 @@ export async function vLineDetail(id: string) {
         isDemoCo()
           ? kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : '')
           : kpi('利用率', '—', '', '系统不采集产线负荷'),
-        kpi('日产能', cap, _indT(unit.replace('/日', '')), '理论产能'),
+        kpi('日产能', cap, worded(unit.replace('/日', '')), '理论产能'),
         outputFigure(out, '万', '实际完成'),
       ),
       card(
@@ -123,8 +124,8 @@ export async function vLineDetail(id: string) {
           ['产线名称', name],
           ['产线类型', type && `${type}线`],
           ['班组长', team ? `${nameNow(leader)}（${team}）` : nameNow(leader)],
-          [_indT('配置机台'), machines.join('、')],
-          ['日产能', `${cap} ${_indT(unit)}`],
+          [worded('配置机台'), machines.join('、')],
+          ['日产能', `${cap} ${worded(unit)}`],
           ['当前工单', order ? `${wo} · ${order.prod}` : wo],
         ),
       ),
@@ -135,8 +136,8 @@ export async function vLineDetail(id: string) {
           '产线操作',
           stack(
             actions(
-              button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => lineToggleOne(line)),
-              button('📋 分配工单', () => lineAssign(line), 'main'),
+              button(LINE_STATES[st].runs ? '⏸ 停机' : '▶ 启动', () => switchLine(line)),
+              button('📋 分配工单', () => assignWorkOrder(line), 'main'),
             ),
             ifMay(
               PLANNING,
@@ -153,14 +154,14 @@ function operations(ops: Operation[]) {
   return table(ops, [
     ['序', ({ seq }) => seq],
     ['工序', ({ name }) => name, 'name'],
-    [_indT('机台'), ({ machine }) => machine],
+    [worded('机台'), ({ machine }) => machine],
     ['负责人', ({ owner }) => owner],
-    ['进度', ({ done, qty }) => `${round((done / Math.max(qty, 1)) * 100, 0)}%`, 'n'],
+    ['进度', (op) => `${percentDone(op)}%`, 'n'],
     ['状态', ({ st }) => tag(st, OPERATION_STATES[st].tone)],
   ])
 }
 
-function lineToggleOne({ id, name, st }: Line) {
+function switchLine({ id, name, st }: Line) {
   return saved(apiPost('/line/switch', { id, run: !LINE_STATES[st].runs }), {
     alert: true,
     done: (now) => `${name} 状态：${now.st}`,
@@ -168,7 +169,7 @@ function lineToggleOne({ id, name, st }: Line) {
   })
 }
 
-async function lineAssign({ id, name }: Line) {
+async function assignWorkOrder({ id, name }: Line) {
   const reply = await here(apiGet('/proc/work-orders'))
   if (!reply.ok) return say(reply.msg || '加载失败')
   const open = reply.data.filter(({ st }) => WORK_ORDER_STATES[st].open).map(inIndustryWords)

@@ -1,6 +1,6 @@
 /** Where an administrator sets up workshops and lines. */
 import { sum } from '../../../../api/money'
-import { lineCap } from '../../../../api/production/structure/line-rules'
+import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, Workshop } from '../../../../api/production/structure/lines'
 import { actions, button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
@@ -9,14 +9,14 @@ import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, namesOf, peopleFields } from '../../floor/people'
 import { gone, heading, pair, tags } from '../pieces'
-import { lineOf, LINES, WORKSHOPS, wsOf } from '../records'
+import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
 export async function vLineSetup() {
   await ready([WORKSHOPS, LINES], loadWorkers())
@@ -49,13 +49,13 @@ function workshopRow({ id, name, mgr, area, note }: Workshop) {
       [id, `负责人 ${nameNow(mgr)}`, `${area}㎡`, note].filter(Boolean).join(' ｜ '),
       tags(
         tag(`产线 ${lines.length} 条`, 'blue'),
-        tag(`日产能 ${fmt(sum(lines, (line) => lineCap(line)))}`, 'green'),
+        tag(`日产能 ${fmt(sum(lines, (line) => lineCapacity(line)))}`, 'green'),
         tag(lines.map((line) => line.name).join('、') || '暂无产线'),
       ),
     ],
     buttons: [
       button('编辑', () => show('vWsEdit', id), 'small'),
-      button('删', () => wsDel(id), 'small danger'),
+      button('删', () => deleteWorkshop(id), 'small danger'),
     ],
   })
 }
@@ -65,22 +65,22 @@ function lineRow(line: Line) {
   return row({
     title: name,
     text: [
-      [id, wsOf(wsId)?.name ?? '—', type, `负责人 ${nameNow(leader)}`].filter(Boolean).join(' ｜ '),
+      [id, workshopOf(wsId)?.name ?? '—', type, `负责人 ${nameNow(leader)}`].filter(Boolean).join(' ｜ '),
       ...steps.map((step, at) =>
         pair(`${at + 1}. ${step.name}`, step.speed ? `${fmt(step.speed)} ${step.unit}` : '未设速度'),
       ),
-      tags(tag(`日产能 ${fmt(lineCap(line))}（瓶颈工序×8h）`, 'green'), tag(`${members.length} 人`)),
+      tags(tag(`日产能 ${fmt(lineCapacity(line))}（瓶颈工序×8h）`, 'green'), tag(`${members.length} 人`)),
     ],
     buttons: [
       button('配置工序', () => show('vStepCfg', id), 'small main'),
       button('模拟图', () => show('vLineMap', id), 'small'),
       button('编辑', () => show('vLnEdit', id), 'small'),
-      button('删', () => lnDel(line), 'small danger'),
+      button('删', () => deleteLine(line), 'small danger'),
     ],
   })
 }
 
-function wsDel(id: string) {
+function deleteWorkshop(id: string) {
   const { length } = linesIn(id)
   if (length) return toast(`该车间下还有 ${length} 条产线，请先移走`, false)
   myConfirm('确认删除车间？', '删除后不可恢复', '删除', () =>
@@ -88,7 +88,7 @@ function wsDel(id: string) {
   )
 }
 
-function lnDel({ id, cur }: Line) {
+function deleteLine({ id, cur }: Line) {
   if (cur) return toast('该产线在产中，不能删除', false)
   myConfirm('确认删除生产线？', '删除后不可恢复', '删除', () =>
     saved(apiPost('/line/del', { id }), { done: '产线已删除', next: redraw }),
@@ -99,13 +99,13 @@ const next = () => show('vLineSetup')
 
 export async function vWsEdit(id = '') {
   await ready([WORKSHOPS], loadWorkers())
-  const before = wsOf(id)
+  const before = workshopOf(id)
   if (id && !before) return gone('车间')
   const workshop = form({
     name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
     mgr: field.text('负责人', { value: before && nameNow(before.mgr), max: 40 }),
     area: field.number('面积（㎡）', { value: before?.area, min: 0 }),
-    note: field.text('说明', { value: before?.note, hint: _indT('如 胶印 · 数码印刷'), max: 200 }),
+    note: field.text('说明', { value: before?.note, hint: worded('如 胶印 · 数码印刷'), max: 200 }),
   })
   const named = peopleFields(before?.mgr)
   const wsSave = workshop.view('保存', async ({ mgr }) => {
@@ -131,7 +131,7 @@ export async function vLnEdit(id = '') {
   const line = form({
     name: field.text('产线名称', { value: before?.name, hint: '如 五号数码线', required: true, max: 40 }),
     wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),
-    type: field.text('产线类型', { value: before?.type, hint: _indT('如 印刷 / 烫金 / 模切'), max: 40 }),
+    type: field.text('产线类型', { value: before?.type, hint: worded('如 印刷 / 烫金 / 模切'), max: 40 }),
     leader: field.text('负责人', { value: before && nameNow(before.leader), max: 40 }),
     members: field.text('人员（逗号分隔）', {
       value: before && namesOf(before.members),

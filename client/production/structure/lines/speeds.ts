@@ -1,7 +1,7 @@
 /** A line's steps and their speeds. Adding and removing a step act on the line at once. */
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { bottleneckOf, lineCap } from '../../../../api/production/structure/line-rules'
+import { bottleneckOf, lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { StepSpeed } from '../../../../api/production/structure/lines'
 import { busy, button } from '../../../kit/buttons'
 import { fmt } from '../../../kit/figures'
@@ -14,7 +14,7 @@ import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { gone, stack } from '../pieces'
-import { lineOf, LINES, WORKSHOPS, wsOf } from '../records'
+import { lineOf, LINES, workshopOf, WORKSHOPS } from '../records'
 
 export async function vStepCfg(id: string) {
   await ready([WORKSHOPS, LINES])
@@ -95,7 +95,7 @@ export async function vStepCfg(id: string) {
         {
           back: ['返回配置', () => show('vLineSetup')],
           title: html`${line!.name} · 工序与速度`,
-          sub: html`${id} · ${wsOf(line!.wsId)?.name ?? '—'}`,
+          sub: html`${id} · ${workshopOf(line!.wsId)?.name ?? '—'}`,
         },
         callout('按工序顺序填写速度；产线产能 = 最慢工序（瓶颈）× 有效工时。'),
         card(
@@ -108,7 +108,7 @@ export async function vStepCfg(id: string) {
         ),
         notes(
           html`当前瓶颈：${slowest ? `${slowest.name} ${fmt(slowest.speed)} ${slowest.unit}` : '未设置速度'}`,
-          `8 小时产能：${fmt(lineCap({ steps }))}`,
+          `8 小时产能：${fmt(lineCapacity({ steps }))}`,
         ),
         button('保存工序与速度', stepSave, 'main'),
       ),

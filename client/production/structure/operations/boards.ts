@@ -1,6 +1,6 @@
 /** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
 import { html, nothing } from 'lit-html'
-import { round } from '../../../../api/money'
+import { percent } from '../../../../api/money'
 import type { Report } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
@@ -12,7 +12,7 @@ import { page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -35,9 +35,9 @@ interface Kind {
 
 const FOIL: Kind = {
   op: '烫金',
-  title: _indT('🔥 烫金报工'),
+  title: worded('🔥 烫金报工'),
   sub: '温度 · 压力 · 车速 · 金箔消耗',
-  sheetTitle: _indT('🔥 烫金报工'),
+  sheetTitle: worded('🔥 烫金报工'),
   settings() {
     const typed = form({
       heat: field.number('温度 ℃', { value: 180 }),
@@ -57,31 +57,31 @@ const FOIL: Kind = {
 
 const DIE: Kind = {
   op: '模切',
-  title: _indT('📦 模切追踪'),
+  title: worded('📦 模切追踪'),
   sub: '批次进度 · 刀模寿命 · 废品率',
-  sheetTitle: _indT('📦 模切报工'),
+  sheetTitle: worded('📦 模切报工'),
   settings() {
     const typed = form({
       die: field.text('刀模编号', { value: 'DM-01' }),
-      strokes: field.number(_indT('模切次数'), { value: 0, min: 0 }),
+      strokes: field.number(worded('模切次数'), { value: 0, min: 0 }),
     })
     return {
-      view: [subheading(_indT('模切参数（可选）')), sideBySide(typed.fields())],
+      view: [subheading(worded('模切参数（可选）')), sideBySide(typed.fields())],
       submit: (act) =>
         typed.submit(({ die, strokes = 0 }) =>
-          act([die && `刀模${die}`, strokes && `${_indT('模切')}${strokes}次`]),
+          act([die && `刀模${die}`, strokes && `${worded('模切')}${strokes}次`]),
         ),
     }
   },
 }
 
-export const vGoldReport = () => opBoardOpen('goldreport', FOIL)
-export const vDieCutTrack = () => opBoardOpen('diecut', DIE)
+export const vGoldReport = () => openBoard('goldreport', FOIL)
+export const vDieCutTrack = () => openBoard('diecut', DIE)
 
-function opBoardOpen(key: string, kind: Kind) {
+function openBoard(key: string, kind: Kind) {
   state.v = key
   const { title, sub } = kind
-  const [op, word] = [operationOf(kind), _indT(kind.op)]
+  const [op, word] = [operationOf(kind), worded(kind.op)]
   return service({
     frame: (content) => page({ back: ['返回工作台', () => doNav('wk')], title, sub }, content),
     load: () => apiGet(`/prod/op/board?op=${encodeURIComponent(op)}`),
@@ -90,7 +90,7 @@ function opBoardOpen(key: string, kind: Kind) {
       heading(`待${word}工单（${orders.length}）`),
       rows(
         orders,
-        (order) => orderRow(order, () => opBoardReport(kind, order, reload)),
+        (order) => orderRow(order, () => openReport(kind, order, reload)),
         `当前没有待${word}的工单`,
       ),
       heading('最近报工记录'),
@@ -100,7 +100,7 @@ function opBoardOpen(key: string, kind: Kind) {
 }
 
 /** The demonstration's operations keep their printing names; a real company's bear those of its industry. */
-const operationOf = ({ op }: Kind) => (isDemoCo() ? op : _indT(op))
+const operationOf = ({ op }: Kind) => (isDemoCo() ? op : worded(op))
 
 function figures({ cnt, good, bad }: OperationBoard['today']) {
   const all = good + bad
@@ -108,7 +108,7 @@ function figures({ cnt, good, bad }: OperationBoard['today']) {
     kpi('今日报工', cnt, '笔'),
     kpi('良品', fmt(good), '件'),
     kpi('不良', fmt(bad), '件', '', bad ? 'dn' : ''),
-    all ? kpi('合格率', round((good / all) * 100, 1).toFixed(1), '%') : kpi('合格率', '—', '', '暂无数据'),
+    all ? kpi('合格率', percent(good, all, 1).toFixed(1), '%') : kpi('合格率', '—', '', '暂无数据'),
   )
 }
 
@@ -137,7 +137,7 @@ function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qt
   })
 }
 
-function opBoardReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: () => unknown) {
+function openReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: () => unknown) {
   const settings = kind.settings()
   const report = form({
     good: field.number('良品数', { value: qty, min: 0 }),
@@ -152,7 +152,7 @@ function opBoardReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload:
           const remark = dotted(...told, typed).slice(0, 200)
           const body = { wo_no, op_seq, op_name: operationOf(kind), good_qty: good, bad_qty: bad, remark }
           return saved(apiPost('/prodreport/save', body), {
-            done: `${_indT(kind.op)}报工已提交，待确认`,
+            done: `${worded(kind.op)}报工已提交，待确认`,
             failed: '提交失败',
             next: () => (box.close(), reload()),
           })

@@ -9,7 +9,7 @@ import type {
   Level,
   LineCosts,
 } from '../../../../api/production/structure/factories'
-import { DEFAULT_KWH_PRICE, facOpCost } from '../../../../api/production/structure/factory-rules'
+import { DEFAULT_KWH_PRICE, unitCostOf } from '../../../../api/production/structure/factory-rules'
 import { actions, button, link } from '../../../kit/buttons'
 import { ask, askText } from '../../../kit/dialogs'
 import { toned } from '../../../kit/figures'
@@ -24,7 +24,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { toast } from '../../../kit/toast'
 import { cells, note, pair, stack, tags } from '../pieces'
-import { facForm, facOpEdit, facOpNew, toTree } from './factory-forms'
+import { addOperation, editOperation, openNodeForm, toTree } from './factory-forms'
 import { offerIndustries } from './industries'
 
 export async function vFactories() {
@@ -40,8 +40,8 @@ export async function vFactories() {
       ifMay(
         PLANNING,
         actions(
-          button('＋ 添加工厂', () => facForm({ level: 'factory' }), 'main'),
-          button('⚡ 设电价', () => facEP(price)),
+          button('＋ 添加工厂', () => openNodeForm({ level: 'factory' }), 'main'),
+          button('⚡ 设电价', () => setKwhPrice(price)),
         ),
       ),
       factories.length
@@ -64,7 +64,7 @@ function factoryCard(factory: Factory, price: number) {
       workshops.map((workshop) => workshopBranch(workshop, price)),
       ifMay(
         PLANNING,
-        link('＋ 添加车间', () => facForm({ level: 'workshop', factory_id: id })),
+        link('＋ 添加车间', () => openNodeForm({ level: 'workshop', factory_id: id })),
       ),
     ),
     changers('factory', factory),
@@ -78,13 +78,13 @@ function workshopBranch(workshop: FactoryWorkshop, price: number) {
     ${lines.length ? rows(lines, (line) => lineRow(line, price)) : nothing}
     ${ifMay(
       PLANNING,
-      link('＋ 添加产线', () => facForm({ level: 'line', workshop_id: id })),
+      link('＋ 添加产线', () => openNodeForm({ level: 'line', workshop_id: id })),
     )}
   </div>`
 }
 
 function lineRow({ id, name, ops }: FactoryLine, price: number) {
-  const cost = ops.reduce((total, op) => total + facOpCost(op, price).unit, 0)
+  const cost = ops.reduce((total, op) => total + unitCostOf(op, price).unit, 0)
   return row({
     title: name,
     text: `${ops.length} 道工序${ops.length ? ` · 单件 ¥${round(cost).toFixed(2)}` : ''}`,
@@ -96,18 +96,18 @@ function changers(level: 'factory' | 'workshop', node: Factory | FactoryWorkshop
   return ifMay(
     PLANNING,
     tags(
-      button('改', () => facForm({ level, id: node.id }, node), 'small'),
-      button('删', () => facDel(level, node.id), 'small danger'),
+      button('改', () => openNodeForm({ level, id: node.id }, node), 'small'),
+      button('删', () => deleteNode(level, node.id), 'small danger'),
     ),
   )
 }
 
-async function facDel(level: Level, id: number) {
+async function deleteNode(level: Level, id: number) {
   if (!(await ask('确定删除？下级内容会一并删除'))) return
   await saved(apiPost('/fac/del', { level, id }), { done: '已删除', failed: '删除失败', next: toTree })
 }
 
-async function facEP(now: number) {
+async function setKwhPrice(now: number) {
   const answer = await askText('电价（元/kWh）', String(now))
   if (answer === null) return
   const typed = typedNumber(answer)
@@ -144,7 +144,7 @@ export async function vLineOps(lineId: number, name = '产线') {
       ifMay(
         PLANNING,
         actions(
-          button('＋ 工序', () => facOpNew(lineId), 'main'),
+          button('＋ 工序', () => addOperation(lineId), 'main'),
           button('📦 套行业', facApplyOp),
         ),
       ),
@@ -157,8 +157,8 @@ export async function vLineOps(lineId: number, name = '产线') {
 function operationRow(op: LineCosts['ops'][number]) {
   const input = op.mat_in ? `${op.mat_in} ${op.mat_in_qty}${op.mat_in_unit} @¥${op.mat_price}` : '—'
   const buttons = [
-    button('编辑', () => facOpEdit(op), 'small'),
-    button('删', () => facDel('op', op.id), 'small danger'),
+    button('编辑', () => editOperation(op), 'small'),
+    button('删', () => deleteNode('op', op.id), 'small danger'),
   ]
   return row({
     icon: op.seq,

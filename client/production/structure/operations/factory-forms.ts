@@ -5,7 +5,7 @@ import { actions, button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import type { Fields } from '../../../kit/fieldset'
 import { field, form } from '../../../kit/form'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
 import { redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -18,8 +18,8 @@ type Place = Pick<NewNode, 'level' | 'factory_id' | 'workshop_id' | 'line_id'> &
 
 const PLACES = {
   factory: ['工厂', '如：一号厂区'],
-  workshop: ['车间', _indT('如：印刷车间')],
-  line: ['产线', _indT('如：1号印刷线')],
+  workshop: ['车间', worded('如：印刷车间')],
+  line: ['产线', worded('如：1号印刷线')],
 } as const
 
 export const toTree = () => (state.v === 'factories' ? redraw() : show('vFactories'))
@@ -28,7 +28,7 @@ const text = (label: string, value?: string, hint?: string) => field.text(label,
 const nameField = (label: string, value?: string, hint?: string) =>
   field.text(label, { value, hint, max: 100, required: '请填名称' })
 
-export function facForm(
+export function openNodeForm(
   place: Place & { level: keyof typeof PLACES },
   node?: { name: string; addr?: string; remark: string },
 ) {
@@ -41,7 +41,7 @@ export function facForm(
   nodeDialog(`${node ? '编辑' : '添加'}${word}`, place, fields, toTree)
 }
 
-export async function facOpNew(lineId: number) {
+export async function addOperation(lineId: number) {
   const {
     op_word = '工序',
     op_example = '开料',
@@ -59,7 +59,7 @@ export async function facOpNew(lineId: number) {
   nodeDialog('添加工序', { level: 'op', line_id: lineId }, fields, toTree)
 }
 
-export function facOpEdit(op: FactoryOperation) {
+export function editOperation(op: FactoryOperation) {
   nodeDialog('编辑工序', { level: 'op', id: op.id }, operationFields(op), redraw)
 }
 

@@ -17,7 +17,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { note, sideBySide } from '../pieces'
 import { industryLabels, offerIndustries } from './industries'
-import { vIndProps } from './material-properties'
+import { openMaterialProperties } from './material-properties'
 
 const PAY: Record<WageType, string> = { piece: '计件', hourly: '计时', mixed: '混合' }
 
@@ -34,11 +34,11 @@ export async function vIndRouting() {
       ifMay(PLANNING, [
         actions(
           button('＋ 添加工序', () => operationDialog(), 'main'),
-          button('📦 套用行业模板', rtApplyInd),
+          button('📦 套用行业模板', applyIndustry),
         ),
         actions(
-          button('💰 批量设工价', rtWageBatch),
-          button('🏷 物料属性', () => vIndProps(industry)),
+          button('💰 批量设工价', editWages),
+          button('🏷 物料属性', () => openMaterialProperties(industry)),
         ),
       ]),
       rows(list, operationRow, empty(html`<b>还没有标准工序</b>点「套用行业模板」按行业一键生成`)),
@@ -53,7 +53,7 @@ function operationRow({ id, seq, name, wage_type, wage, unit }: StandardOperatio
     text: `${PAY[wage_type]} · ${wage > 0 ? `¥${wage}/${unit}` : '未设工价'}`,
     end: ifMay(
       PLANNING,
-      button('改', () => rtEdit(id), 'small'),
+      button('改', () => editOperation(id), 'small'),
     ),
   })
 }
@@ -65,7 +65,7 @@ async function currentLibrary() {
   return reply.data?.list
 }
 
-async function rtEdit(id: number) {
+async function editOperation(id: number) {
   const operation = (await currentLibrary())?.find((each) => each.id === id)
   if (operation) await operationDialog(operation)
 }
@@ -103,7 +103,7 @@ async function operationDialog(before?: StandardOperation) {
   )
 }
 
-function rtApplyInd() {
+function applyIndustry() {
   return offerIndustries({
     title: '选一个行业，自动生成标准工序',
     warning: callout('⚠ 会覆盖当前工序列表', 'amber'),
@@ -113,7 +113,7 @@ function rtApplyInd() {
   })
 }
 
-async function rtWageBatch() {
+async function editWages() {
   let list = await currentLibrary()
   if (!list) return
   if (!list.length) return toast('还没有工序', false)

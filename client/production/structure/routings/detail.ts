@@ -4,9 +4,9 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { round, yuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
-import { rtWage, STANDARD_UNITS, stepUnit } from '../../../../api/production/structure/routing-rules'
+import { STANDARD_UNITS, stepUnit, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
-import { stepEnergy } from '../../../../api/warehouse/material-rules'
+import { stepEnergy } from '../../../../api/production/energy'
 import { actionBar, actions, button } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
@@ -18,12 +18,12 @@ import { kindTag } from '../../../warehouse/materials/records'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { cells, gone, note, stack, subheading, tags } from '../pieces'
-import { ROUTINGS, rtOf } from '../records'
+import { routingOf, ROUTINGS } from '../records'
 import { routingFacts } from './pieces'
 
 export async function vRoutingDetail(code: string) {
   await ready([ROUTINGS, WSTOCK])
-  const routing = rtOf(code)
+  const routing = routingOf(code)
   if (!routing) return gone('工艺')
   c(
     page(
@@ -122,11 +122,11 @@ function running(step: RoutingStep) {
 
 function pay(routing: Routing, step: RoutingStep) {
   const { rate, stdH } = step
-  const wage = yuan(rtWage(step, STANDARD_UNITS))
+  const wage = yuan(wageOf(step, STANDARD_UNITS))
   return step.mode === '计件'
     ? cells(
         ['单价', `¥${rate}/${stepUnit(routing, step)}`],
-        ['基准工费', yuan(rtWage(step, routing.base))],
+        ['基准工费', yuan(wageOf(step, routing.base))],
         ['万件', wage],
       )
     : cells(['工资率', `¥${rate}/小时`], ['标准工时', `${round(stdH, 1) || stdH} 小时`], ['万件', wage])

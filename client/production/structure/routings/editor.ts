@@ -9,7 +9,7 @@ import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card, locked, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { inTrade } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
@@ -18,14 +18,16 @@ import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { gone, heading, sideBySide, stack } from '../pieces'
-import { ROUTINGS, rtOf } from '../records'
-import { rtStepCard, type StepCard } from './step-card'
+import { routingOf, ROUTINGS } from '../records'
+import { stepCard, type StepCard } from './step-card'
+
+const USUAL_UNIT = inTrade('副', '件')
 
 export const vRoutingNew = () => vRtEdit()
 
 export async function vRtEdit(code = '') {
   await ready([ROUTINGS, WSTOCK])
-  const before = rtOf(code)
+  const before = routingOf(code)
   if (code && !before) return gone('工艺')
   const head = {
     back: backTo('返回工艺路线', 'vRouting'),
@@ -37,21 +39,21 @@ export async function vRtEdit(code = '') {
   const product = form({
     prod: field.text('产品名称', {
       value: before?.prod,
-      hint: _indT('如 烫金窗花 20cm'),
+      hint: inTrade('如 烫金窗花 20cm', '如 轴承座 φ80'),
       required: true,
       max: 100,
     }),
     base: field.number('基准数量', { value: before?.base ?? 10_000, above: 0 }),
-    unit: field.text('单位', { value: before?.unit ?? '副', max: 20 }),
+    unit: field.text('单位', { value: before?.unit ?? USUAL_UNIT, max: 20 }),
   })
   const shown = (before?.steps ?? []).map(withNames)
-  let cards = shown.map((step, at) => rtStepCard(at + 1, step))
+  let cards = shown.map((step, at) => stepCard(at + 1, step))
   const editor = new Editor()
   const isArranged = () =>
     cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
   function rtAddStep() {
-    cards.push(rtStepCard((cards.at(-1)?.number ?? 0) + 1))
+    cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
     draw()
   }
 
@@ -62,7 +64,7 @@ export async function vRtEdit(code = '') {
 
   const rtSaveRoute = () =>
     product.submit(async ({ prod, base = 10_000, unit: typedUnit }) => {
-      const unit = typedUnit || '副'
+      const unit = typedUnit || USUAL_UNIT
       const entered: RoutingForm['steps'] = []
       for (const each of cards) {
         const draft = await each.checked()

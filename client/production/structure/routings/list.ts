@@ -1,7 +1,7 @@
 /** The home of the routings, with the latest reports. */
 import { PLANNING } from '../../../../api/production/duties'
 import { round, sum, yuan } from '../../../../api/money'
-import { rtWage, STANDARD_UNITS } from '../../../../api/production/structure/routing-rules'
+import { STANDARD_UNITS, wageOf } from '../../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../../api/production/structure/routings'
 import { button, ways } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
@@ -60,7 +60,7 @@ function routingRow(routing: Routing) {
       cells(
         ['投入→产出', `${fmt(base)} → ${fmt(total)} ${last.outUnit}`],
         ['综合良率', `${round((total / base) * 100, 1).toFixed(1)}%`],
-        ['万件工费', yuan(sum(steps, (step) => rtWage(step, STANDARD_UNITS)))],
+        ['万件工费', yuan(sum(steps, (step) => wageOf(step, STANDARD_UNITS)))],
       ),
     ],
     open: () => show('vRoutingDetail', code),

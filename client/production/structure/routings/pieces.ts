@@ -5,7 +5,7 @@ import type { ProcessLog } from '../../../../api/production/structure/process-lo
 import type { Routing } from '../../../../api/production/structure/routings'
 import { fmt } from '../../../kit/figures'
 import type { View } from '../../../kit/page'
-import { rtOf } from '../records'
+import { routingOf } from '../records'
 
 export function routingFacts({ code, steps, base, unit }: Routing) {
   return `${code} · ${steps.length} 道工序 · 基准 ${fmt(base)} ${unit}`
@@ -24,7 +24,7 @@ export function logColumns(
 }
 
 function pricing({ rt, stepId, mode, rate }: ProcessLog) {
-  const makesNothing = rtOf(rt)?.steps.find(({ id }) => id === stepId)?.outKind === 'none'
+  const makesNothing = routingOf(rt)?.steps.find(({ id }) => id === stepId)?.outKind === 'none'
   return html`${mode}
   ¥${rate}${mode === '计件' ? '' : '/时'}${makesNothing ? html`<small class="plant-under amber">仅加工</small>` : nothing}`
 }

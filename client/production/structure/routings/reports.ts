@@ -4,9 +4,9 @@ import { round, yuan } from '../../../../api/money'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
   goodOutput,
-  rtWage,
   standardHours,
   stepUnit,
+  wageOf,
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { say } from '../../../kit/dialogs'
@@ -14,8 +14,8 @@ import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { meName } from '../../../shell/company'
-import { _indT } from '../../../shell/industry-words'
+import { myName } from '../../../shell/company'
+import { worded } from '../../../shell/industry-words'
 import { inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -25,12 +25,12 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
-import { ROUTINGS, rtOf } from '../records'
+import { routingOf, ROUTINGS } from '../records'
 import { logColumns } from './pieces'
 
 export async function vProcReport(code: string) {
   const [orders] = await ready([ROUTINGS, WSTOCK], apiGet('/proc/work-orders'), loadWorkers())
-  const routing = rtOf(code)
+  const routing = routingOf(code)
   if (!routing) return gone('工艺')
   const steps = routing.steps.map(
     ({ id, seq, name, mode }) => [id, html`${seq}. ${name}（${mode}）`] as const,
@@ -44,7 +44,7 @@ export async function vProcReport(code: string) {
       check: (qty) => qty <= 0 && '请填写完成数量',
     }),
     wo: field.select('关联工单', choices, { value: orders[0]?.no, none: '—' }),
-    by: field.text('报工人', { value: meName(), max: 40 }),
+    by: field.text('报工人', { value: myName(), max: 40 }),
   })
   const { demo } = routing
   const known = routing.steps.map(withNames)
@@ -59,7 +59,7 @@ export async function vProcReport(code: string) {
     if (!by) return
     await saved(apiPost('/proc/report', { rt: code, step, qty, wo, by }), {
       next({ log, consumed }) {
-        const used = demo ? consumed.map((each) => ({ ...each, name: _indT(each.name) })) : consumed
+        const used = demo ? consumed.map((each) => ({ ...each, name: worded(each.name) })) : consumed
         void say(receipt(stepOf(step), log, used))
         return show('vRouting')
       },
@@ -75,14 +75,14 @@ export async function vProcReport(code: string) {
       card(
         '',
         report.view('提交报工', prSave, {
-          live: ({ step = 0, qty }) => prHint(routing, stepOf(step), qty),
+          live: ({ step = 0, qty }) => outputHint(routing, stepOf(step), qty),
         }),
       ),
     ),
   )
 }
 
-function prHint(routing: Routing, step: RoutingStep, qty = 0) {
+function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
   if (qty <= 0) return callout('填写数量后计算工资与产出')
   const { name, mode, rate, ins } = step
   const done = `完成 ${fmt(qty)} ${stepUnit(routing, step)}`
@@ -90,7 +90,7 @@ function prHint(routing: Routing, step: RoutingStep, qty = 0) {
     mode === '计件'
       ? `工资 = ${fmt(qty)} × ¥${rate}`
       : `工时 ≈ ${standardHours(step, qty).toFixed(2)} 小时 × ¥${rate}/时`
-  const wage = [`${reckoned} = `, toned(yuan(rtWage(step, qty)), 'green')]
+  const wage = [`${reckoned} = `, toned(yuan(wageOf(step, qty)), 'green')]
   const named = ['本工序 ', html`<b>${name}</b>`, `（${mode}）`]
   if (step.outKind !== 'none')
     return callout([

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import { estimatedKwh, inputLines, type StepDraft } from '../../../../api/production/structure/routing-drafts'
 import { workModeTip } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../../api/production/structure/routings'
-import { ENERGY_PRICE } from '../../../../api/warehouse/material-rules'
+import { ENERGY_PRICE } from '../../../../api/production/energy'
 import { button } from '../../../kit/buttons'
 import { chips } from '../../../kit/choices'
 import { part, type Parts } from '../../../kit/drawing'
@@ -11,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, type View } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { isTouched, note, sideBySide, stack, subheading } from '../pieces'
-import { _indT } from '../../../shell/industry-words'
+import { inTrade, worded } from '../../../shell/industry-words'
 
 export interface StepCard {
   /** The number in its title, which stays when another card is removed. */
@@ -41,12 +41,14 @@ const ENERGY_TYPES = [
   ['蒸汽', '耗蒸汽'],
   ['压缩空气', '耗压缩空气'],
 ] as const
+const USUAL_SPEED = inTrade('张/小时', '件/小时')
 const SPEED_UNITS = ['张/小时', '副/小时', '件/小时', '个/小时', '本/小时', '米/小时']
-const INPUT_SAMPLE = _indT(
+const INPUT_SAMPLE = inTrade(
   '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批',
+  '原料,45号圆钢,12,根,每批\n辅料,切削液,1.2,桶,每小时\n半成品,半成品·毛坯,9800,件,每批',
 )
 
-export function rtStepCard(number: number, before?: RoutingStep): StepCard {
+export function stepCard(number: number, before?: RoutingStep): StepCard {
   const parts: Parts = new Set()
   const hasOutput = (): boolean => step.draft.outKind !== 'none'
   const step = form(fieldsOf(before, hasOutput), () => parts.forEach((draw) => draw()))
@@ -68,7 +70,7 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
         hasOutput()
           ? subheading('产出物料（必填）')
           : callout(
-              _indT('纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如多色印刷逐色上色）'),
+              `纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如${inTrade('多色印刷逐色上色', '清洗、去毛刺')}）`,
               'amber',
             ),
       ),
@@ -77,7 +79,7 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
       step.fields('ins'),
       note('纯消耗工序只填本条；产出半成品/成品的工序，本条填上一道半成品 + 本道新增耗材'),
       note(html`<b>每小时</b> = 按机器/产线每小时实际耗量计（如油墨 1.2 桶/小时），系统按产能折算单件成本`),
-      subheading('③ 能耗（可选 · 烘干/烤版等纯耗能工序）'),
+      subheading(`③ 能耗（可选 · 烘干/${inTrade('烤版', '回火')}等纯耗能工序）`),
       sideBySide(step.fields('energyType', 'energyRate', 'energyPrice')),
       html`<div class="plant-tags">
         ${button('⚡ 按电机功率估算耗电', rsAutoEnergy, 'small')}${note('功率×台数×负载率85%')}
@@ -116,7 +118,7 @@ export function rtStepCard(number: number, before?: RoutingStep): StepCard {
     async checked(): Promise<StepDraft | undefined> {
       const values = await step.complete()
       if (!values) return undefined
-      const { outKind = 'none', mode = '计件', speedUnit = '张/小时', energyType = '' } = values
+      const { outKind = 'none', mode = '计件', speedUnit = USUAL_SPEED, energyType = '' } = values
       return { ...values, outKind, mode, speedUnit, energyType }
     },
   }
@@ -126,7 +128,7 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
   const figure = (label: string, value?: number, hint?: string) =>
     field.number(label, { value: value || undefined, hint, min: 0 })
   return {
-    name: field.text('工序名', { value: step.name, hint: _indT('工序名 如 印刷'), max: 40 }),
+    name: field.text('工序名', { value: step.name, hint: worded('工序名 如 印刷'), max: 40 }),
     yield: figure('良率%', step.yield || 100),
     outKind: field.select('① 工序类型（是否产生半成品）', OUT_KINDS, {
       value: step.outKind ?? 'none',
@@ -149,7 +151,7 @@ function fieldsOf(step: Partial<RoutingStep> = {}, when: () => boolean) {
       required: true,
     }),
     speed: figure('每小时产能', step.speed, '如 12000'),
-    speedUnit: field.select('产能单位', SPEED_UNITS, { value: step.speedUnit ?? '张/小时', none: false }),
+    speedUnit: field.select('产能单位', SPEED_UNITS, { value: step.speedUnit ?? USUAL_SPEED, none: false }),
     kw: figure('电机功率 kW', step.motor?.kw, '如 45'),
     motors: figure('电机台数', step.motor?.n, '如 2'),
     flow: figure('风机风量 m³/h', step.fan?.flow, '如 3000'),

@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { kindOf } from '../../../../api/sales/customers/party-rules'
-import { apprTabBar } from '../../../approval/forms/tab-bar'
+import { approvalTabBar } from '../../../approval/forms/tab-bar'
 import { locked, page } from '../../../kit/page'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -20,7 +20,7 @@ export function enterArchive(from: From, formOf = '') {
 }
 
 /** The last part of every archive page. */
-export const foot = (from: From) => (from === 'erp' ? nothing : apprTabBar('设置'))
+export const foot = (from: From) => (from === 'erp' ? nothing : approvalTabBar('设置'))
 
 /** Opens the record's page, to which its forms return. */
 export function showRecord(id: string, from: From): Promise<void> {

@@ -6,7 +6,7 @@ import type { Customer, Party, PartyKind } from '../../../../api/sales/customers
 import { cusDue, entName, entTag, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { ORDER_STATES } from '../../../../api/sales/orders/states'
-import { FTEMPLATES } from '../../../approval/forms/records'
+import { TEMPLATES } from '../../../approval/forms/records'
 import { actions, button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { face } from '../../../kit/face'
@@ -56,9 +56,9 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
       customer ? followsSection(file) : nothing,
       customer && customer.note ? card('备注', html`<p class="lines">${customer.note}</p>`) : nothing,
       actions(
-        button('📞 拨打', () => entityCall(entTel(party))),
+        button('📞 拨打', () => call(entTel(party))),
         button('✏️ 编辑', () => show('entityEdit', kind, id, from)),
-        button('＋ 发起审批', () => entityNewDoc(party), 'main'),
+        button('＋ 发起审批', () => newDocumentFor(party), 'main'),
       ),
       foot(from),
     ),
@@ -73,7 +73,7 @@ function head(party: Party) {
       class="party-picture ${colour}"
       title="点击更换头像"
       aria-label="点击更换头像"
-      @click=${() => entAvatarPick(party.id)}
+      @click=${() => choosePortrait(party.id)}
     >
       ${party.avatar ? face(party.avatar, entName(party)) : sign}<small>📷</small>
     </button>
@@ -121,22 +121,22 @@ function receiptsSection({ receipts }: PartyFile) {
   )
 }
 
-async function entAvatarPick(id: string) {
+async function choosePortrait(id: string) {
   const data = await choosePicture({ square: 160, quality: 0.85 })
   if (data && (await saved(apiPost('/archive/avatar', { id, data }), { alert: true, next: redraw })))
     await say('头像已更新')
 }
 
-async function entityCall(phone: string) {
+async function call(phone: string) {
   if (/\d/.test(phone)) location.href = dialAddress(phone)
   else await say('该档案未填写电话')
 }
 
 /** Opens a quote's or a purchase's approval form with the record filled in. */
-async function entityNewDoc(party: Party) {
+async function newDocumentFor(party: Party) {
   const wanted = isCustomer(party) ? '报价审批' : '原材料采购'
-  const loaded = await here(loadLists(FTEMPLATES))
-  const template = FTEMPLATES.find(({ name }) => name === wanted)
+  const loaded = await here(loadLists(TEMPLATES))
+  const template = TEMPLATES.find(({ name }) => name === wanted)
   if (!template) return say(loaded.msg || `未找到「${wanted}」模板`)
   const { contact, addr } = party
   const term = isCustomer(party) ? party.term : ''

@@ -22,7 +22,7 @@ import { row, rows } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { loadBehind, restComing } from '../../../shell/behind'
 import { myUser } from '../../../shell/company'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -30,7 +30,7 @@ import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
-import { entList, isNamedOnPurpose, topOf } from '../records'
+import { partiesOf, isNamedOnPurpose, topOf } from '../records'
 import { enterArchive, foot, type From } from './context'
 
 /** The filter outlives the screen, until the list of the other kind is opened. */
@@ -40,7 +40,7 @@ let filteredKind: PartyKind | undefined
 export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'appr') {
   enterArchive(from)
   if (kind !== filteredKind) [filter, filteredKind] = ['全部', kind]
-  const records = entList(kind)
+  const records = partiesOf(kind)
   const ofCustomers = kind === 'customer'
   const other = ofCustomers ? 'supplier' : 'customer'
   let query = ''
@@ -82,7 +82,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
         figures(kind, totals),
         chips(asOptions(filters), filter, (key) => (([filter, query] = [key, '']), again())),
         search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), again())),
-        button(`＋ 新增${KIND_WORD[kind]}`, () => entityAdd(kind), 'main'),
+        button(`＋ 新增${KIND_WORD[kind]}`, () => addParty(kind), 'main'),
         rows(found(held, query), (party) => partyRow(party, kind, from), isWhole ? '暂无档案' : nothing),
         restComing(!isWhole),
         foot(from),
@@ -99,14 +99,14 @@ function backFrom(from: From) {
 
 function figures(kind: PartyKind, { all, active, paused, levelA, cats }: ArchiveTotals) {
   // Demonstration rows are stored in the words of printing, a company's own in those of its industry.
-  const main = new Set(['纸张', _indT('纸张')])
+  const main = new Set(['纸张', worded('纸张')])
   return kind === 'customer'
     ? kpis(kpi('总客户', all), kpi('合作中', active), kpi('暂停', paused), kpi('A 级', levelA))
     : kpisInLine(
         kpi('总供应商', all),
         kpi('类别数', Object.keys(cats).length),
         kpi(
-          _indT('纸张类'),
+          worded('纸张类'),
           sum([...main], (cat) => cats[cat] ?? 0),
         ),
       )
@@ -143,7 +143,7 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
 }
 
 /** After a failure the questions come back with what was typed. */
-async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
+async function addParty(kind: PartyKind, typed: string[] = []): Promise<void> {
   const answers: string[] = []
   for (const question of [
     `新增${KIND_WORD[kind]}\n请输入名称：`,
@@ -152,7 +152,7 @@ async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
     '地址：',
     kind === 'customer'
       ? '客户类型（批发商/商超/经销商/零售商）：'
-      : _indT('供应类别（纸张/油墨/版材/设备配件/物流）：'),
+      : worded('供应类别（纸张/油墨/版材/设备配件/物流）：'),
   ]) {
     const answer = (await askText(question, typed[answers.length]))?.trim()
     if (answer === undefined || (!answer && !answers.length)) return
@@ -168,5 +168,5 @@ async function entityAdd(kind: PartyKind, typed: string[] = []): Promise<void> {
       next: redraw,
     },
   )
-  if (!isAdded) await entityAdd(kind, answers)
+  if (!isAdded) await addParty(kind, answers)
 }

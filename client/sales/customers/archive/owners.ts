@@ -17,11 +17,11 @@ export function ownerFact(party: Party) {
   return [
     '👤 负责人',
     html`${owner || '—'}${collabs.length ? html` <small class="note">（协同：${collabs.join('、')}）</small>` : nothing}
-    ${may({ role: 'manager' }) ? link('🔀 分配', () => entAssign(party)) : nothing}`,
+    ${may({ role: 'manager' }) ? link('🔀 分配', () => assignOwner(party)) : nothing}`,
   ] as const
 }
 
-async function entAssign(party: Party) {
+async function assignOwner(party: Party) {
   const reply = await here(apiGet('/archive/people'))
   if (!reply.ok) return say(reply.msg)
   const members = toldApart(

@@ -8,7 +8,7 @@ import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -49,15 +49,15 @@ export async function vProductEdit(party: string, id: number, from: From = 'erp'
 }
 
 const SALE_HINTS = [
-  _indT('如 春联大礼包（金红）'),
-  _indT('如 1.3m 对联+福字+红包'),
+  worded('如 春联大礼包（金红）'),
+  worded('如 1.3m 对联+福字+红包'),
   '套 / 张 / 个',
   '如 12.8',
   '如 500 套',
   '如 正红底金字',
 ]
 const SUPPLY_HINTS = [
-  _indT('如 铜版纸 128g'),
+  worded('如 铜版纸 128g'),
   '如 787×1092mm',
   '吨 / kg / 张',
   '如 6800',

@@ -10,7 +10,7 @@ import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { countedRows, row } from '../../../kit/rows'
 import { minuteOf, shortTime } from '../../../kit/texts'
-import { meName } from '../../../shell/company'
+import { myName } from '../../../shell/company'
 import { apiPost } from '../../../shell/rest'
 import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -41,7 +41,7 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   const visit = form({
     type: field.one('拜访方式', WAYS, { value: WAYS[0], required: true }),
     at: field.moment('拜访时间', { value: minuteOf(timeText()).replace(' ', 'T') }),
-    by: field.text('拜访人', { value: meName(), hint: meName(), max: 50 }),
+    by: field.text('拜访人', { value: myName(), hint: myName(), max: 50 }),
     txt: field.text('拜访内容', {
       required: true,
       hint: '沟通事项、客户反馈、达成结论…',

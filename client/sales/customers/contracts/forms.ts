@@ -6,7 +6,7 @@ import { CONTRACT_CHOICES } from '../../../../api/sales/customers/states'
 import { dayText } from '../../../../api/times'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
@@ -25,7 +25,7 @@ export async function vContractNew(party: string, from: From = 'erp') {
   const terms = form(
     termsFields(
       { party, partyName, no, term, from: today, to: yearLater(today), sign: today },
-      { no: `如 ${no}`, name: _indT(`如 ${example}`), amount: '如 1200000', term: '如 月结 30 天' },
+      { no: `如 ${no}`, name: worded(`如 ${example}`), amount: '如 1200000', term: '如 月结 30 天' },
     ),
   )
   c(

@@ -14,8 +14,8 @@ import { callout, card, notes, page, spread, type View } from '../../../kit/page
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees } from '../../../org/people/choices'
-import { shownName } from '../../../org/people/departments'
-import { activeEmps } from '../../../org/people/employees'
+import { shownName } from '../../../org/departments/departments'
+import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -23,7 +23,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
-import { entList, loadDirectory } from '../records'
+import { partiesOf, loadDirectory } from '../records'
 import { TEAL } from './nodes'
 import { byDaysLeft, showContract, termText } from './pieces'
 
@@ -40,7 +40,7 @@ export async function vContractsHub() {
   const [listed] = await ready([], apiGet('/contract/list'), loadEmployees())
   const trade = byDaysLeft(listed.map(inIndustryWords))
   const own = { sale: trade.filter(isSale), buy: trade.filter((each) => !isSale(each)) }
-  const known = activeEmps().filter(({ cno, cs, ce }) => cno || cs || ce)
+  const known = workingEmployees().filter(({ cno, cs, ce }) => cno || cs || ce)
   const labour = byDaysLeft(known.map((employee) => ({ ...employee, to: employee.ce })))
   const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
   const due = trade.filter(({ left }) => isDueSoon(left)).length + labourDue
@@ -61,7 +61,7 @@ export async function vContractsHub() {
         kpis(
           tappable(kpi('销售合同', own.sale.length, '份', total('sale')), () => choose('sale')),
           tappable(kpi('采购合同', own.buy.length, '份', total('buy')), () => choose('buy')),
-          tappable(kpi('劳动合同', labour.length, '份', `在职 ${activeEmps().length} 人`), () =>
+          tappable(kpi('劳动合同', labour.length, '份', `在职 ${workingEmployees().length} 人`), () =>
             choose('labor'),
           ),
           tappable(kpi('30天内到期', due, '份', `含劳动 ${labourDue}`, due ? 'dn' : 'ok'), () =>
@@ -157,7 +157,7 @@ function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & {
 }
 
 async function hubNew(kind: PartyKind) {
-  const records = entList(kind)
+  const records = partiesOf(kind)
   const [directory] = await ready([records], loadDirectory(kind))
   // Who doesn't keep all contracts makes them only with customers and suppliers of their own.
   const own = new Set(records.map(({ id }) => id))

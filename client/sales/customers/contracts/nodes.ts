@@ -12,7 +12,7 @@ import { field, form } from '../../../kit/form'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { loadEmployees, namesOfEmployees } from '../../../org/people/choices'
-import { activeEmps } from '../../../org/people/employees'
+import { workingEmployees } from '../../../org/people/employees'
 import { myUser } from '../../../shell/company'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
@@ -30,7 +30,7 @@ export function nodeList(
   const none = `还没有履约节点${editable ? '，点下方添加交付/付款/验收节点' : ''}`
   return html`<div class="stacked">
     ${rows(nodes, (node) => nodeRow(node, editable, reload), none)}
-    ${editable ? button('＋ 添加节点', () => addCtrNode(contract, reload)) : nothing}
+    ${editable ? button('＋ 添加节点', () => addNode(contract, reload)) : nothing}
   </div>`
 }
 
@@ -63,7 +63,7 @@ function nodeRow(
   })
 }
 
-async function addCtrNode({ id: contract }: Contract, reload: () => unknown) {
+async function addNode({ id: contract }: Contract, reload: () => unknown) {
   await here(loadEmployees())
   const nameOf = namesOfEmployees()
   const kinds = Object.entries(NODE_KINDS).map(
@@ -82,12 +82,12 @@ async function addCtrNode({ id: contract }: Contract, reload: () => unknown) {
       hint: '负责人（可选）',
       note: '节点逾期时提醒负责人',
       max: 50,
-      suggest: activeEmps().map(nameOf),
+      suggest: workingEmployees().map(nameOf),
     }),
   })
   sheet('添加履约节点', (box) =>
     node.view('保存', ({ amount = 0, owner, ...values }) => {
-      const chosen = activeEmps().find((each) => nameOf(each) === owner)
+      const chosen = workingEmployees().find((each) => nameOf(each) === owner)
       // Somebody without an account keeps what tells them from a colleague of the same name, who would get the node.
       const responsible = chosen?.userId ? { owner: chosen.name, ownerId: chosen.userId } : { owner }
       return saved(apiPost('/ctr/node/save', { contract, amount, ...values, ...responsible }), {

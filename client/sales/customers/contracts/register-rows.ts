@@ -37,7 +37,7 @@ export interface Registered {
 export const CONTRACTS = keep<Registered>('ly_ctr_v1', { key: 'no', demo: demoContracts })
 
 /** Days until the month and day in the text, in this year; 99 for a text without them. */
-export function ctrDue(text: string, now = new Date()) {
+export function daysLeft(text: string, now = new Date()) {
   const [, month, day] = /\b(\d\d)-(\d\d)/.exec(text) ?? []
   if (!month) return 99
   return Math.round(

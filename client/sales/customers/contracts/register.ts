@@ -10,14 +10,14 @@ import { card, page, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { worded } from '../../../shell/industry-words'
 import { c, nav } from '../../../shell/routing'
 import { onlyHere } from '../../../shell/storage/only-here'
 import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import {
   CONTRACTS,
-  ctrDue,
+  daysLeft,
   isCarriedOut,
   REGISTER_STATES,
   REGISTER_TYPES,
@@ -28,7 +28,7 @@ export function vContractHome() {
   state.v = 'ctr'
   followWindows(vContractHome)
   const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
-  const due = running.filter(({ due }) => isDueSoon(ctrDue(due))).length
+  const due = running.filter(({ due }) => isDueSoon(daysLeft(due))).length
   c(
     page(
       {
@@ -60,49 +60,49 @@ function contractRow(contract: Registered) {
     title: name,
     mark: stateTag(contract),
     text: [
-      dotted(code, cus, _indT(type)),
+      dotted(code, cus, worded(type)),
       spread(yuan(amt), `签 ${sign} ～ 到期 ${due}`),
       ...(note ? [`备注 ${note}`] : []),
     ],
     buttons: [
-      button(REGISTER_STATES[st].next[0], () => ctrCycle(contract), 'small'),
-      button('删除', () => ctrDel(contract), 'small danger'),
+      button(REGISTER_STATES[st].next[0], () => toNextState(contract), 'small'),
+      button('删除', () => deleteContract(contract), 'small danger'),
     ],
   })
 }
 
 function stateTag({ st, due }: Registered) {
   const { running, tone } = REGISTER_STATES[st]
-  return running && ctrDue(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, tone)
+  return running && daysLeft(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, tone)
 }
 
 /** True when the device has taken the list; where it hasn't, saving has told the user. */
-function ctrSave() {
+function saveRegister() {
   const kept = CONTRACTS.save()
   vContractHome()
   return kept === 'kept'
 }
 
-function ctrCycle(contract: Registered) {
+function toNextState(contract: Registered) {
   const held = CONTRACTS.now(contract)
   if (held) held.st = REGISTER_STATES[held.st].next[1]
-  ctrSave()
+  saveRegister()
 }
 
-async function ctrDel(contract: Registered) {
+async function deleteContract(contract: Registered) {
   if (!(await ask('删除该合同？'))) return
   const held = CONTRACTS.now(contract)
   if (held) CONTRACTS.splice(CONTRACTS.indexOf(held), 1)
-  ctrSave()
+  saveRegister()
 }
 
 function vContractNewDlg() {
   const entry = form({
-    name: field.text('合同名称', { hint: _indT('如 春联印刷合同'), required: '请填合同名称', max: 100 }),
+    name: field.text('合同名称', { hint: worded('如 春联印刷合同'), required: '请填合同名称', max: 100 }),
     cus: field.text('客户', { hint: '客户名称', max: 100 }),
     type: field.select(
       '类型',
-      REGISTER_TYPES.map((type) => [type, _indT(type)] as const),
+      REGISTER_TYPES.map((type) => [type, worded(type)] as const),
       { value: REGISTER_TYPES[0], required: true },
     ),
     amt: field.number('金额(元)', { hint: '0', min: 0 }),
@@ -126,7 +126,7 @@ function vContractNewDlg() {
           st: '执行中',
         })
         box.close()
-        if (ctrSave()) toast('已新增')
+        if (saveRegister()) toast('已新增')
       }),
     { as: 'box' },
   )

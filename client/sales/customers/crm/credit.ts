@@ -12,7 +12,7 @@ import { apiPost } from '../../../shell/rest'
 import { backTo } from '../../../shell/routing'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
-import { crmSaveOpen } from './customer-sheet'
+import { editMainFields } from './customer-sheet'
 import { customerPages, deleteAfter, freeCredit, type Reload } from './pieces'
 
 export function creditTab({ list, count, credit: { limit, used, free, over } }: CustomerList) {
@@ -42,7 +42,7 @@ export function vCrmCustomers() {
     content: (found, { reload }) => [
       ifMay(
         'crm.edit',
-        button('+ 新增客户', () => crmSaveOpen(undefined, reload), 'main'),
+        button('+ 新增客户', () => editMainFields(undefined, reload), 'main'),
       ),
       rows(found.list, (customer) => fileRow(customer, reload), '还没有客户档案'),
       customers.more(found, reload),
@@ -53,7 +53,7 @@ export function vCrmCustomers() {
 function fileRow(customer: CrmRow, reload: Reload) {
   const { id, contact, phone, level } = customer
   const buttons = [
-    button('编辑', () => crmSaveOpen(customer, reload), 'small'),
+    button('编辑', () => editMainFields(customer, reload), 'small'),
     button(
       '删除',
       () => deleteAfter('删除该客户？', () => apiPost('/crm/customer/del', { id }), reload),

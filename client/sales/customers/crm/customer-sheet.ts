@@ -6,6 +6,7 @@ import { type Layer, sheet } from '../../../kit/dialogs'
 import { field, form, type Form } from '../../../kit/form'
 import type { Field } from '../../../kit/fieldset'
 import { facts } from '../../../kit/page'
+import { inTrade } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
 import { apiPost } from '../../../shell/rest'
 import { isNamedOnPurpose } from '../records'
@@ -23,7 +24,7 @@ function customerFields(held: Partial<CrmCustomer> = {}) {
     contact: field.text('联系人', { value: held.contact, max: 50 }),
     phone: field.text('电话', { value: held.phone, as: 'tel', max: 40 }),
     level: field.select('等级', LEVELS, { value: held.level || 'A', none: false }),
-    industry: field.text('行业', { value: held.industry, hint: '印刷/包装', max: 40 }),
+    industry: field.text('行业', { value: held.industry, hint: inTrade('印刷/包装', '机械/五金'), max: 40 }),
     source: field.text('来源', { value: held.source, hint: '转介绍/展会', max: 40 }),
     owner: field.text('负责人', { value: held.owner, max: 50, when: assigns }),
     credit_limit: field.number('信用额度', { value: held.credit_limit ?? 0, min: 0 }),
@@ -62,7 +63,7 @@ async function saveCustomer<F extends { name: Field<any, any> }>(
     await savedIn(box, apiPost('/crm/customer/save', bodyOf(customer, held)), reload)
 }
 
-export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
+export function editCustomer(held: CrmCustomer | undefined, reload: Reload) {
   const customer = form(customerFields(held))
   const remove = (id: number, next: Reload) =>
     deleteAfter(
@@ -88,7 +89,7 @@ export function crmCustEdit(held: CrmCustomer | undefined, reload: Reload) {
   )
 }
 
-export function crmSaveOpen(held: CrmCustomer | undefined, reload: Reload) {
+export function editMainFields(held: CrmCustomer | undefined, reload: Reload) {
   const { name, contact, phone, taxno, credit_limit, credit_days, level } = customerFields(held)
   const customer = form({
     name,

@@ -18,11 +18,11 @@ import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { dialAddress, priceText } from '../pieces'
-import { crmCustEdit } from './customer-sheet'
-import { crmOppOpen } from './opportunities'
+import { editCustomer } from './customer-sheet'
+import { editOpportunity } from './opportunities'
 import { freeCredit, levelColour, type Reload, savedIn } from './pieces'
 
-export async function crmCustDetail(id: number, reload: Reload) {
+export async function openCustomer(id: number, reload: Reload) {
   const first = await loadDetail(id)
   if (!first) return
   let detail = first
@@ -39,10 +39,10 @@ export async function crmCustDetail(id: number, reload: Reload) {
         ${ifMay(
           'crm.edit',
           html`<div class="buttons">
-            ${button('+ 写跟进', () => crmFollowOpen(id, changed), 'small main')}
-            ${button('+ 建商机', () => crmOppOpen(undefined, changed, id), 'small')}
-            ${button('+ 产品', () => crmCusProductEdit(id, changed), 'small')}
-            ${button('编辑', () => (self.close(), crmCustEdit(detail.customer, reload)), 'small')}
+            ${button('+ 写跟进', () => addFollowUp(id, changed), 'small main')}
+            ${button('+ 建商机', () => editOpportunity(undefined, changed, id), 'small')}
+            ${button('+ 产品', () => editProduct(id, changed), 'small')}
+            ${button('编辑', () => (self.close(), editCustomer(detail.customer, reload)), 'small')}
           </div>`,
         )}
         ${basics(detail)} ${products(detail, changed)} ${business(detail)} ${follows(detail)}
@@ -108,13 +108,13 @@ function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
         end: html`${priceText(product)}
         ${ifMay(
           'crm.edit',
-          link('改', () => crmCusProductEdit(id, changed, product)),
+          link('改', () => editProduct(id, changed, product)),
         )}`,
       }),
     '暂无协议产品',
     ifMay(
       'crm.edit',
-      link('＋ 添加', () => crmCusProductEdit(id, changed)),
+      link('＋ 添加', () => editProduct(id, changed)),
     ),
   )
 }
@@ -168,7 +168,7 @@ function follows({ follows }: CrmDetail) {
   )
 }
 
-function crmCusProductEdit(customer_id: number, changed: Reload, held?: Product) {
+function editProduct(customer_id: number, changed: Reload, held?: Product) {
   const product = form({
     name: field.text('品名', { value: held?.name, required: '请填品名', max: 100 }),
     spec: field.text('规格', { value: held?.spec, max: 100 }),
@@ -185,7 +185,7 @@ function crmCusProductEdit(customer_id: number, changed: Reload, held?: Product)
   )
 }
 
-function crmFollowOpen(customer_id: number, changed: Reload) {
+function addFollowUp(customer_id: number, changed: Reload) {
   const ways = Object.entries(FOLLOW_WAYS).map(([way, [label]]) => [way as FollowWay, label] as const)
   const follow = form({
     type: field.select('方式', ways, { value: 'visit', required: true }),

@@ -16,8 +16,8 @@ import { nav } from '../../../shell/routing'
 import { service, together } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { creditTab } from './credit'
-import { crmCustEdit } from './customer-sheet'
-import { crmCustDetail } from './detail'
+import { editCustomer } from './customer-sheet'
+import { openCustomer } from './detail'
 import { leadsTab } from './leads'
 import { funnelTab, opportunitiesTab } from './opportunities'
 import { customerPages, levelColour, type Reload } from './pieces'
@@ -90,14 +90,14 @@ export function vCRM(wanted?: Tab) {
       // Only a change makes the figures stale; another tab or a search doesn't.
       const changed = () => ((known = undefined), reload())
       return [
-        tab === 'credit' ? nothing : crmKpi(figures),
+        tab === 'credit' ? nothing : totals(figures),
         tab === 'cust'
           ? html`<form class="crm-search" @submit=${(event: Event) => (event.preventDefault(), reload())}>
               ${search(query, '搜索客户/联系人/电话', (text) => (query = text) || reload())}
               <button class="btn">搜索</button>
               ${ifMay(
                 'crm.edit',
-                button('+ 新增', () => crmCustEdit(undefined, changed), 'main'),
+                button('+ 新增', () => editCustomer(undefined, changed), 'main'),
               )}
             </form>`
           : nothing,
@@ -115,7 +115,7 @@ async function drawn<Data>(
   return reply.ok ? { ok: true, data: (reload) => draw(reply.data, reload) } : reply
 }
 
-function crmKpi(figures: CrmDashboard) {
+function totals(figures: CrmDashboard) {
   return kpis(
     kpi('客户总数', fmt(figures.customers), '', `本月 +${figures.customers_new}`),
     kpi('跟进中商机', yuan(figures.opps_amount), '', `${figures.opps} 个`),
@@ -142,7 +142,7 @@ function customerRows(list: CrmRow[], query: string, reload: Reload) {
           each.next_follow && `下次 ${each.next_follow}`,
         ),
       ],
-      open: () => crmCustDetail(each.id, reload),
+      open: () => openCustomer(each.id, reload),
     })
   return rows(list, draw, query ? '没有匹配的客户' : '还没有客户，点「+ 新增」建档案')
 }

@@ -22,7 +22,7 @@ export function leadsTab({ list }: { list: Stored<'leads'>[] }, reload: Reload) 
     rows(list, (lead) => leadRow(lead, reload), '还没有线索'),
     ifMay(
       'crm.edit',
-      button('+ 新增线索', () => crmLeadEdit(undefined, reload), 'small main'),
+      button('+ 新增线索', () => editLead(undefined, reload), 'small main'),
     ),
   )
 }
@@ -36,19 +36,19 @@ function leadRow(lead: Lead, reload: Reload) {
     mark: tag(state.name, state.tone),
     text: dotted(contact, phone, source),
     buttons: may('crm.edit') && [
-      state.open ? button('转为客户', () => crmLeadConvert(lead, reload), 'small main') : nothing,
-      button('编辑', () => crmLeadEdit(lead, reload), 'small'),
+      state.open ? button('转为客户', () => convertLead(lead, reload), 'small main') : nothing,
+      button('编辑', () => editLead(lead, reload), 'small'),
       button('删除', remove, 'small danger'),
     ],
   })
 }
 
-async function crmLeadConvert({ id, name }: Lead, next: Reload) {
+async function convertLead({ id, name }: Lead, next: Reload) {
   if ((await ask('转为正式客户？会同时创建联系人。')) && (await isNamedOnPurpose('customer', name)))
     await saved(apiPost('/crm/lead/convert', { id }), { done: '已转为客户', failed: '转化失败', next })
 }
 
-function crmLeadEdit(held: Lead | undefined, reload: Reload) {
+function editLead(held: Lead | undefined, reload: Reload) {
   const lead = form({
     name: field.text('线索名称', { value: held?.name, hint: '公司名或项目名', required: true, max: 100 }),
     contact: field.text('联系人', { value: held?.contact, max: 50 }),

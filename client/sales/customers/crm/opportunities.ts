@@ -13,7 +13,7 @@ import { card, empty, spread } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { _indT } from '../../../shell/industry-words'
+import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
@@ -26,7 +26,7 @@ export function opportunitiesTab({ groups, list }: Pipeline, reload: Reload) {
   return [
     ifMay(
       'crm.edit',
-      button('+ 新建商机', () => crmOppOpen(undefined, reload), 'main'),
+      button('+ 新建商机', () => editOpportunity(undefined, reload), 'main'),
     ),
     list.length ? nothing : card('', empty('还没有商机')),
     STAGE_KEYS.filter((stage) => groups[stage].count).map((stage) => {
@@ -57,12 +57,12 @@ function opportunityRow(opp: Opportunity, next: Reload) {
         .slice(0, 4)
         .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => crmOppStage(stage), 'small')),
     ),
-    open: may('crm.edit') ? () => crmOppOpen(opp, next) : undefined,
+    open: may('crm.edit') ? () => editOpportunity(opp, next) : undefined,
   })
 }
 
 /** A new opportunity may begin with a customer. */
-export async function crmOppOpen(
+export async function editOpportunity(
   held: Opportunity | undefined,
   reload: Reload,
   customer = held?.customer_id,
@@ -73,7 +73,7 @@ export async function crmOppOpen(
   const opp = form({
     title: field.text('商机名称', {
       value: held?.title,
-      hint: _indT('如：2026年度画册印刷'),
+      hint: inTrade('如：2026年度画册印刷', '如：2026年度配件供货'),
       required: true,
       max: 100,
     }),

@@ -29,7 +29,7 @@ export function vChain(): Promise<void> {
         title: '🔗 业务全链路',
         sub: '销售订单 · 生产工单 · 排产 · 总览',
       },
-      tabs(TABS, tab, chTab),
+      tabs(TABS, tab, showTab),
       content,
     )
   switch (tab) {
@@ -37,7 +37,7 @@ export function vChain(): Promise<void> {
       return service({
         frame,
         load: () => apiGet('/so/list'),
-        content: ({ list }, { reload }) => orderTab(list.map(inIndustryWords), reload, () => chTab('wo')),
+        content: ({ list }, { reload }) => orderTab(list.map(inIndustryWords), reload, () => showTab('wo')),
       })
     case 'wo':
       return service({
@@ -52,7 +52,7 @@ export function vChain(): Promise<void> {
   }
 }
 
-function chTab(key: Tab) {
+function showTab(key: Tab) {
   tab = key
   return redraw()
 }

@@ -9,7 +9,7 @@ import { fmt, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { _indWalk } from '../../../shell/industry-words'
+import { reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
@@ -28,17 +28,21 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
       text: `${order_no} · 交期 ${dd || '—'} · ${item_count} 项`,
       end: over(html`<b>${fmt(amount)}</b>`, tinted(name, colour)),
       buttons: [
-        button('详情', () => chSoDetail(id), 'small'),
+        button('详情', () => showOrder(id), 'small'),
         order.makeable
           ? ifMay(
               'chain.edit',
-              button('转生产', () => chSoToWo(id, showWork), status === SO.taken ? 'small main' : 'small'),
+              button(
+                '转生产',
+                () => makeWorkOrders(id, showWork),
+                status === SO.taken ? 'small main' : 'small',
+              ),
             )
           : nothing,
         order.ready
           ? ifMay(
               'chain.edit',
-              button('发货', () => chSoDeliver(order, reload), 'small main'),
+              button('发货', () => deliverOrder(order, reload), 'small main'),
             )
           : SO_STATES[status].open
             ? ifMay(
@@ -50,12 +54,12 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
     })
   }
   return [
-    ifMay('chain.edit', actions(button('+ 新建销售订单', () => chSoNew(reload), 'main'))),
+    ifMay('chain.edit', actions(button('+ 新建销售订单', () => newOrder(reload), 'main'))),
     rows(orders, draw, '还没有销售订单'),
   ]
 }
 
-async function chSoNew(reload: Reload) {
+async function newOrder(reload: Reload) {
   const listed = await loaded(loadDirectory('customer'))
   if (!listed) return
   const customers = listed.map(({ id, name, label = name }) => [Number(id.slice(2)), label] as const)
@@ -82,10 +86,10 @@ async function chSoNew(reload: Reload) {
   )
 }
 
-async function chSoDetail(id: number) {
+async function showOrder(id: number) {
   const detail = await loaded(apiGet(`/so/detail?id=${id}`))
   if (!detail) return
-  const { order, items, wos } = detail.order.demo ? _indWalk(detail) : detail
+  const { order, items, wos } = detail.order.demo ? reword(detail) : detail
   const lines = rows(
     items,
     ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) =>
@@ -105,7 +109,7 @@ async function chSoDetail(id: number) {
   ])
 }
 
-async function chSoToWo(order_id: number, next: Reload) {
+async function makeWorkOrders(order_id: number, next: Reload) {
   if (await ask('按订单明细生成生产工单？会自动展开 BOM 用料。'))
     await saved(apiPost('/so/to-wo', { order_id }), {
       done: ({ created }) => `已生成 ${created} 个工单`,
@@ -114,7 +118,7 @@ async function chSoToWo(order_id: number, next: Reload) {
     })
 }
 
-async function chSoDeliver(order: ListedOrder, next: Reload) {
+async function deliverOrder(order: ListedOrder, next: Reload) {
   const rejected = await rejectedOf(order.id)
   const warning = rejected && `\n\n${rejected}`
   if (!order.missing) {

@@ -11,7 +11,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, empty } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { _indWalk } from '../../../shell/industry-words'
+import { reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -43,17 +43,17 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
       ],
       end: over(html`<b>${done_qty}/${qty}</b>`, tinted(name, colour)),
       buttons: [
-        button('详情', () => chWoDetail(id), 'small'),
+        button('详情', () => showWorkOrder(id), 'small'),
         open && (unissued || status === WO.waiting)
           ? ifMay(
               'chain.edit',
-              button('领料', () => chWoIssue(id, reload), 'small main'),
+              button('领料', () => issueMaterials(id, reload), 'small main'),
             )
           : nothing,
         open
           ? ifMay(
               'chain.edit',
-              button('完工', () => chWoFinish(id, reload), unissued ? 'small' : 'small main'),
+              button('完工', () => finishWorkOrder(id, reload), unissued ? 'small' : 'small main'),
             )
           : nothing,
       ],
@@ -68,7 +68,7 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
   ]
 }
 
-function chWoIssue(wo_id: number, next: Reload) {
+function issueMaterials(wo_id: number, next: Reload) {
   return saved(apiPost('/wo/issue', { wo_id }), {
     done: ({ issued }) => `已领料 ${issued} 项，库存已扣减`,
     failed: '领料失败',
@@ -76,7 +76,7 @@ function chWoIssue(wo_id: number, next: Reload) {
   })
 }
 
-function chWoFinish(wo_id: number, next: Reload) {
+function finishWorkOrder(wo_id: number, next: Reload) {
   const entry = form({
     good_qty: field.number('完工数量（合格品）', { min: 0 }),
     bad_qty: field.number('不良数量', { min: 0, note: '报废的也算完工，工单不再补做' }),
@@ -97,10 +97,10 @@ function chWoFinish(wo_id: number, next: Reload) {
   )
 }
 
-async function chWoDetail(id: number) {
+async function showWorkOrder(id: number) {
   const detail = await loaded(apiGet(`/wo/detail?id=${id}`))
   if (!detail) return
-  const { wo, mats, reports } = detail.wo.demo ? _indWalk(detail) : detail
+  const { wo, mats, reports } = detail.wo.demo ? reword(detail) : detail
   const needs = mats.map(({ mat_name, sku, need_qty, issued_qty, stock }) => {
     const isCovered = stock >= round(need_qty - issued_qty, 6)
     return row({

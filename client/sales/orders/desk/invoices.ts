@@ -18,14 +18,14 @@ import { c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
-import { INVX, loadCustomerNames, loadOrdersOf } from '../records'
+import { INVOICES, loadCustomerNames, loadOrdersOf } from '../records'
 
 const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
   state.v = 'inv'
-  const [titles] = await ready([INVX], inWords(apiGet('/sales/invoice-titles')))
-  const issued = INVX.filter(({ st }) => INVOICE_STATES[st].issued)
+  const [titles] = await ready([INVOICES], inWords(apiGet('/sales/invoice-titles')))
+  const issued = INVOICES.filter(({ st }) => INVOICE_STATES[st].issued)
   c(
     page(
       {
@@ -38,15 +38,15 @@ export async function vInvoices() {
         ),
       },
       kpis(
-        kpi('发票总数', INVX.length, '张', '含待开票'),
+        kpi('发票总数', INVOICES.length, '张', '含待开票'),
         kpi('已开票', issued.length, '张', '开票完成'),
-        kpi('待开票', INVX.filter(({ st }) => INVOICE_STATES[st].waiting).length, '张', '尽快开票', 'wn'),
+        kpi('待开票', INVOICES.filter(({ st }) => INVOICE_STATES[st].waiting).length, '张', '尽快开票', 'wn'),
         kpi('开票金额', whole(sum(issued, ({ total }) => total)), '', '含税累计'),
       ),
       card(
         '开票列表',
         table(
-          INVX.toReversed(),
+          INVOICES.toReversed(),
           [
             ['票号', ({ id }) => id],
             ['客户', ({ cus }) => firstWord(cus), 'name'],
@@ -81,11 +81,11 @@ export async function vInvoices() {
 function nextStep(invoice: Invoice) {
   if (!may('erp.edit')) return nothing
   const { waiting, issued } = INVOICE_STATES[invoice.st]
-  if (waiting) return link('开票', () => invIssue(invoice))
-  return issued ? link('红冲', () => invRed(invoice)) : nothing
+  if (waiting) return link('开票', () => issueInvoice(invoice))
+  return issued ? link('红冲', () => reverseInvoice(invoice)) : nothing
 }
 
-async function invIssue({ id, title, total }: Invoice) {
+async function issueInvoice({ id, title, total }: Invoice) {
   const told = `${title}\n价税合计 ${whole(total)}`
   if (await ask(`确认开具发票 ${id}？\n${told}`))
     await saved(apiPost('/sales/invoice/issue', { id }), {
@@ -95,7 +95,7 @@ async function invIssue({ id, title, total }: Invoice) {
     })
 }
 
-async function invRed({ id }: Invoice) {
+async function reverseInvoice({ id }: Invoice) {
   if (await ask(`红冲发票 ${id}？\n将作废该发票，需重新开具`))
     await saved(apiPost('/sales/invoice/reverse', { id }), {
       alert: true,

@@ -15,7 +15,7 @@ import {
   stockByKey,
   WAREHOUSES,
   whOf,
-  whStock,
+  rowsIn,
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
@@ -31,7 +31,7 @@ export async function vShipNew() {
     loadRejected(),
   )
   let orders = firstOrders
-  const heldIn = (wh = '') => whStock(wh).filter(({ qty }) => qty > 0)
+  const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
   /** What the lists of orders and of locations were last filled for. */
   let chosen: { party?: string; goods?: string; whId?: string } = {
     party: customers[0]?.id,

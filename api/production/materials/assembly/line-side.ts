@@ -1,0 +1,113 @@
+/** The line-side store: semi-finished goods come in as output, and leave it for an assembly or a step. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps, Stored } from '../../../lists'
+import { Filled, Signed, Text } from '../../../schemas'
+import type { StockRow } from '../../../warehouse/stock'
+import type { AssemblyState } from '../../states'
+import type { HourlyFigures } from './routings'
+
+declare module '../../../lists' {
+  interface Lists {
+    /** Read by `windowOf`: `of` is the work order's number, `during` goes by the date. */
+    semiLogs: SemiOutput
+    /** Read by `windowOf`, like the output. */
+    assemblies: Assembly
+  }
+}
+
+export interface Amount {
+  name: string
+  qty: number
+  unit: string
+}
+export interface Goods extends Amount {
+  sku: string
+}
+
+export interface SemiOutput extends Goods {
+  no: string
+  /** The work order's number, or "—". */
+  wo: string
+  date: string
+  /** The name that was typed. */
+  by: string
+  /** The user who sent it. */
+  filedBy: number
+  note: string
+}
+
+/** An assembly, or the issue of a semi-finished good to a step. */
+export interface Assembly {
+  /** The key. The issues of one report share their `no`. */
+  id: number
+  no: string
+  wo: string
+  /** What was consumed; of several materials the first. */
+  semi: Goods
+  fg: Goods
+  toWh: string
+  date: string
+  by: string
+  st: AssemblyState
+  at: string
+  /** Every material, with the warehouse that it left. A simple assembly has none. */
+  items?: (Goods & { from: string })[]
+  pickSemi?: Amount[]
+  pickAux?: Amount[]
+  /** The code of the assembly routing that was used, or empty. */
+  artCode?: string
+  energy?: HourlyFigures
+}
+
+export interface LedgerRow extends Goods, Pick<Stamps, 'demo'> {
+  date: string
+  /** An outflow's `qty` is negative. */
+  type: 'in' | 'out'
+  no: string
+  note: string
+}
+
+export const NewOutput = Type.Object({
+  /** Empty for a good that the store doesn't hold yet, which `name` and `unit` then describe. */
+  sku: Text('半成品'),
+  name: Text('半成品名称', 60),
+  unit: Text('单位', 10),
+  qty: Signed('产出数量'),
+  wo: Text('工单'),
+  note: Text('备注', 200),
+  by: Text('录入人', 40),
+})
+export type NewOutput = Static<typeof NewOutput>
+
+/** An empty `wh` means the company's first finished-goods store. */
+export const LineAssembly = Type.Object({ fg: Filled('成品'), qty: Signed('组装数量'), wh: Text('入库仓库') })
+export type LineAssembly = Static<typeof LineAssembly>
+
+export const SimpleAssembly = Type.Object({
+  semi: Text('半成品'),
+  used: Signed('消耗数量'),
+  fg: Text('成品'),
+  made: Signed('产出数量'),
+  wh: Text('入库仓库'),
+})
+export type SimpleAssembly = Static<typeof SimpleAssembly>
+
+export interface LineSideApi {
+  /** The figures of the work page, with the newest six outputs and assemblies. */
+  'GET /lineside/work': {
+    data: {
+      today: number
+      assembled: number
+      /** The semi-finished goods in the line-side store. */
+      semis: StockRow[]
+      outputs: { count: number; newest: Stored<'semiLogs'>[] }
+      assemblies: { count: number; newest: Stored<'assemblies'>[] }
+    }
+  }
+  /** What ever came in and went out, and the newest twenty movements. */
+  'GET /lineside/ledger': { data: { in: number; out: number; count: number; newest: LedgerRow[] } }
+  /** `stock` is what the store holds of the good afterwards. */
+  'POST /lineside/output': { body: NewOutput; data: { output: Stored<'semiLogs'>; stock: number } }
+  'POST /asm/line': { body: LineAssembly; data: { assembly: Stored<'assemblies'>; stock: number } }
+  'POST /asm/simple': { body: SimpleAssembly; data: Stored<'assemblies'> }
+}

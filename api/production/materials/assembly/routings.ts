@@ -1,0 +1,133 @@
+/** How finished goods are put together, and the reports of that work. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps, Stored } from '../../../lists'
+import { Figure, Filled, OneOf, type Saving, Signed, Text } from '../../../schemas'
+import type { ByCode, Equipment, PayMode, WorkMode } from '../../structure/routings'
+
+declare module '../../../lists' {
+  interface Lists {
+    /** Of two routings of one good, the older is used. */
+    assemblyRoutings: AssemblyRouting
+    assemblyReports: AssemblyReport
+  }
+}
+
+export interface Part {
+  /** Empty for a part that is known by its name alone. */
+  sku: string
+  name: string
+  /** How much one finished piece takes. */
+  per: number
+  unit: string
+}
+
+/** A good that can be assembled. */
+export interface FinishedGood extends Pick<Stamps, 'demo'> {
+  sku: string
+  name: string
+  /** What it is made of while it has no assembly routing. */
+  items: Part[]
+}
+
+export interface AssemblyRouting {
+  code: string
+  /** The finished good's code. */
+  prod: string
+  name: string
+  /** Shown in the editor; nothing is reckoned with it. */
+  base: number
+  /** Pieces in an hour. */
+  speed: number
+  steps: AssemblyStep[]
+}
+
+export interface AssemblyStep extends Equipment {
+  seq: number
+  name: string
+  mats: Part[]
+  workMode: WorkMode
+  desc: string
+}
+
+/** What all steps of a routing need in an hour. */
+export interface HourlyFigures {
+  kwh: number
+  /** The cost of all kinds of energy. */
+  costH: number
+  kw: number
+  flow: number
+  labor: number
+}
+
+/** A step as the editor has it: 0 stands for none. */
+const StepEntry = Type.Object({
+  name: Text('工序名', 40),
+  crew: Figure('定员'),
+  workMode: OneOf('作业方式', ['自动', '人工', '人工+自动']),
+  mats: Type.Array(
+    Type.Object({
+      sku: Text('用料编码'),
+      name: Text('用料名称'),
+      per: Figure('单件用量'),
+      unit: Text('用料单位', 20),
+    }),
+    { maxItems: 100, title: '用料' },
+  ),
+  energy: OneOf('能耗类型', ['', '电', '天然气', '蒸汽', '压缩空气']),
+  rate: Figure('耗量'),
+  price: Figure('单价'),
+  kw: Figure('电机kW'),
+  motors: Figure('台数'),
+  flow: Figure('风量'),
+  desc: Text('工序说明', 200),
+})
+export type StepEntry = Static<typeof StepEntry>
+
+export const RoutingEntry = Type.Object({
+  prod: Filled('成品'),
+  speed: Signed('组装速度'),
+  base: Figure('基准量'),
+  steps: Type.Array(StepEntry, { maxItems: 100, title: '组装工序' }),
+})
+export type RoutingEntry = Static<typeof RoutingEntry>
+
+export interface AssemblyReport {
+  no: string
+  /** The routing's code, finished good and name. */
+  art: string
+  fg: string
+  name: string
+  qty: number
+  mode: PayMode
+  rate: number
+  wage: number
+  hours: number
+  /** The crew, and the cost of an hour's energy, as the routing had them. */
+  labor: number
+  energy?: number
+  date: string
+  by: string
+  filedBy: number
+  st: '已审核'
+  at: string
+}
+
+export const NewReport = Type.Object({
+  art: Text('组装工艺'),
+  qty: Signed('组装数量'),
+  hours: Figure('实际工时'),
+  mode: OneOf('计价方式', ['计件', '计时']),
+  rate: Signed('单价'),
+})
+export type NewReport = Static<typeof NewReport>
+
+export interface AssemblyRoutingsApi {
+  'GET /asm/goods': { data: FinishedGood[] }
+  /** Of an edit, `was` has the steps as they are stored. */
+  'POST /asm/routing/save': { body: Saving<ByCode, RoutingEntry>; data: ByCode }
+  /** The sums of all reports, and the newest 200. */
+  'GET /asm/reports': {
+    data: { count: number; qty: number; wage: number; newest: Stored<'assemblyReports'>[] }
+  }
+  'POST /asm/report': { body: NewReport; data: { no: string; wage: number } }
+}

@@ -1,0 +1,120 @@
+/** Unit costs, rolled up from materials, labour and energy. Nothing is rounded here. */
+import { inUnit } from '../../../warehouse/units'
+import { STANDARD_UNITS } from '../../structure/routing-rules'
+import type { Routing, RoutingStep, StepInput } from '../../structure/routings'
+import type { AssemblyRouting, FinishedGood } from '../assembly/routings'
+import { hourlyFigures, isSemi, LABOUR_RATE, partsOf } from '../assembly/rules'
+import type { CostCard, RollUp, SemiGood } from './costs'
+
+type Known = Pick<StepInput, 'sku' | 'name'>
+
+export interface CostBook {
+  routings: readonly Routing[]
+  register: readonly SemiGood[]
+  /** Yuan for a material that is bought, in the input's unit. */
+  price(input: Known & { unit: string }): number
+}
+
+/** Goods further down than this count nothing, which also ends a cycle. */
+const DEEPEST = 5
+const NOTHING = { unit: 0, raw: 0, labor: 0, energy: 0, subSemi: 0 }
+
+/**
+ * The unit cost of a semi-finished good: all that its routing spends, from the first step up to the one that puts the
+ * good out, divided by that step's output.
+ */
+export function semiCostOf(
+  book: CostBook,
+  good: Known,
+  depth = 0,
+  known = new Map<string, number>(),
+): RollUp {
+  if (depth > DEEPEST) return NOTHING
+  const entry = byCodeOrName(book.register, good)
+  const makes = (step: RoutingStep) => putsOut(step, { ...good, sku: good.sku || (entry?.sku ?? '') })
+  const routing = book.routings.find(({ steps }) => steps.some(makes))
+  if (!routing) return { ...NOTHING, unit: entry?.cost ?? 0 }
+
+  const unitOf = (input: Known) => {
+    const key = `${depth} ${input.sku} ${input.name}`
+    if (!known.has(key)) known.set(key, semiCostOf(book, input, depth + 1, known).unit)
+    return known.get(key)!
+  }
+  const steps = routing.steps.slice(0, routing.steps.findIndex(makes) + 1)
+  let [raw, labor, energy, subSemi] = [0, 0, 0, 0]
+  for (const [at, step] of steps.entries()) {
+    const output = step.outQty > 0 ? step.outQty : routing.base || STANDARD_UNITS
+    for (const input of step.ins) {
+      const qty = input.basis === 'hour' && step.speed ? (input.qty * output) / step.speed : input.qty
+      if (input.kind !== '半成品') raw += book.price(input) * qty
+      // What an earlier step of this routing made is in the sum already.
+      else if (!steps.slice(0, at).some((earlier) => putsOut(earlier, input))) subSemi += unitOf(input) * qty
+    }
+    labor += step.mode === '计件' ? step.rate * output : step.stdH * step.rate * (step.labor?.n || 1)
+    energy += (step.energy?.rate ?? 0) * (step.energy?.price ?? 0) * (step.stdH || 1)
+  }
+  const { name, outQty: out } = steps.at(-1)!
+  return {
+    unit: (raw + labor + energy + subSemi) / out,
+    raw: raw / out,
+    labor: labor / out,
+    energy: energy / out,
+    subSemi: subSemi / out,
+    source: { rt: routing.code, step: name, out },
+  }
+}
+
+/** What was typed into the routing editor has no code, and is told by its name. */
+function putsOut({ outSku, outName, outQty }: RoutingStep, { sku, name }: Known) {
+  return outQty > 0 && (sku && outSku ? outSku === sku : outName === name)
+}
+
+function byCodeOrName<Entry extends Known>(entries: readonly Entry[], { sku, name }: Known) {
+  return entries.find((entry) => entry.sku === sku) ?? entries.find((entry) => entry.name === name)
+}
+
+/** `price` is that of one `unit`, which weighs `kg`. */
+type Priced = Known & { price?: number; unit?: string; kg?: number }
+
+/** The price of a material in the unit in which it is used; 0 when the list lacks it. */
+export function listedPrice(
+  prices: readonly Priced[],
+  { unit: used, ...material }: Known & { unit: string },
+) {
+  const { price = 0, unit = used, kg } = byCodeOrName(prices, material) ?? {}
+  return price / (inUnit(1, unit, used, kg) || 1)
+}
+
+/** The demonstration's price of a routing's input: its cost price, else its purchase price, else a guess by its name. */
+export function rawPrice(
+  costPrices: ReadonlyMap<string, number>,
+  prices: readonly Priced[],
+  material: Known,
+) {
+  const { sku, name } = material
+  const guess = name.includes('袋') ? 0.08 : name.includes('油墨') ? 80 : name.includes('纸') ? 4 : 0
+  return costPrices.get(sku) || (byCodeOrName(prices, material)?.price ?? guess)
+}
+
+/** The cost of one finished piece. Semi-finished parts count as the register has them, not by a fresh roll-up. */
+export function goodsCost(
+  good: FinishedGood,
+  routing: AssemblyRouting | undefined,
+  register: readonly SemiGood[],
+  prices: readonly Priced[],
+): CostCard {
+  const lines = partsOf(good, routing).map((part) => {
+    const price = isSemi(part) ? (byCodeOrName(register, part)?.cost ?? 0) : listedPrice(prices, part)
+    return { ...part, price, total: price * part.per }
+  })
+  const [semi, aux] = [lines.filter(isSemi), lines.filter((line) => !isSemi(line))]
+  const [semiCost = 0, auxCost = 0] = [semi, aux].map((some) =>
+    some.reduce((all, { total }) => all + total, 0),
+  )
+  const { labor, costH } = hourlyFigures(routing ?? { steps: [] })
+  const speed = routing?.speed ?? 1
+  const [laborUnit, energyUnit] = [speed && (labor * LABOUR_RATE) / speed, speed && costH / speed]
+  const total = semiCost + auxCost + laborUnit + energyUnit
+  const figures = { semiCost, auxCost, laborUnit, energyUnit, total, speed, labor, costH }
+  return { fg: good.sku, name: good.name, art: routing?.code ?? '—', semi, aux, ...figures }
+}

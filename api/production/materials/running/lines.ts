@@ -1,0 +1,104 @@
+/** A running line: the state of its steps, their downtime, and what they use. */
+import { type Static, Type } from '@sinclair/typebox'
+import type { Stamps, Stored } from '../../../lists'
+import { Filled, OneOf, Text } from '../../../schemas'
+import type { MaterialKind } from '../../../warehouse/material-kinds'
+import type { OutKind } from '../../structure/routings'
+import { DOWN_REASONS, RUN_STATES, type RunState } from './rules'
+
+declare module '../../../lists' {
+  interface Lists {
+    /** A step without a row is idle. */
+    stepStates: StepState
+    downtime: Downtime
+  }
+}
+
+export interface StepState {
+  /** `stepKey` of the line and the step. */
+  key: string
+  st: RunState
+}
+
+export interface Downtime {
+  id: number
+  date: string
+  /** `stepKey` of the line and the step. Their name and label are those of that day. */
+  at: string
+  line: string
+  step: string
+  reason: string
+  from: string
+  to: string
+  min: number
+  by: string
+  note: string
+}
+
+/** A material as a reply names it. */
+export interface Named extends Pick<Stamps, 'demo'> {
+  /** Its code; the name of one that the stock doesn't know. Actions go by it. */
+  mat: string
+  name: string
+}
+
+/** What a step of a line uses of one material, and what there is of it. */
+export interface Use extends Named {
+  unit: string
+  kind: MaterialKind
+  perH: number
+  /** For 10,000 pieces. */
+  per10k: number
+  /** In the line-side store. */
+  lineStock: number
+  /** In the line-side store, else in the raw store, else anywhere; `wh` is that warehouse's name, or "—". */
+  stock: number
+  /** In the raw store, besides `stock`. */
+  rawStock: number
+  wh: string
+  /** The weight of a unit, and how it was stated. */
+  kg: number
+  spec: string
+  /** 0 when none is known, and for who may not see prices. */
+  price: number
+}
+
+/** What a line's step takes over from the routing step of its name. */
+export interface StepFeed extends Pick<Stamps, 'demo'> {
+  outKind: OutKind
+  outName: string
+  uses: Use[]
+}
+
+export interface FedLine {
+  line: Stored<'lines'>
+  /** One for each of the line's steps. */
+  feeds: StepFeed[]
+}
+
+const line = Filled('产线')
+/** The step's id. */
+export const step = Type.Integer({ minimum: 0, title: '工序' })
+
+/** Without a step, every one of the line gets the state. */
+export const NewState = Type.Object({ line, step: Type.Optional(step), st: OneOf('状态', RUN_STATES) })
+export type NewState = Static<typeof NewState>
+
+export const NewDowntime = Type.Object({
+  line,
+  step,
+  reason: OneOf('停机原因', [...DOWN_REASONS, '其他']),
+  from: Text('开始', 20),
+  to: Text('结束', 20),
+  note: Text('说明', 200),
+})
+export type NewDowntime = Static<typeof NewDowntime>
+
+export interface RunningApi {
+  /** Every line with what its steps use. */
+  'GET /mat/lines': { data: FedLine[] }
+  /** `?line=`: the reports ever made for steps that are named like the line's, and their wages. */
+  'GET /mat/line-wages': { data: { reports: number; wage: number } }
+  'POST /mat/step-state': { body: NewState; data: null }
+  'POST /mat/downtime': { body: NewDowntime; data: { min: number } }
+}

@@ -1,0 +1,65 @@
+/** The inspection of what arrives for the warehouse's orders, and what is sent back. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Filled, OneOf, Signed, Text } from '../../schemas'
+import type { Purchase } from './orders'
+import { REASONS, RETURN_WAYS } from './rules'
+import type { ReturnState } from './states'
+
+declare module '../../lists' {
+  interface Lists {
+    purchaseReturns: PurchaseReturn
+    arrivalInspections: Inspection
+  }
+}
+
+export type ReturnWay = keyof typeof RETURN_WAYS
+
+export interface PurchaseReturn {
+  no: string
+  po: string
+  vid: string
+  vendor: string
+  sku: string
+  mat: string
+  qty: number
+  unit: string
+  why: string
+  at: string
+  st: ReturnState
+  way?: ReturnWay
+}
+
+export interface Inspection {
+  no: string
+  po: string
+  vid: string
+  vendor: string
+  sku: string
+  mat: string
+  total: number
+  good: number
+  at: string
+}
+
+export const Arrival = Type.Object({
+  iid: Type.Integer(),
+  /** What had arrived when the form was opened. */
+  got: Type.Number(),
+  total: Signed('本次到货总数'),
+  good: Signed('合格数量'),
+  why: OneOf('不合格原因', REASONS),
+  wh: Filled('入库仓库'),
+  loc: Text('库位', 40),
+})
+export type Arrival = Static<typeof Arrival>
+
+export const ReturnClosing = Type.Object({
+  no: Filled('退货单'),
+  way: OneOf('处理方式', Object.keys(RETURN_WAYS) as ReturnWay[]),
+})
+export type ReturnClosing = Static<typeof ReturnClosing>
+
+export interface ArrivalsApi {
+  'POST /pur/receipt/create': { body: Arrival; data: { st: Purchase['st']; returnNo?: string } }
+  'POST /pur/return/close': { body: ReturnClosing; data: null }
+}

@@ -1,0 +1,60 @@
+/** The warehouse's own purchase orders. The hub's orders are other records. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Filled, Signed, Text } from '../../schemas'
+import type { PurchaseState } from './states'
+
+declare module '../../lists' {
+  interface Lists {
+    purchases: Purchase
+  }
+}
+
+/** One line of an order. The form makes orders of one line; the lines of a longer one share `no` and `oid`. */
+export interface Purchase {
+  iid: number
+  oid: number
+  no: string
+  /** The ids of the supplier and the material, and what the paper called them that day. */
+  vid: string
+  vendor: string
+  sku: string
+  mat: string
+  qty: number
+  unit: string
+  /** Only for who may see prices. */
+  price?: number
+  at: string
+  due: string
+  st: PurchaseState
+  wh: string
+  /** What has arrived, accepted or not. */
+  got: number
+  /** The buyer, who hears of a rejection. */
+  byId: number
+}
+
+export const NewPurchase = Type.Object({
+  supplier_id: Text('供应商'),
+  expect_date: Text('交期', 10),
+  wh: Filled('入库仓库'),
+  items: Type.Array(Type.Object({ sku: Filled('物料'), qty: Signed('数量'), price: Signed('单价') }), {
+    minItems: 1,
+    maxItems: 1,
+    title: '物料',
+  }),
+})
+export type NewPurchase = Static<typeof NewPurchase>
+
+export const Decision = Type.Object({
+  /** The order's `oid`. */
+  id: Type.Integer(),
+  /** 1 places the order, 4 rejects it. */
+  status: Type.Union([Type.Literal(1), Type.Literal(4)]),
+  reason: Type.Optional(Text('驳回原因', 200)),
+})
+export type Decision = Static<typeof Decision>
+
+export interface OrdersApi {
+  'POST /pur/order/save': { body: NewPurchase; data: { id: number; no: string; due: string; waits: boolean } }
+  'POST /pur/order/status': { body: Decision; data: null }
+}

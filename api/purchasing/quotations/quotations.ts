@@ -1,0 +1,56 @@
+import { type Static, Type } from '@sinclair/typebox'
+import { Filled, Signed, Text } from '../../schemas'
+
+declare module '../../lists' {
+  interface Lists {
+    supplierQuotations: Quotation
+    priceBook: PriceBookEntry
+  }
+}
+
+/** What a supplier quoted for a material. Its status follows from `valid`: see `quotationState`. */
+export interface Quotation {
+  id: string
+  vid: string
+  vendor: string
+  sku: string
+  mat: string
+  unit: string
+  /** Before tax. */
+  price: number
+  taxRate: number
+  taxIn: number
+  /** The last day on which it holds. */
+  valid: string
+  quoteDate: string
+}
+
+export interface PriceBookEntry {
+  sku: string
+  mat: string
+  unit: string
+  quotes: BookedPrice[]
+}
+
+/** A supplier's price, with the days to deliver and the quality grade, which no quotation tells. */
+interface BookedPrice {
+  /** Empty where the supplier master lacks the supplier. */
+  vid: string
+  vendor: string
+  p: number
+  lead?: number
+  q?: 'A' | 'B'
+}
+
+export const NewQuotation = Type.Object({
+  vid: Filled('供应商'),
+  sku: Filled('物料'),
+  price: Signed('报出单价'),
+  taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
+  valid: Text('有效期至', 10),
+})
+export type NewQuotation = Static<typeof NewQuotation>
+
+export interface QuotationsApi {
+  'POST /pur/quotation/save': { body: NewQuotation; data: { quotation: Quotation; lowest: number } }
+}

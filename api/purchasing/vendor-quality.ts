@@ -1,0 +1,40 @@
+/** How good the suppliers of the master are, by what was inspected and by their scores. */
+import { groupBy } from '../groups'
+import { round, sum } from '../money'
+import { shortName } from '../warehouse/vendors'
+import type { Inspected } from './orders/rules'
+
+export const passRate = ({ total, good }: Inspected) => (total ? round((good / total) * 100, 1) : 0)
+
+export type Level = 'A+' | 'A' | 'B' | 'C' | 'D'
+
+/** `from` holds the least figure of A+, A, B and C. */
+function levelOf(figure: number, from: number[]): Level {
+  return (['A+', 'A', 'B', 'C'] as const).find((_, at) => figure >= from[at]!) ?? 'D'
+}
+
+/**
+ * Suppliers by their pass rate, the best first; a supplier's branches rank as one. Equal ones keep the order of the log.
+ * The log gives two suppliers of one name different names.
+ */
+export function qualityRanking(log: readonly (Inspected & { vendor: string })[]) {
+  return [...groupBy(log, ({ vendor }) => shortName(vendor))]
+    .map(([name, entries]) => {
+      const all = totalOf(entries)
+      const rate = passRate(all)
+      return { name, batches: entries.length, ...all, rate, level: levelOf(rate, [99, 97, 95, 90]) }
+    })
+    .sort((a, b) => b.rate - a.rate)
+}
+
+export function totalOf(entries: readonly Inspected[]) {
+  const [total, good] = [sum(entries, (each) => each.total), sum(entries, (each) => each.good)]
+  return { total, good, bad: round(total - good, 6) }
+}
+
+export type Scores = readonly [onTime: number, quality: number, price: number, service: number]
+
+export function rating([onTime, quality, price, service]: Scores) {
+  const score = round((3 * onTime + 3 * quality + 2 * price + 2 * service) / 10, 0)
+  return { score, level: levelOf(score, [90, 85, 75, 65]) }
+}

@@ -1,0 +1,94 @@
+/** The records of other subsystems that a form chooses from: customers, suppliers and sales orders. */
+import { html, nothing } from 'lit-html'
+import type { Field } from '../../../../../api/approval/model'
+import type { Reply } from '../../../../../api/contract'
+import { link } from '../../../../kit/buttons'
+import { search } from '../../../../kit/choices'
+import { type Layer, sheet } from '../../../../kit/dialogs'
+import { tag } from '../../../../kit/figures'
+import { empty, failed, loading, note } from '../../../../kit/page'
+import { row, rows } from '../../../../kit/rows'
+import { loadDirectory } from '../../../../sales/customers/records'
+import { apiGet, settled } from '../../../../shell/rest'
+import { show } from '../../../../shell/routing'
+import type { Entry } from './entry'
+import './pickers.css'
+
+export type ArchiveKind = '客户' | '供应商'
+
+export interface ArchiveRecord {
+  name: string
+  /** Tells it from others of the same name. */
+  label?: string
+  contact?: string
+  tel?: string
+  tag?: string
+  addr?: string
+  /** The terms of payment. */
+  term?: string
+}
+
+let orders: string[] = []
+
+export const orderChoices = () => orders
+
+/** Loads the orders for a form that offers them. Without a network, it opens all the same. */
+export async function loadOrdersFor(fields: readonly Field[]) {
+  if (fields.some(({ t }) => t === '订单'))
+    orders = (await settled(apiGet('/sales/order-choices'))).data ?? []
+}
+
+/** What the field holds once a record is chosen; undefined when the dialog was only closed. */
+export function pickEntity(kind: ArchiveKind) {
+  return new Promise<Entry | undefined>((done) => {
+    let reply: Reply<ArchiveRecord[]> | undefined
+    let chosen: Entry | undefined
+    let query = ''
+    const matches = ({ name, contact, tel, tag, addr }: ArchiveRecord) =>
+      [name, contact, tel, tag, addr].join('').toLowerCase().includes(query.toLowerCase())
+    const draw = (each: ArchiveRecord) =>
+      row({
+        title: each.label ?? each.name,
+        mark: each.tag ? tag(each.tag, 'blue') : nothing,
+        text: [`👤 ${each.contact || '—'} ｜ 📞 ${each.tel || '—'}`, `📍 ${each.addr || '—'}`],
+        open() {
+          chosen = entryOf(each)
+          box.close()
+        },
+      })
+    function list() {
+      if (!reply) return loading()
+      if (reply.ok && !reply.data.length)
+        return empty(`还没有${kind}档案`, [
+          note('每位同事都可以新增，之后再来选择。表单里已填的内容请先存草稿'),
+          link(`去新增${kind} ›`, () => {
+            box.close()
+            return show('vEntityAdmin', kind === '客户' ? 'customer' : 'supplier')
+          }),
+        ])
+      return reply.ok
+        ? rows(reply.data.filter(matches), draw, '没有匹配的档案')
+        : failed(reply.msg || '加载失败', load)
+    }
+    async function load() {
+      reply = await loadDirectory(kind === '客户' ? 'customer' : 'supplier')
+      box.redraw()
+    }
+    const box: Layer = sheet(
+      `选择${kind}`,
+      (self) => [
+        search(query, '搜索名称 / 联系人 / 电话 / 地址', (text) => ((query = text), self.redraw())),
+        html`<div class="picker-list">${list()}</div>`,
+      ],
+      { id: 'archivePicker', as: 'box', closed: () => done(chosen) },
+    )
+    void load()
+  })
+}
+
+export function entryOf({ name, contact = '', tel = '', addr, term }: ArchiveRecord): Entry {
+  return {
+    text: contact || tel ? `${name}（${contact} ${tel}）` : name,
+    about: `✅ 已关联：${[name, addr, term].filter(Boolean).join(' ｜ ')}`,
+  }
+}

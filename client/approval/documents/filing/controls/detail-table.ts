@@ -1,0 +1,62 @@
+/** The detail table: rows of texts with an amount in the last column, and their running total. */
+import { html } from 'lit-html'
+import type { Field } from '../../../../../api/approval/model'
+import { round, sum } from '../../../../../api/money'
+import { plainNumber } from '../../../../../api/numbers'
+import { link } from '../../../../kit/buttons'
+import { typed } from '../../../../kit/drawing'
+import { type Control, type Entry, figureOf } from './entry'
+
+export function detailTable({ cols }: Field, totalled: (total: string) => void): Control {
+  const columns = cols?.length ? cols : ['日期', '费用项目', '金额']
+  const blank = () => columns.map(() => '')
+  return ({ rows = [blank(), blank()] }, hold, id) => {
+    const change = (next: string[][]) => {
+      hold({ text: '', rows: next })
+      totalled(totalOf(next))
+    }
+    const cell = (cells: string[], at: number, column: number) => {
+      const isAmount = column === columns.length - 1
+      const type = ({ target }: Event) =>
+        change(rows.with(at, cells.with(column, (target as HTMLInputElement).value)))
+      return html`<input
+        aria-label="第 ${at + 1} 行${columns[column]}"
+        placeholder=${isAmount ? '金额' : columns[column]}
+        inputmode=${isAmount ? 'decimal' : 'text'}
+        maxlength="100"
+        .value=${typed(cells[column] ?? '')}
+        @input=${type}
+      />`
+    }
+    const line = (cells: string[], at: number) =>
+      html`${columns.map((_, column) => cell(cells, at, column))}
+        <button type="button" aria-label="删除第 ${at + 1} 行" @click=${() => change(rows.toSpliced(at, 1))}>
+          ×
+        </button>`
+    return html`<div class="detail-table" id=${id} .style=${`--columns: ${columns.length}`}>
+        ${columns.map((title) => html`<span>${title}</span>`)}<span></span> ${rows.map(line)}
+      </div>
+      <div class="detail-total">
+        ${link('+ 添加一行', () => change([...rows, blank()]))}
+        <span>合计 <b class="num">¥${totalOf(rows)}</b></span>
+      </div>
+      <p class="note">合计自动回填到「报销金额」，也可手动改</p>`
+  }
+}
+
+const totalOf = (rows: string[][]) => round(sum(rows, (cells) => figureOf(cells.at(-1)))).toFixed(2)
+
+/** An amount such as "0,5" would be missing from the total. A text, which some tables end with, counts nothing. */
+export function amountFault({ rows = [] }: Entry, id: string) {
+  const at = rows.findIndex((cells) => /^[\d.,]*,[\d.,]*$/.test(plainNumber(cells.at(-1) ?? '')))
+  return at < 0 ? undefined : { text: `第 ${at + 1} 行的金额请填数字`, id }
+}
+
+/** "11-26 打车 ¥35 ｜ 合计 ¥35.00"; empty while no row is filled in. */
+export function tableText(rows: string[][]) {
+  const lines = rows
+    .map((cells) => cells.map((cell) => cell.trim()))
+    .filter((cells) => cells.some(Boolean))
+    .map((cells) => [...cells.slice(0, -1), `¥${plainNumber(cells.at(-1)!)}`].join(' '))
+  return lines.length ? `${lines.join(' ; ')} ｜ 合计 ¥${totalOf(rows)}` : ''
+}

@@ -1,0 +1,29 @@
+import { typedNumber } from '../../../../../api/numbers'
+import type { Who } from '../../../../../api/org/who'
+import type { View } from '../../../../kit/page'
+
+/** What a control holds. All but the files goes into a draft. */
+export interface Entry {
+  /** What was typed or chosen. */
+  text: string
+  /** The chosen options of a multiple choice, or the two days of a range. */
+  parts?: string[]
+  /** The cells of a detail table. */
+  rows?: string[][]
+  files?: File[]
+  /** "longitude,latitude" of a location. */
+  coord?: string
+  /** What a picker shows beside its value: a person's department, a customer's address. */
+  about?: string
+  /** The person or the department that was picked. */
+  who?: Pick<Who, 'id' | 'emp'>
+}
+
+/** Draws a control. `hold` takes what the user has changed, and `id` is the control's element id. */
+export type Control = (entry: Entry, hold: (next: Entry) => void, id: string) => View
+
+/** What a typed figure counts; 0 when it is none. */
+export function figureOf(text = '') {
+  const figure = typedNumber(text)
+  return Number.isFinite(figure) ? figure : 0
+}

@@ -1,0 +1,57 @@
+/** The location control: the device's position or a typed place, and a photo as proof. */
+import { html } from 'lit-html'
+import { button } from '../../../../kit/buttons'
+import { askText } from '../../../../kit/dialogs'
+import { chooseFiles } from '../../../../kit/files'
+import { field } from '../../../../kit/form'
+import { toast } from '../../../../kit/toast'
+import type { Control, Entry } from './entry'
+
+/** The place that stands in when the device can't tell its position. Both are empty unless the build sets them. */
+declare const FALLBACK_ADDRESS: string
+declare const FALLBACK_COORDINATE: string
+
+export function locationControl(): Control {
+  const input = field.text('', { hint: '点击右侧定位或手动填写', max: 200 })
+  // Positioning takes seconds. Its result is added to what the control holds by then.
+  let latest: Entry
+  return (entry, hold, id) => {
+    latest = entry
+    const change = (part: Partial<Entry> | undefined) => part && hold({ ...latest, ...part })
+    const takePhoto = async () => {
+      const files = await chooseFiles({ accept: 'image/*', camera: true })
+      if (files.length) change({ files })
+    }
+    const photo = entry.files?.[0]
+    return html`<div class="filing-line">
+        ${input.control(entry.text, (text) => change({ text: text as string }), id)}
+        ${button('📍 定位', async () => change(await pickLocation()), 'small', '定位中…')}
+        ${button('✎ 设定', async () => change(await setLocationManual(entry.text)), 'small')}
+      </div>
+      <div class="filing-line">
+        ${button('📷 拍照留证', takePhoto, 'small')}
+        <p class="note ${photo ? 'fine' : ''}">${photo ? `已拍照：${photo.name}` : '未拍照'}</p>
+      </div>`
+  }
+}
+
+async function pickLocation() {
+  const position = await new Promise<GeolocationPosition | undefined>((done) => {
+    if (!navigator.geolocation) done(undefined)
+    else navigator.geolocation.getCurrentPosition(done, () => done(undefined), { timeout: 3000 })
+  })
+  if (!position) {
+    if (FALLBACK_ADDRESS) return { text: FALLBACK_ADDRESS, coord: FALLBACK_COORDINATE || undefined }
+    return void toast('定位失败，请手动填写', false)
+  }
+  const [longitude, latitude] = [position.coords.longitude.toFixed(5), position.coords.latitude.toFixed(5)]
+  return { text: `定位点 · 经度${longitude} 纬度${latitude}`, coord: `${longitude},${latitude}` }
+}
+
+async function setLocationManual(now: string) {
+  const sample = FALLBACK_COORDINATE || '106.55156,29.56301'
+  const text = (await askText(`自由设定位置\n可填地址，或「经度,纬度」\n例：${sample}`, now))?.trim()
+  if (text === undefined) return undefined
+  const isCoordinate = /^-?\d+(\.\d+)?\s*,\s*-?\d+(\.\d+)?$/.test(text)
+  return { text, coord: isCoordinate ? text.replace(/\s/g, '') : undefined }
+}

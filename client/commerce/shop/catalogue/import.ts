@@ -1,0 +1,91 @@
+/** Fills a shop with the products of a pasted or chosen sheet. */
+import { html, nothing } from 'lit-html'
+import type { Imported } from '../../../../api/commerce/shop/catalogue'
+import { actions, button } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import { chooseFiles } from '../../../kit/files'
+import { field, form } from '../../../kit/form'
+import { callout, type View } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { decodeText } from '../../../kit/texts'
+import { toast } from '../../../kit/toast'
+import { apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+import { resultCard } from '../../pieces'
+import { openShopTab } from '../office'
+import { readSheet, type Sheet } from './sheet-text'
+
+const SAMPLE =
+  '商品名,价格,原价,库存,分类,图片链接,描述\n招牌回锅肉,28,32,100,热销,https://example.com/a.jpg,川味'
+const PREVIEWED = 8
+
+/** Without an id, the products go to the current shop. */
+export async function shImportOpen(site_id = 0): Promise<void> {
+  const pasted = form({
+    text: field.text('或直接粘贴（支持 Excel 复制的制表符分隔）', { lines: 6, hint: SAMPLE }),
+  })
+  let read: Sheet | undefined
+  let preview: View = nothing
+
+  function readText() {
+    // The field's text has lost the blanks at its ends, of which a leading tab would be an empty first cell.
+    read = readSheet(document.querySelector<HTMLTextAreaElement>('#shImport textarea')?.value ?? '')
+    preview = read ? previewOf(read) : callout('至少需要表头行 + 1 行数据', 'red')
+    box.redraw()
+  }
+
+  async function chooseFile() {
+    const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
+    if (!file) return
+    pasted.set({ text: decodeText(await file.arrayBuffer()) })
+    readText()
+  }
+
+  function importRead() {
+    // What is imported is the text as it stands, not as it was previewed.
+    readText()
+    if (!read?.rows.length) return toast('请先粘贴或选择文件并预览', false)
+    toast('导入中...')
+    return saved(apiPost('/shop/import/products', { site_id, rows: read.rows }), {
+      failed: '导入失败',
+      next: (done) => (box.close(), tell(done)),
+    })
+  }
+
+  const box = sheet(
+    '📥 批量导入商品',
+    () =>
+      html`<div class="stacked">
+        <p>
+          从淘宝/拼多多/抖店后台导出商品表，直接粘贴或上传。自动识别表头（商品名/价格/库存/分类/图片）；<b>也可不写表头</b>，直接粘「名称
+          价格 库存」
+        </p>
+        ${button('📄 点此选择 CSV / Excel(另存为 CSV) / TXT 文件', chooseFile)} ${pasted.fields()}
+        ${actions(button('预览', readText), button('导入', importRead, 'main'))} ${preview}
+      </div>`,
+    { id: 'shImport' },
+  )
+}
+
+function previewOf({ rows: all, hasHeader, unknown }: Sheet) {
+  const remark = !hasHeader
+    ? '（无表头，已按列位自动识别：名称/价格/库存）'
+    : unknown
+      ? `（${unknown} 列未识别）`
+      : ''
+  return [
+    callout(`识别到 ${all.length} 条商品${remark}`, all.length ? 'green' : 'amber'),
+    all.length
+      ? rows(all.slice(0, PREVIEWED), ({ name, price, cat }) =>
+          row({ title: name, end: `¥${price?.replace(/^[¥￥]/, '') || 0} · ${cat || '-'}` }),
+        )
+      : nothing,
+    all.length > PREVIEWED ? html`<p class="shop-hint">仅预览前 8 条，共 ${all.length} 条</p>` : nothing,
+  ]
+}
+
+function tell({ created, updated, cat_new, skipped }: Imported) {
+  const lines = [`新增商品：${created} 条`, `更新商品：${updated} 条`, `新建分类：${cat_new} 个`]
+  if (skipped) lines.push(`跳过：${skipped} 条（无商品名）`)
+  resultCard('✅ 导入完成', lines, () => openShopTab('products'))
+}

@@ -1,0 +1,186 @@
+/** The products tab: the product form, the categories, the list, and the export for marketplaces. */
+import { html, nothing } from 'lit-html'
+import { type ExportTarget, UNLIMITED } from '../../../../api/commerce/rules'
+import type { Catalogue, Category, Product } from '../../../../api/commerce/shop/catalogue'
+import type { Shop } from '../../../../api/commerce/shop/shops'
+import { actions, button, link } from '../../../kit/buttons'
+import { askText, type Layer, sheet } from '../../../kit/dialogs'
+import { saveFile } from '../../../kit/files'
+import { field, form } from '../../../kit/form'
+import { pictureUrl } from '../../../kit/links'
+import { card, fold, empty } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
+import { toast } from '../../../kit/toast'
+import { ifMay } from '../../../shell/may'
+import { apiGet, apiPost, send } from '../../../shell/rest'
+import { show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { deleteAfter } from '../../pieces'
+import { shImportOpen } from './import'
+import { type Around, type Body, pictureField } from '../office'
+import { editRecipe } from './recipes'
+
+/** The id of the product in the form, 0 for a new one. The form is filled from it whenever the tab opens. */
+let editedId = 0
+
+export function productsTab({ redraw, reload }: Around): Body<Catalogue> {
+  let categories: Category[] = []
+  let editor: { product?: Product; fields: ReturnType<typeof productForm> } | undefined
+
+  const edit = (id: number) => {
+    editedId = id
+    editor = undefined
+  }
+
+  function productCard(products: Product[], site_id: number) {
+    const chosen = products.find(({ id }) => id === editedId)
+    if (!editor || editor.product?.id !== chosen?.id)
+      editor = { product: chosen, fields: productForm(() => categories, chosen) }
+    const { product, fields } = editor
+    const body = () =>
+      fields.body(
+        product && { id: product.id },
+        ({ cat_id = 0, price = 0, orig_price = 0, stock = UNLIMITED, ...texts }) => ({
+          ...texts,
+          // The wizard may have made another shop the current one, on another device.
+          site_id,
+          cat_id,
+          price,
+          orig_price,
+          stock,
+        }),
+      )
+    const view = fields.view(product ? '保存修改' : '添加商品', () =>
+      saved(apiPost('/shop/product/save', body()), {
+        alert: true,
+        failed: '保存失败',
+        next: () => (edit(0), reload()),
+      }),
+    )
+    // Folded, the form leaves the first view to the products.
+    return fold(product ? '编辑商品' : '新增商品', view, !!product || !products.length)
+  }
+
+  function productRow(product: Product) {
+    const { id, name, img, cat_id, price, status } = product
+    return row({
+      icon: pictureUrl(img)
+        ? html`<img class="shop-thumb" src=${pictureUrl(img)} alt="" loading="lazy" />`
+        : ' ',
+      title: name,
+      text: dotted(
+        categories.find(({ id }) => id === cat_id)?.name ?? '未分类',
+        `¥${price}`,
+        !status && '已下架',
+      ),
+      buttons: [
+        button('配方', () => editRecipe(product), 'small'),
+        ifMay('shop.edit', [
+          button('编辑', () => (edit(id), redraw(), scrollTo(0, 0)), 'small'),
+          button(
+            '删',
+            () => deleteAfter('删除该商品？', () => apiPost('/shop/product/del', { id }), reload),
+            'small danger',
+          ),
+        ]),
+      ],
+    })
+  }
+
+  function categoryChip({ id, name }: Category) {
+    const removeCategory = () =>
+      deleteAfter('删除该分类？商品会变为未分类', () => apiPost('/shop/cat/del', { id }), reload)
+    const remove = html`<button class="icon" aria-label="删除分类${name}" @click=${removeCategory}>×</button>`
+    return html`<span class="shop-category">${name}${ifMay('shop.edit', remove)}</span>`
+  }
+
+  async function addCategory() {
+    const name = (await askText('分类名称（如 热销、主食、饮品）'))?.trim()
+    if (name) await saved(apiPost('/shop/cat/save', { name }), { alert: true, failed: '失败', next: reload })
+  }
+
+  return {
+    load: () => apiGet('/shop/products'),
+    content(catalogue, shop) {
+      if (!shop) return empty('请先在「店铺」里创建店铺')
+      const { products } = catalogue
+      categories = catalogue.categories
+      return [
+        actions(
+          ifMay(
+            'shop.edit',
+            button('📥 批量导入', () => shImportOpen(shop.id)),
+          ),
+          button('⬇ 导到平台', () => chooseExport(shop)),
+          ifMay(
+            'store.view',
+            button('📦 原料库存', () => show('vStoreStock')),
+          ),
+        ),
+        ifMay('shop.edit', productCard(products, shop.id)),
+        card(
+          '分类',
+          html`<div class="buttons">
+            ${categories.map(categoryChip)}${categories.length ? nothing : '还没有分类'}
+          </div>`,
+          ifMay('shop.edit', link('+ 新增分类', addCategory)),
+        ),
+        card(`商品列表（${products.length}）`, rows(products, productRow, '还没有商品')),
+      ]
+    },
+  }
+}
+
+function productForm(categories: () => Category[], product?: Product) {
+  const choices = () => [[0, '未分类'] as const, ...categories().map(({ id, name }) => [id, name] as const)]
+  return form({
+    cat_id: field.select('分类', choices, { value: product?.cat_id ?? 0, none: false }),
+    name: field.text('商品名', { value: product?.name, required: true, max: 200 }),
+    price: field.number('售价', { value: product?.price, min: 0 }),
+    orig_price: field.number('原价(可选)', { value: product?.orig_price || undefined, min: 0 }),
+    stock: field.number('库存(-1无限)', { value: product?.stock, min: UNLIMITED, whole: true }),
+    img: pictureField('图片地址', product?.img),
+    descr: field.text('描述', { value: product?.descr, max: 2000 }),
+  })
+}
+
+const TARGETS: [ExportTarget, string][] = [
+  ['meituan', '美团外卖'],
+  ['eleme', '饿了么'],
+  ['douyin', '抖音团购'],
+  ['taobao', '淘宝/拼多多'],
+  ['jd', '京东'],
+  ['weidian', '微店'],
+]
+
+function chooseExport(shop: Shop) {
+  sheet(
+    '⬇ 导出到平台',
+    (box) =>
+      html`<div class="stacked">
+        <p>
+          导出成各平台后台「批量导入」能直接认的表格。<br />下载后到美团/饿了么商家后台 → 商品管理 →
+          批量导入，选这个文件即可。
+        </p>
+        ${rows(TARGETS, ([key, title]) => row({ title, end: '下载 CSV', open: () => exportProducts(shop, key, box) }))}
+        <p class="shop-hint">
+          说明：平台字段各家不同，这里按常见格式生成。若平台提示列名不匹配，用平台自己的模板改表头即可，数据都在。
+        </p>
+      </div>`,
+    { id: 'shExport' },
+  )
+}
+
+async function exportProducts({ id, name }: Shop, key: ExportTarget, box: Layer) {
+  toast('生成中...')
+  try {
+    const response = await send('GET', `/shop/export/platform?platform=${key}&site_id=${id}`)
+    if (!response.ok) return toast(`导出失败：HTTP ${response.status}`, false)
+    saveFile(`${name}-${key}.csv`, await response.blob())
+    box.close()
+    toast(`已下载 ${name}-${key}.csv`)
+  } catch {
+    toast('导出失败：网络错误', false)
+  }
+}

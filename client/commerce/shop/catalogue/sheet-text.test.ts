@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { columnsOf, readSheet, splitLine } from './sheet-text'
+
+test.each([
+  ['商品名称', 'name'],
+  ['库存数量', 'stock'],
+  ['原价格', 'orig_price'],
+  ['Original Price', 'orig_price'],
+  ['分类名称', 'cat'],
+  ['价 格', 'price'],
+  ['进价', ''],
+])('the header %s is the column "%s"', (cell, column) => expect(columnsOf([cell])).toEqual([column]))
+
+test.each([
+  ['规格名称,商品名称,成本价格,售价,库存', ',name,,price,stock'],
+  ['商品标题,规格名称,售价(元),成本价格', 'name,,price,'],
+])('each field has one column: %s', (header, columns) =>
+  expect(String(columnsOf(header.split(',')))).toBe(columns),
+)
+
+test.each([
+  ['a,"b,c", d ,', ['a', 'b,c', 'd', '']],
+  ['ab"c,d"e,"说""好"""', ['abc,de', '说"好"']],
+  ['5",x,y', ['5,x,y']],
+])('%s is split at the commas outside quotes', (line, cells) => expect(splitLine(line, ',')).toEqual(cells))
+
+test.each([
+  ['商品名\t售价\tSKU\r\n\n梨\t5\tx\n\t6', [{ name: '梨', price: '5' }], 1],
+  ['名称;价格,元\n梨;1,200', [{ name: '梨', price: '1,200' }], 0],
+  ['Cat food,12,3\n梨,1,2', [], 2],
+])('a sheet with a header: %j', (text, rows, unknown) =>
+  expect(readSheet(text)).toEqual({ rows, hasHeader: true, unknown }),
+)
+
+test.each([
+  ['苹果　5 100\n梨', { name: '苹果', price: '5', stock: '100' }],
+  ['苹果,5,现货\n梨', { name: '苹果', price: '5' }],
+  [
+    '苹果,5,100件,水果,/p/a.png\n梨',
+    { name: '苹果', price: '5', stock: '100件', cat: '水果', img: '/p/a.png' },
+  ],
+])('without a header, columns are told by their places: %j', (text, first) =>
+  expect(readSheet(text)?.rows).toEqual([first, { name: '梨' }]),
+)
+
+test('a single line is no sheet', () => expect(readSheet('苹果 5\n  \n')).toBeUndefined())

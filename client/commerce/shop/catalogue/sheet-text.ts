@@ -1,0 +1,94 @@
+/** Reads a product sheet from pasted text: finds its separator, and its columns by their headers or their places. */
+import type { SheetRow } from '../../../../api/commerce/shop/catalogue'
+
+type Column = keyof SheetRow | ''
+
+const HEADERS: Record<keyof SheetRow, string> = {
+  name: '商品名 商品名称 名称 标题 宝贝名称 宝贝标题 title name product',
+  price: '价格 售价 单价 现价 销售价 price',
+  orig_price: '原价 划线价 市场价 orig original',
+  stock: '库存 数量 stock qty',
+  cat: '分类 类目 类别 分组 cat category',
+  img: '图片 主图 图片链接 图片地址 img image pic',
+  descr: '描述 详情 简介 备注 descr desc',
+}
+const SYNONYMS = Object.entries(HEADERS).flatMap(([column, words]) =>
+  words.split(' ').map((word) => ({ word, column: column as Column })),
+)
+
+export interface Sheet {
+  rows: SheetRow[]
+  hasHeader: boolean
+  /** How many of the header's cells mean nothing to us. */
+  unknown: number
+}
+
+/** Nothing when the text has fewer than two lines. */
+export function readSheet(text: string): Sheet | undefined {
+  const lines = text.split(/\r?\n/).filter((line) => line.trim())
+  if (lines.length < 2) return undefined
+  const separator = ['\t', ';', ',', ' '].find((each) => lines[0]!.includes(each)) ?? '\t'
+  const [first = [], ...others] = lines.map((line) => cellsOf(line, separator))
+  const header = columnsOf(first)
+  const hasHeader = header.some(Boolean)
+  const columns = hasHeader ? header : guessed(first)
+  const rows = (hasHeader ? others : [first, ...others]).map((cells): SheetRow =>
+    Object.fromEntries(columns.flatMap((column, at) => (column ? [[column, cells[at]]] : []))),
+  )
+  return {
+    rows: rows.filter(({ name }) => name),
+    hasHeader,
+    unknown: header.filter((column) => !column).length,
+  }
+}
+
+/**
+ * What each cell of a header means. Of several columns for one field, such as 商品名称 and 规格名称, the one that is
+ * called exactly like it wins, else the first; the others count as unknown.
+ */
+export function columnsOf(header: readonly string[]): Column[] {
+  const read = header.map(columnOf)
+  const choices = new Map<Column, number>()
+  read.forEach(({ column, isExact }, at) => {
+    const chosen = choices.get(column)
+    if (chosen === undefined || (isExact && !read[chosen]!.isExact)) choices.set(column, at)
+  })
+  return read.map(({ column }, at) => (choices.get(column) === at ? column : ''))
+}
+
+/** The synonym that begins earliest decides, so that 分类名称 is the category and 原价格 the list price. */
+function columnOf(cell: string): { column: Column; isExact: boolean } {
+  const text = cell.toLowerCase().replace(/\s/g, '')
+  const found = SYNONYMS.filter(({ word }) => text.includes(word))
+  const exact = found.find(({ word }) => word === text)
+  const [earliest] = found.sort((a, b) => text.indexOf(a.word) - text.indexOf(b.word))
+  return { column: (exact ?? earliest)?.column ?? '', isExact: !!exact }
+}
+
+function guessed([, price, stock = '', cat = '', img = '']: string[]): Column[] {
+  const hasNumber = (cell: string) => /^(\d+\.?\d*|\.\d+)$/.test(cell.replace(/[^\d.]/g, ''))
+  return [
+    'name',
+    price === undefined ? '' : 'price',
+    hasNumber(stock) ? 'stock' : '',
+    cat && !hasNumber(cat) ? 'cat' : '',
+    /^(http|\/)/.test(img) ? 'img' : '',
+  ]
+}
+
+function cellsOf(line: string, separator: string) {
+  return separator === ' ' ? line.trim().split(/\s+/) : splitLine(line, separator)
+}
+
+export function splitLine(line: string, separator: string) {
+  const cells = ['']
+  let quoted = false
+  for (let at = 0; at < line.length; at++) {
+    const mark = line[at]!
+    if (quoted && line.startsWith('""', at)) cells[cells.length - 1] += line[at++]!
+    else if (mark === '"') quoted = !quoted
+    else if (mark === separator && !quoted) cells.push('')
+    else cells[cells.length - 1] += mark
+  }
+  return cells.map((cell) => cell.trim())
+}

@@ -1,0 +1,149 @@
+/** A company's several shops: opening and deleting them, and copying from one to the others. */
+import { html, nothing } from 'lit-html'
+import type { ListedShop, Shop, Synced } from '../../../../api/commerce/shop/shops'
+import { actions, button } from '../../../kit/buttons'
+import { ask, askText, sheet } from '../../../kit/dialogs'
+import { tag } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { dotted } from '../../../kit/texts'
+import { toast } from '../../../kit/toast'
+import { ifMay, may } from '../../../shell/may'
+import { apiPost } from '../../../shell/rest'
+import { saved } from '../../../shell/saving'
+import { resultCard } from '../../pieces'
+import { openShopTab } from '../office'
+import { shWizard } from '../wizard'
+
+const SCOPES = [
+  ['cats', '📂 分类'],
+  ['products', '🍴 商品'],
+  ['coupons', '🎟 优惠券'],
+  ['settings', '⚙️ 店铺设置'],
+] as const
+
+export function shopsPanel(shops: ListedShop[], current: Shop | null, reload: () => unknown) {
+  const shopRow = (shop: ListedShop) =>
+    row({
+      title: shop.name,
+      mark: [shop.id === current?.id ? tag('当前', 'blue') : nothing, shop.status ? nothing : tag('已停用')],
+      text: `/shop/${shop.slug} · 商品 ${shop.pcount} · 订单 ${shop.ocount}`,
+      open: shop.id !== current?.id && may('shop.edit') ? () => makeCurrent(shop, reload) : undefined,
+      end:
+        shop.id === current?.id
+          ? ''
+          : ifMay(
+              'shop.edit',
+              button('删除', () => deleteShop(shop, reload), 'small danger'),
+            ),
+    })
+  return card(
+    `🏬 我的网店（${shops.length}）`,
+    html`<div class="stacked">
+      ${rows(shops, shopRow)}
+      ${ifMay('shop.edit', [
+        actions(
+          button('🔄 一键同步', () => syncShops(shops, current, reload)),
+          button('＋ 新建网店', () => addShop(reload)),
+        ),
+        button('✨ 开通向导（4 步开店）', shWizard),
+      ])}
+    </div>`,
+    '同一账号名下',
+  )
+}
+
+function makeCurrent({ id, name }: ListedShop, next: () => unknown) {
+  return saved(apiPost('/shop/site/current', { id }), {
+    done: `现在管理的是「${name}」`,
+    failed: '切换失败',
+    next,
+  })
+}
+
+async function addShop(next: () => unknown) {
+  const name = (await askText('新建网店 · 请输入店名'))?.trim()
+  if (name === undefined) return
+  if (!name) return toast('请输入店名', false)
+  await saved(apiPost('/shop/site/create', { name }), {
+    done: ({ slug }) => `已创建：${name}（/shop/${slug}）`,
+    failed: '创建失败',
+    next,
+  })
+}
+
+async function deleteShop({ id, name }: ListedShop, next: () => unknown) {
+  if (await ask(`确定删除网店「${name}」？\n商品、分类、优惠券将一并删除，不可恢复。`))
+    await saved(apiPost('/shop/site/del', { id }), { done: '已删除', failed: '删除失败', next })
+}
+
+function syncShops(shops: ListedShop[], current: Shop | null, reload: () => unknown) {
+  if (shops.length < 2) return toast('至少需要 2 个网店才能同步', false)
+  let source = (shops.find(({ id }) => id === current?.id) ?? shops[0]!).id
+  const targets = () => shops.filter(({ id }) => id !== source)
+  const sync = form(
+    {
+      from: field.select(
+        '源店铺（从这里复制）',
+        shops.map(({ id, name, pcount }) => [id, `${name}（商品${pcount}）`] as const),
+        { value: source, required: '请选源店' },
+      ),
+      to: field.many(
+        '同步到（可多选）',
+        () => targets().map(({ id, name, pcount }) => [id, `${name} 商品${pcount}`] as const),
+        { value: targets().map(({ id }) => id) },
+      ),
+      scope: field.many('同步内容', SCOPES, {
+        value: ['cats', 'products', 'coupons'],
+        note: '同名商品会更新价格库存，不重复创建；已有优惠券不覆盖；网址标识与支付配置不同步。',
+      }),
+    },
+    ({ from = source }): void => {
+      if (from === source) return
+      source = from
+      sync.set({ to: targets().map(({ id }) => id) })
+    },
+  )
+  const tell = (result: Synced[]) =>
+    resultCard(
+      '✅ 同步完成',
+      result.map((done) => resultLine(done, shops)),
+      () => openShopTab('products'),
+    )
+  sheet(
+    '🔄 一键同步网店',
+    (box) =>
+      html`<div class="stacked">
+        <p class="shop-hint">把一个店的商品/分类/优惠券/设置同步到其他店</p>
+        ${sync.view(
+          '开始同步',
+          (values) => {
+            if (!values.to.length) return toast('请选至少一个目标店', false)
+            if (!values.scope.length) return toast('请选同步内容', false)
+            toast('同步中...')
+            return saved(apiPost('/shop/sync', values), {
+              failed: '同步失败',
+              next: ({ result }) => (box.close(), tell(result), reload()),
+            })
+          },
+          { beside: button('取消', box.close) },
+        )}
+      </div>`,
+    { id: 'shSync' },
+  )
+}
+
+function resultLine(
+  { site_id, cats, products_new, products_upd, coupons, settings }: Synced,
+  shops: ListedShop[],
+) {
+  const changes = dotted(
+    cats && `分类+${cats}`,
+    products_new && `新增${products_new}`,
+    products_upd && `更新${products_upd}`,
+    coupons && `券+${coupons}`,
+    settings && '设置',
+  )
+  return `${shops.find(({ id }) => id === site_id)?.name ?? `#${site_id}`}：${changes || '无变化'}`
+}

@@ -1,0 +1,99 @@
+/** The company as its administrators keep it: its name, its logo and its DingTalk app. */
+import { html } from 'lit-html'
+import { actions, button, link } from '../../kit/buttons'
+import { Editor } from '../../kit/edits'
+import { field, form } from '../../kit/form'
+import { pictureUrl } from '../../kit/links'
+import { card, facts, locked, page } from '../../kit/page'
+import { choosePicture } from '../../kit/pictures'
+import { may } from '../../shell/may'
+import { saved } from '../../shell/saving'
+import { myCompany } from '../../shell/company'
+import { apiPost } from '../../shell/rest'
+import { c, here, screenNow, show } from '../../shell/routing'
+import { takeProfile } from '../../shell/session'
+import { state } from '../../shell/state'
+import { syncApprovals, syncAttendance, syncPeople } from '../dingtalk/sync'
+import '../enterprise.css'
+
+export function vCompanySet() {
+  state.v = 'companyset'
+  const head = {
+    back: ['返回', () => show('vMine')],
+    title: '🏢 企业设置',
+    sub: '云端多租户 · 钉钉同步',
+  } as const
+  if (!may({ role: 'admin' })) return c(page(head, locked('企业设置仅管理员可用')))
+  const stillShown = screenNow()
+  const app = dingTalkForm()
+  const logos = new Editor()
+  const saveDingTalkKeys = ({ appsecret, ...keys }: Record<'corpId' | 'appkey' | 'appsecret', string>) =>
+    saved(apiPost('/ding/config', { ...keys, appsecret: appsecret.trim() || undefined }), {
+      alert: true,
+      done: '✅ 钉钉配置已保存',
+      failed: '保存失败',
+      next: app.reset,
+    })
+
+  function draw(syncTip = '') {
+    if (!stillShown()) return
+    const { name, id, logo } = myCompany()
+    const pickLogo = () => changeLogo(logos, draw)
+    c(
+      page(
+        head,
+        card('企业信息', facts(['企业名称', name || '未登录云端企业'], ['企业ID', id ?? '-'])),
+        card(
+          '企业 Logo',
+          html`<div class="logo-choice">
+            <button id="coLogoBox" aria-label="更换企业 Logo" @click=${pickLogo}>
+              ${logo ? html`<img src=${pictureUrl(logo)} alt="" />` : '🏢'}
+            </button>
+            ${link('点击更换企业 Logo', pickLogo)}
+            <p class="note">建议正方形图片，自动压缩为 256×256</p>
+          </div>`,
+        ),
+        card('钉钉应用配置', app.view('保存钉钉配置', saveDingTalkKeys)),
+        card(
+          '一键同步',
+          html`<div class="form">
+            ${actions(
+              button('🔄 同步通讯录', () => syncPeople(draw)),
+              button('📋 同步审批', () => syncApprovals(draw)),
+            )}
+            ${actions(
+              button('⏰ 同步考勤', () => syncAttendance(draw)),
+              button('📊 查看考勤', () => show('vDingAttendance')),
+            )}
+            <p id="syncTip" class="note" role="status">${syncTip}</p>
+          </div>`,
+          link('查看审批 ›', () => show('vDingApproval')),
+        ),
+      ),
+    )
+  }
+  return draw()
+}
+
+const dingTalkForm = () =>
+  form({
+    corpId: field.text('CorpId（企业ID）', {
+      hint: 'dingxxxx',
+      note: '钉钉开放平台 → 企业内部应用 → 凭证与基础信息 获取',
+    }),
+    appkey: field.text('AppKey', { hint: 'dingxxxx', required: '请填写 AppKey' }),
+    appsecret: field.text('AppSecret（留空则不修改）', { hint: 'AppSecret', as: 'password' }),
+  })
+
+async function changeLogo(logos: Editor, redraw: () => void) {
+  const logo = await here(choosePicture({ square: 256, type: 'image/png', megabytes: 8 }))
+  if (!logo) return
+  await saved(apiPost('/company/profile', logos.edit({ logo: myCompany().logo }, { logo })), {
+    done: '企业 Logo 已更新',
+    failed: '保存失败',
+    next(now) {
+      takeProfile(now)
+      redraw()
+    },
+  })
+}

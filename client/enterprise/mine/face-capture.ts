@@ -1,0 +1,93 @@
+/** Takes one photo of the user's face with the front camera. */
+import { html, nothing } from 'lit-html'
+import { actions, button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { stopTracks, video } from '../../kit/media'
+import { card, page, type View } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { endings } from '../../shell/endings'
+import { apiPost } from '../../shell/rest'
+import { c, here, leaving, passOver, screenNow, show } from '../../shell/routing'
+import '../enterprise.css'
+
+const SIDE = 360
+
+export async function vFace() {
+  passOver()
+  const stillShown = screenNow()
+  let stream: MediaStream | undefined
+  let photo = ''
+  let fault: View
+  const stopCamera = () => stopTracks(stream)
+  endings.add(stopCamera)
+  leaving(() => {
+    stopCamera()
+    endings.delete(stopCamera)
+  })
+
+  function takePhoto() {
+    const live = document.querySelector<HTMLVideoElement>('.face-view video')
+    if (!live?.videoWidth) return say('摄像头还没准备好，请稍候再试')
+    const { videoWidth: wide, videoHeight: high } = live
+    const side = Math.min(wide, high)
+    const canvas = Object.assign(document.createElement('canvas'), { width: SIDE, height: SIDE })
+    canvas
+      .getContext('2d')!
+      .drawImage(live, (wide - side) / 2, (high - side) / 2, side, side, 0, 0, SIDE, SIDE)
+    return showPhoto(canvas.toDataURL('image/jpeg', 0.85))
+  }
+
+  async function submit() {
+    const reply = await here(apiPost('/me/face', { img: photo }))
+    if (reply.ok) {
+      toast('✅ 实人认证已完成')
+      return show('vRealname')
+    }
+    showPhoto('')
+    return say(reply.offline ? `上传失败：${reply.msg}` : reply.msg || '上传失败')
+  }
+
+  function showPhoto(taken: string) {
+    photo = taken
+    const tip = photo
+      ? '确认这张照片清晰、是本人'
+      : html`请正对镜头，保持光线充足<br />摘下口罩和帽子，露出五官`
+    c(
+      page(
+        { back: ['返回', () => show('vRealname')], title: '实人认证' },
+        card(
+          '',
+          html`<div class="face-view">
+              ${video(stream)}${photo ? html`<img src=${photo} alt="刚拍的照片" />` : nothing}
+            </div>
+            <p class="centred" role="status">${fault ?? tip}</p>`,
+        ),
+        photo
+          ? actions(
+              button('确认上传', submit, 'main', '正在上传…'),
+              button('重新拍摄', () => showPhoto('')),
+            )
+          : button('📷 拍照', takePhoto, 'main'),
+        html`<p class="note centred">人脸照片仅用于身份核验，加密存储，不对外展示。</p>`,
+      ),
+    )
+  }
+
+  showPhoto('')
+  try {
+    const size = { ideal: 720 }
+    if (!navigator.mediaDevices) fault = '当前浏览器不支持摄像头，请用手机 App 打开'
+    else
+      stream = await navigator.mediaDevices.getUserMedia({
+        video: { facingMode: 'user', width: size, height: size },
+      })
+  } catch (error) {
+    const { name, message } = error as Error
+    fault = html`无法打开摄像头：${name === 'NotAllowedError' ? '请在系统设置中允许访问相机' : ''}<br /><small
+        >${message}</small
+      >`
+  }
+  // The user may have left while the device was asking for permission.
+  if (stillShown()) showPhoto('')
+  else stopCamera()
+}

@@ -1,0 +1,41 @@
+/** How to put the system on the home screen of each kind of device. */
+import { html } from 'lit-html'
+import { button } from '../../kit/buttons'
+import { card, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { platformOf, installApp } from '../../shell/platform/install'
+import { c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import '../../kit/styles/timeline.css'
+
+const STEPS: Record<string, [string, string, string]> = {
+  harmony: ['用华为浏览器打开本页', '点底部或右上角的菜单', '选择「添加到桌面」'],
+  android: ['用手机浏览器打开本页', '点右上角的菜单', '选择「添加到主屏幕」或「安装应用」'],
+  ios: ['用 Safari 打开本页', '点底部的「分享」按钮', '选择「添加到主屏幕」'],
+  other: ['用 Chrome 或 Edge 打开本页', '点地址栏右侧的安装图标', '确认「安装」'],
+}
+
+const SUPPORT = [
+  ['🟣', 'HarmonyOS 鸿蒙', '华为浏览器添加到桌面'],
+  ['🤖', 'Android 安卓', '浏览器安装，或使用 App'],
+  ['🍎', 'iOS', 'Safari 添加到主屏幕'],
+  ['🖥️', 'PC', 'Chrome / Edge 安装为桌面应用'],
+]
+
+export function vInstall() {
+  state.v = 'install'
+  const { kind, name, icon } = platformOf()
+  c(
+    page(
+      { back: ['返回 我的', () => show('vMine')], title: '📱 安装到设备', sub: `当前设备：${icon} ${name}` },
+      card(
+        '安装步骤',
+        html`<ol class="steps">
+            ${(STEPS[kind] ?? STEPS.other!).map((step) => html`<li>${step}</li>`)}
+          </ol>
+          ${button('一键安装（若浏览器支持）', installApp, 'main')}`,
+      ),
+      card('三端支持情况', rows(SUPPORT.map(([icon, title, text]) => row({ icon, title, text, end: '✅' })))),
+    ),
+  )
+}

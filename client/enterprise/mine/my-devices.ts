@@ -1,0 +1,73 @@
+/** The devices on which the account is signed in, and how to sign them out from here. */
+import { nothing } from 'lit-html'
+import type { SignInDevice } from '../../../api/shell/devices'
+import { button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { shortTime } from '../../kit/texts'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+import { deviceId, deviceType } from '../../shell/platform/identity'
+import { apiGet, apiPost } from '../../shell/rest'
+import { show } from '../../shell/routing'
+import { state } from '../../shell/state'
+
+const KINDS: Record<string, [icon: string, name: string]> = {
+  phone: ['📱', '手机'],
+  tablet: ['📲', '平板'],
+  pc: ['💻', '电脑'],
+}
+
+export function vMyDevices() {
+  state.v = 'mydevices'
+  return service({
+    frame: (content, { reload }) =>
+      page(
+        {
+          back: ['返回 我的', () => show('vMine')],
+          title: '🖥 登录设备',
+          sub: '当前账号登录过的设备，可远程下线',
+        },
+        content,
+        button('🚪 除本机外全部下线', () => signOutOthers(reload), 'danger'),
+        notes(
+          '手机端同一账号只能一台在线，换机登录旧机自动下线',
+          '电脑/平板不限台数，可在这里手动踢掉可疑设备',
+          '下线后该设备需重新登录',
+        ),
+      ),
+    load: () => apiGet(`/auth/devices?dtype=${deviceType()}&dev=${encodeURIComponent(deviceId())}`),
+    content: ({ list }, { reload }) =>
+      rows(
+        list.map((device) => deviceRow(device, reload)),
+        '暂无登录设备记录',
+      ),
+  })
+}
+
+function deviceRow({ id, dtype, dev_id, dev_name, last_at }: SignInDevice, reload: () => unknown) {
+  const [icon, kind] = KINDS[dtype] ?? ['🖥', dtype]
+  const isThis = dtype === deviceType() && dev_id === deviceId()
+  return row({
+    icon,
+    title: dev_name || '未知设备',
+    mark: isThis ? tag('本机', 'green') : nothing,
+    text: `${kind} · 最近 ${shortTime(last_at)}`,
+    end: isThis ? nothing : button('下线', () => signOutDevice(id, reload), 'small danger'),
+  })
+}
+
+export async function signOutDevice(id: string, reload: () => unknown) {
+  if (!(await ask('确定让该设备下线？'))) return
+  await saved(apiPost('/auth/devices/kick', { id }), { done: '已下线', next: reload })
+}
+
+export async function signOutOthers(reload: () => unknown) {
+  if (!(await ask('除本机外，其他所有设备都将下线？'))) return
+  await saved(apiPost('/auth/devices/kickall', { dev: deviceId(), dtype: deviceType() }), {
+    done: ({ kicked }) => `已下线 ${kicked} 台`,
+    next: reload,
+  })
+}

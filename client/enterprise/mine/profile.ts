@@ -1,0 +1,77 @@
+/** What everyone may change about themselves: the picture and the name that colleagues see. */
+import { html } from 'lit-html'
+import { button } from '../../kit/buttons'
+import { face } from '../../kit/face'
+import { field, form } from '../../kit/form'
+import { card, facts, page } from '../../kit/page'
+import { choosePicture } from '../../kit/pictures'
+import { saved } from '../../shell/saving'
+import { toast } from '../../kit/toast'
+import { myUser } from '../../shell/company'
+import { device } from '../../shell/storage/device'
+import { apiPost } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { takeProfile } from '../../shell/session'
+import { BRAND, state } from '../../shell/state'
+import { shownName } from '../../org/departments/departments'
+import '../enterprise.css'
+
+export function vEditProfile() {
+  const { name: known, avatar: kept, phone, dept, pos } = myUser()
+  /** Chosen here and not yet saved. */
+  let chosen: string | undefined
+  const name = known || state.user || BRAND
+  const profile = form({
+    name: field.text('昵称', {
+      value: name,
+      required: '昵称不能为空',
+      max: 20,
+      hint: '请输入昵称',
+      note: '最多 20 个字，同事在通讯录看到的就是这个名字',
+    }),
+  })
+
+  async function pickAvatar() {
+    const picture = await here(choosePicture({ square: 200, quality: 0.82, megabytes: 10 }))
+    if (!picture) return
+    chosen = picture
+    draw()
+    toast('头像已选择，点保存生效')
+  }
+
+  const save = () =>
+    profile.submit(async ({ name }) => {
+      const sent = apiPost('/me/profile', chosen ? { name, avatar: chosen } : { name })
+      const stillHere = here(sent)
+      await saved(sent, {
+        done: '✅ 资料已保存',
+        failed: '保存失败',
+        next(now) {
+          device.write('ly_user', now.user)
+          takeProfile(now)
+          void stillHere.then(() => show('vMine'))
+        },
+      })
+    })
+
+  const draw = () =>
+    c(
+      page(
+        { back: ['我的', () => show('vMine')], title: '编辑资料', sub: '头像与昵称' },
+        card(
+          '',
+          html`<button class="face large" title="更换头像" @click=${pickAvatar}>
+              ${face(chosen ?? kept, name)}<i>📷</i>
+            </button>
+            <p class="note">点击头像更换</p>`,
+        ),
+        card('', html`<div class="form">${profile.fields()}</div>`),
+        card('', [
+          facts(['手机号', phone], ['部门', shownName(dept ?? '')], ['职位', shownName(pos ?? '')]),
+          html`<p class="note">手机号、部门、职位由管理员维护，如需修改请联系人事</p>`,
+        ]),
+        button('保存', save, 'main'),
+      ),
+    )
+  draw()
+}

@@ -1,0 +1,98 @@
+/** The operator's one list of what waits for a decision. The administration page shows it. */
+import { nothing } from 'lit-html'
+import type { Case, Credentials, Verdict } from '../../../api/enterprise/decisions'
+import { STAGES } from '../../../api/enterprise/provider-rules'
+import { button } from '../../kit/buttons'
+import { ask, askText, say, sheet } from '../../kit/dialogs'
+import { tag } from '../../kit/figures'
+import { card, empty, page } from '../../kit/page'
+import { photoRow, previewImg } from '../../kit/pictures'
+import { row, rows } from '../../kit/rows'
+import { minuteOf } from '../../kit/texts'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { service } from '../../shell/service'
+
+const KINDS = {
+  person: ['🪪', '实名认证'],
+  company: ['🛡', '企业认证'],
+  provider: ['🤝', '服务商申请'],
+} as const
+
+export function vDecisions() {
+  return service({
+    frame: (content) => page({ title: '✅ 平台审核', sub: '实名认证、企业认证与服务商申请' }, content),
+    load: () => apiGet('/operator/cases'),
+    content: ({ cases, providers }, { reload }) => [
+      rows(cases, (each) => caseRow(each, reload), '没有待审核的申请'),
+      providers.length
+        ? card(
+            '已开通的服务商',
+            rows(providers, ({ id, name, phone, code }) =>
+              row({
+                title: name,
+                text: `账号与推荐码 ${code} · 手机 ${phone}`,
+                buttons: button('重置密码', () => resetPassword(id, name), 'small'),
+              }),
+            ),
+          )
+        : nothing,
+    ],
+  })
+}
+
+function caseRow(each: Case, reload: () => Promise<void>) {
+  const { kind, id, version, name, stage } = each
+  const [icon, label] = KINDS[kind]
+
+  async function decide(verdict: Pick<Verdict, 'pass' | 'remark' | 'idno'>) {
+    const reply = await settled(apiPost('/operator/decide', { kind, id, version, ...verdict }))
+    if (!reply.ok) await say(reply.msg || '操作失败')
+    else if (reply.data) await say(`✅ 已开通\n${credentialsText(reply.data)}`)
+    else toast(verdict.pass ? '✅ 已通过' : '已驳回')
+    if (reply.ok || !reply.offline) await reload()
+  }
+
+  async function pass() {
+    if (kind === 'person') {
+      const idno = await askText(`请查验「${name}」的身份证，并输入证件上的号码`)
+      if (idno) await decide({ pass: true, idno })
+    } else if (stage !== 'contract' || (await ask(`「${name}」已签署合作协议并缴纳保证金？`)))
+      await decide({ pass: true })
+  }
+
+  async function reject() {
+    const remark = await askText('驳回原因（申请人会看到）')
+    if (remark !== null) await decide({ pass: false, remark })
+  }
+
+  return row({
+    icon,
+    title: name,
+    mark: [tag(label, 'blue'), stage ? tag(STAGES[stage], 'amber') : nothing],
+    text: [...each.facts.map((fact) => fact.join('：')), `提交于 ${minuteOf(each.at)}`],
+    buttons: [
+      kind === 'person' ? nothing : button('查看证照', () => showPapers(each), 'small'),
+      button(stage === 'contract' ? '开通' : '通过', pass, 'small main'),
+      button('驳回', reject, 'small danger'),
+    ],
+  })
+}
+
+async function showPapers({ kind, id, name }: Case) {
+  const reply = await here(apiGet(`/operator/papers?kind=${kind}&id=${id}`))
+  if (!reply.ok) return toast(reply.msg || '加载失败', false)
+  const pictures = reply.data
+  if (pictures.length === 1) return previewImg(pictures[0]!)
+  return sheet(name, () => (pictures.length ? photoRow(pictures) : empty('没有证照')))
+}
+
+async function resetPassword(id: number, name: string) {
+  if (await ask(`重置「${name}」的登录密码？原密码随即失效`))
+    await saved(apiPost('/operator/provider/password', { id }), { alert: true, done: credentialsText })
+}
+
+const credentialsText = ({ account, password }: Credentials) =>
+  `登录账号：${account}\n登录密码：${password}\n\n密码只显示这一次，请转告服务商`

@@ -1,0 +1,25 @@
+/** Shows a page of the back end over the application, which stays as it is underneath. */
+import { html } from 'lit-html'
+import { layer } from '../../kit/dialogs'
+import { safeUrl } from '../../kit/links'
+import { backend } from '../../kit/backend'
+import './page-viewer.css'
+
+/** The operator's list of what waits for a decision. */
+export const vPlatReview = () => vPlatWeb('/factory/local.html?fn=vDecisions&embed=1', '平台审核')
+
+export function vPlatWeb(url: string, title: string) {
+  const address = safeUrl(url.startsWith('/') ? backend(url) : url)
+  layer(
+    (viewer) =>
+      html`<div class="web-page">
+        <header>
+          <button aria-label="返回" @click=${viewer.close}>‹</button>
+          <b>${title}</b>
+          <button @click=${() => open(address, '_blank', 'noopener')}>新窗口 ↗</button>
+        </header>
+        <iframe src=${address} title=${title}></iframe>
+      </div>`,
+    { id: 'platWeb', as: 'full' },
+  )
+}

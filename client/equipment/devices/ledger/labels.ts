@@ -1,0 +1,79 @@
+/** A QR label for each device. Scanning one opens the device's fault report. */
+import { html } from 'lit-html'
+import type { Device } from '../../../../api/equipment/devices/records'
+import { button } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { saveLink } from '../../../kit/files'
+import { ROWS, stretches } from '../../../kit/long-list'
+import { empty, notes, page } from '../../../kit/page'
+import { pause } from '../../../kit/pause'
+import { qrCanvas, qrPngDataUrl } from '../../../kit/qr'
+import { ready } from '../../../shell/ready'
+import { c, show } from '../../../shell/routing'
+import { toHome } from '../pieces'
+import { categoryName, DEVICES } from '../records'
+
+const codeOf = ({ id }: Device) => `RTS-DEV-${id}`
+
+export async function vEquipQR() {
+  await ready([DEVICES])
+  c(
+    page(
+      { back: toHome(), title: '🏷 设备二维码', sub: '贴到设备，扫码查看 / 报修' },
+      DEVICES.length ? [labels(), button('⬇ 批量下载全部', downloadAll, 'main')] : empty('还没有登记设备'),
+      notes(
+        '每台设备一个二维码，扫码直达设备报修（内容 RTS-DEV-编号，自动带出设备）',
+        '建议打印后粘贴到设备机身，实现扫码报修',
+        '支持单张下载与批量下载',
+      ),
+    ),
+  )
+}
+
+/** Two labels to a line. Making a code takes time, so only those near the screen are drawn. */
+function labels() {
+  const pairs = DEVICES.flatMap((_, at) => (at % 2 ? [] : [DEVICES.slice(at, at + 2)]))
+  const line = (pair: Device[]) => html`<div class="dev-labels">${pair.map(label)}</div>`
+  return html`<div class="dev-sheet">${stretches({ ...ROWS, line: 330, most: 4 }, pairs, line)}</div>`
+}
+
+function label(device: Device) {
+  return html`<section class="card">
+    <b>${device.name}</b>
+    <p class="note">${device.id} · ${categoryName(device)} · ${device.step}</p>
+    ${qrCanvas(codeOf(device), 170)}
+    <p class="note">${codeOf(device)}</p>
+    <div class="buttons">
+      ${button('⬇ 下载', () => downloadLabel(device), 'small')}
+      ${button('🛠 报修', () => show('vDevFix', device.id), 'small')}
+    </div>
+  </section>`
+}
+
+/** Answers why the picture could not be made, if it couldn't. */
+function download(device: Device) {
+  const { id, name, step, line } = device
+  const code = codeOf(device)
+  try {
+    saveLink(
+      `设备二维码-${id}.png`,
+      qrPngDataUrl(code, { title: name, code, sub: `${categoryName(device)} · ${step} · ${line}` }),
+    )
+    return undefined
+  } catch (error) {
+    return (error as Error).message
+  }
+}
+
+function downloadLabel(device: Device) {
+  const failure = download(device)
+  return failure && say(`下载失败：${failure}`)
+}
+
+/** Browsers drop downloads that come all at once. */
+async function downloadAll() {
+  for (const device of DEVICES.slice()) {
+    download(device)
+    await pause(150)
+  }
+}

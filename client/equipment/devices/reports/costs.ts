@@ -1,0 +1,167 @@
+/** What repairs and maintenance have cost, and what the devices are worth. */
+import type { Repair } from '../../../../api/equipment/devices/records'
+import { isUsable } from '../../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { groupBy } from '../../../../api/groups'
+import { percent, round, roundedYuan, sum } from '../../../../api/money'
+import { button } from '../../../kit/buttons'
+import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
+import { card, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { calledToday } from '../../../org/people/employees'
+import { ready } from '../../../shell/ready'
+import { c } from '../../../shell/routing'
+import { bars } from '../../pieces'
+import { exportAssets, exportMaintenance, exportRepairs } from './exports'
+import { costOf, meanHours, powerOf, valueOf, wan } from '../figures'
+import { toHome, wrapped } from '../pieces'
+import { categories, categoryName, deviceName, DEVICES, MAINTENANCE_LOG, REPAIRS } from '../records'
+
+const hours = (value?: number) => (value ? `${value} h` : '')
+const shareText = (part: number, whole: number) => `${percent(part, whole)}%`
+
+/** The dearest device first. */
+function costsByDevice(records: { dev: string; cost?: number }[]) {
+  return [...groupBy(records, ({ dev }) => dev)]
+    .map(([dev, own]) => ({ dev, count: own.length, cost: costOf(own) }))
+    .sort((a, b) => b.cost - a.cost)
+}
+
+/** Until a repair is assigned, it counts for who reported it. */
+const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
+  assignee ? assigneeId || assignee : byId || by
+const repairerNow = ({ assignee, assigneeId, by, byId }: Repair) =>
+  assignee ? calledToday(assigneeId, assignee) : calledToday(byId, by)
+
+export async function vRepairStats() {
+  await ready([DEVICES, REPAIRS])
+  const all = REPAIRS.toReversed()
+  const repaired = all.filter(({ st }) => !REPAIR_STATES[st].open)
+  const people = [...groupBy(all, repairerOf).values()]
+  const devices = costsByDevice(all)
+  c(
+    page(
+      { back: toHome(), title: '🛠 维修工时统计', sub: '维修效率 · 成本 · 人员绩效' },
+      button('⬇ 导出维修明细', exportRepairs),
+      kpis(
+        kpi('维修单总数', all.length, '单', '累计'),
+        kpi('修复率', shareText(repaired.length, all.length), '', '已修复/总数'),
+        kpi('平均修复', meanHours(repaired), 'h', 'MTTR'),
+        kpi('维修总成本', roundedYuan(costOf(all)), '', '累计支出'),
+      ),
+      card(
+        '维修人员排行',
+        table(
+          people.sort((a, b) => b.length - a.length),
+          [
+            ['维修人', ([newest]) => repairerNow(newest!) || '未指派'],
+            ['维修单', (own) => `${own.length} 单`, 'n'],
+            ['平均耗时', (own) => hours(meanHours(own)), 'n'],
+            ['成本', (own) => roundedYuan(costOf(own)), 'n'],
+          ],
+        ),
+      ),
+      card(
+        '设备维修成本排行',
+        bars(
+          devices.map((each) =>
+            barRow(deviceName(each), each.cost, devices[0]!.cost || 1, 'red', roundedYuan(each.cost)),
+          ),
+        ),
+      ),
+      card(
+        '修复时长明细',
+        table(
+          repaired,
+          [
+            ['维修单', ({ id }) => id],
+            ['设备', deviceName, 'name'],
+            ['故障', ({ fault }) => wrapped(fault)],
+            ['耗时', ({ durH }) => hours(durH), 'n'],
+            ['成本', ({ cost = 0 }) => roundedYuan(cost), 'sum'],
+          ],
+          { none: '暂无修复记录' },
+        ),
+      ),
+    ),
+  )
+}
+
+export async function vMaintStats() {
+  await ready([DEVICES, MAINTENANCE_LOG])
+  const total = costOf(MAINTENANCE_LOG)
+  c(
+    page(
+      { back: toHome(), title: '💰 保养成本统计', sub: '备件 + 工时 · 设备排行' },
+      button('⬇ 导出保养成本明细', exportMaintenance),
+      kpis(
+        kpi('保养次数', MAINTENANCE_LOG.length, '次', '历史记录'),
+        kpi('保养总成本', fmt(total), '元', '备件 + 工时'),
+        kpi(
+          '保养工时',
+          sum(MAINTENANCE_LOG, ({ durH = 0 }) => durH),
+          'h',
+          '累计工时',
+        ),
+        kpi('单次平均', fmt(round(total / (MAINTENANCE_LOG.length || 1), 0)), '元', '平均每次'),
+      ),
+      card(
+        '按设备成本排行',
+        table(
+          costsByDevice(MAINTENANCE_LOG.toReversed()),
+          [
+            ['设备', deviceName],
+            ['保养次数', ({ count }) => count, 'n'],
+            ['总成本', ({ cost = 0 }) => roundedYuan(cost), 'n'],
+            ['占比', ({ cost }) => (total ? shareText(cost, total) : ''), 'n'],
+          ],
+          { none: '暂无保养记录' },
+        ),
+      ),
+      card(
+        '保养成本明细',
+        table(MAINTENANCE_LOG, [
+          ['单号', ({ id }) => id],
+          ['设备', deviceName, 'name'],
+          ['类型', ({ type }) => type],
+          ['备件', ({ parts }) => parts],
+          ['工时(h)', ({ durH }) => durH, 'n'],
+          ['成本', ({ cost = 0 }) => roundedYuan(cost), 'sum'],
+        ]),
+      ),
+    ),
+  )
+}
+
+export async function vAssetRpt() {
+  await ready([DEVICES])
+  const available = DEVICES.filter(isUsable).length
+  c(
+    page(
+      { back: toHome(), title: '📊 设备资产报表', sub: '按分类 · 数量 · 资产 · 功率 · 稼动' },
+      kpis(
+        kpi('设备总数', DEVICES.length, '台', '在册'),
+        kpi('资产总值', fmt(wan(valueOf(DEVICES))), '万', '全厂'),
+        kpi('装机总功率', fmt(powerOf(DEVICES)), 'kW', '合计'),
+        kpi('可用设备', available, '台', `${available}/${DEVICES.length} 可用`),
+      ),
+      button('⬇ 导出资产报表', exportAssets),
+      card(
+        '',
+        table(categories(), [
+          ['设备分类', categoryName],
+          ['数量', ({ devices }) => devices.length, 'n'],
+          ['资产总值', ({ devices }) => `${wan(valueOf(devices))}万`, 'sum'],
+          ['总功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
+          ['可用', ({ devices }) => `${devices.filter(isUsable).length} 台`, 'n'],
+          ['单台均值', ({ devices }) => `${round(valueOf(devices) / 10_000 / devices.length, 1)}万`, 'n'],
+        ]),
+      ),
+      notes(
+        '资产按设备「设备价值」计，单位万元',
+        '单台均值=分类资产÷数量，便于横向对比设备层次',
+        '可用=运行+待机+待检',
+      ),
+    ),
+  )
+}

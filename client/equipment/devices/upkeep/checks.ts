@@ -1,0 +1,216 @@
+/** The page of point checks and faults, and the form of a point check. */
+import { html, nothing } from 'lit-html'
+import type { Repair } from '../../../../api/equipment/devices/records'
+import {
+  isDue,
+  isStopped,
+  isUnchecked,
+  isUsable,
+  ITEM_RESULTS,
+} from '../../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { button, link, links, ways } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, empty, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { loadEmployees } from '../../../org/people/choices'
+import { calledToday } from '../../../org/people/employees'
+import { myUser } from '../../../shell/company'
+import { ifMay, may } from '../../../shell/may'
+import { windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { backTo, c, doNav, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { act, personChosen, personField, small } from '../../pieces'
+import { checkItemsOf } from './check-items'
+import { lineNote, missing, short, toLedger, wrapped } from '../pieces'
+import { deviceTag, repairTag, resultTag } from '../tags'
+import { deviceName, DEVICES, MAINTENANCE_PLANS, REPAIRS } from '../records'
+
+const checksReach = reach()
+
+export async function vDevices() {
+  state.v = 'dev'
+  if (!may('device.view')) return ownRepairs()
+  const [checks] = await ready(
+    [DEVICES, REPAIRS, MAINTENANCE_PLANS],
+    windowOf('deviceChecks', { newest: checksReach.newest }),
+  )
+  const stopped = DEVICES.filter(isStopped).length
+  const ledger = card('设备台账', DEVICES.length ? deviceTable() : noDevices())
+  const repairs = card('故障报修单', repairTable())
+  c(
+    page(
+      { back: backTo('返回产线', 'vLines'), title: '🔧 设备点检与故障', sub: '设备台账 · 点检 · 报修' },
+      kpis(
+        kpi('设备总数', DEVICES.length, '台', '在册设备'),
+        kpi('运行正常', DEVICES.filter(isUsable).length, '台', '无异常'),
+        kpi(
+          '待点检',
+          DEVICES.filter((device) => isUnchecked(device)).length,
+          '台',
+          '超周期未检',
+          DEVICES.some((device) => isUnchecked(device)) ? 'wn' : '',
+        ),
+        kpi('故障/维修', stopped, '台', '停机设备', stopped ? 'dn' : ''),
+      ),
+      ways(
+        button(`🗓 设备保养计划（${MAINTENANCE_PLANS.filter(isDue).length} 项待处理）`, () =>
+          show('vMaintPlans'),
+        ),
+        button('📊 OEE 综合效率', () => show('vOEE')),
+        button('📦 备件库存', () => show('vSpares')),
+      ),
+      // Whoever has a repair to do has come for it.
+      REPAIRS.some(isMine) ? [repairs, ledger] : [ledger, repairs],
+      card('点检记录', [
+        table(
+          checks.rows,
+          [
+            ['单号', ({ id }) => id],
+            ['设备', deviceName, 'name'],
+            ['点检人', ({ by }) => by],
+            ['日期', ({ at }) => short(at)],
+            ['项数', ({ items }) => items, 'n'],
+            ['结果', ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing]],
+          ],
+          { none: '暂无点检记录' },
+        ),
+        checksReach.more('显示更早的点检记录', checks.more),
+      ]),
+    ),
+  )
+}
+
+/** Whoever may not see the ledger still follows the faults that they reported, and does the repairs given to them. */
+async function ownRepairs() {
+  await ready([DEVICES, REPAIRS])
+  const back = ['返回工作台', () => doNav('wk')] as const
+  c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, card('故障报修单', repairTable())))
+}
+
+function noDevices() {
+  return empty(
+    '还没有登记设备',
+    ifMay(
+      'device.edit',
+      button('＋ 新增设备', () => show('vEquipNew'), 'small'),
+    ),
+  )
+}
+
+function deviceTable() {
+  return table(DEVICES, [
+    ['编号', ({ id }) => id],
+    ['设备', ({ name }) => name, 'name'],
+    ['型号', ({ model }) => model],
+    ['产线', ({ line }) => line],
+    ['运行时长', ({ runH }) => (runH || isDemoCo() ? `${fmt(runH)} h` : '—'), 'n'],
+    ['下次点检', (device) => toned(short(device.next), isUnchecked(device) && 'red')],
+    ['状态', ({ st }) => deviceTag(st)],
+    [
+      '操作',
+      (device) =>
+        links(
+          link('点检', () => show('vDevCheck', device.id)),
+          isStopped(device) ? nothing : link('报修', () => show('vDevFix', device.id)),
+        ),
+    ],
+  ])
+}
+
+function repairTable() {
+  return table(
+    REPAIRS.toReversed(),
+    [
+      ['单号', ({ id }) => id],
+      ['设备', deviceName, 'name'],
+      ['产线', ({ line }) => line],
+      ['故障描述', ({ fault }) => wrapped(fault)],
+      ['级别', ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue')],
+      ['报修人', ({ by }) => by],
+      [
+        '状态',
+        (repair) =>
+          html`${repairTag(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
+      ],
+      REPAIRS.some(nextSteps) && ['操作', nextSteps, 'acts'],
+    ],
+    { none: '暂无报修' },
+  )
+}
+
+/** The user still has this repair to do. */
+const isMine = ({ st, assigneeId }: Repair) => REPAIR_STATES[st].open && assigneeId === myUser().id
+
+function nextSteps(repair: Repair) {
+  if (!isMine(repair) && !(REPAIR_STATES[repair.st].open && may('device.edit'))) return undefined
+  return links(
+    ifMay(
+      'device.edit',
+      link('指派', () => show('vFixAssign', repair.id)),
+    ),
+    link('修复', () => finishRepair(repair)),
+  )
+}
+
+async function finishRepair(repair: Repair) {
+  const { id } = repair
+  const { st, disposal } = DEVICES.by('id').get(repair.dev) ?? {}
+  const outcome =
+    st === '停用' && disposal ? `设备已${disposal}，仍保持「停用」状态` : '设备将恢复为「运行」状态'
+  if (!(await ask(`确认 ${id} 已修复？\n${outcome}`))) return
+  await act(
+    apiPost('/device/repair/done', { id }),
+    (now) =>
+      `已标记修复\n${id}\n${deviceName(repair)} 状态：${now.st === '停用' ? '停用' : '正常'}\n\n如产线已停机，请在产线页手动启动`,
+  )
+}
+
+export async function vDevCheck(id: string) {
+  await ready([DEVICES], loadEmployees())
+  const device = DEVICES.by('id').get(id)
+  if (!device) return missing('设备不存在')
+  const { name, model, cat, cycle } = device
+  const items = checkItemsOf(cat)
+  const answers = form(
+    Object.fromEntries(
+      items.map((item) => [item, field.one(item, ITEM_RESULTS, { value: '合格', required: true })]),
+    ),
+  )
+  const about = form({
+    by: personField('点检人'),
+    note: field.text('备注', { hint: '异常说明（可选）', max: 200 }),
+  })
+  const submit = () =>
+    about.submit(({ by, note }) => {
+      const { name: checker, userId: byId } = personChosen(by)
+      const results = items.map((item) => answers.draft[item]!)
+      return saved(apiPost('/device/check', { id, by: checker, byId, note, results }), {
+        alert: true,
+        done: ({ abnormal, reported, st, next }) =>
+          reported
+            ? `点检完成：异常\n${name}\n${abnormal} 项不合格\n\n已自动生成报修单 ${reported.fid}\n设备状态：${st}${lineNote(reported, '\n')}`
+            : `点检完成：全部合格\n${name}\n下次点检：${short(next)}`,
+        next: () => show('vDevices'),
+      })
+    })
+  c(
+    page(
+      { back: toLedger(), title: '🔍 设备点检', sub: `${id} · ${name}${model && `（${model}）`}` },
+      card(
+        '',
+        html`<div class="form">
+          ${about.fields('by')}${answers.fields()}${about.fields('note')}${button('提交点检', submit, 'main')}
+        </div>`,
+      ),
+      notes('任一检查项异常将自动生成报修单并通知设备主管', `点检周期：每 ${cycle} 天一次`),
+    ),
+  )
+}

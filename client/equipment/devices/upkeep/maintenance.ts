@@ -1,0 +1,88 @@
+/** The maintenance plans with their due dates, and the log of what was performed. */
+import { nothing } from 'lit-html'
+import type { MaintenancePlan } from '../../../../api/equipment/devices/records'
+import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
+import type { Stored } from '../../../../api/lists'
+import { dayText } from '../../../../api/times'
+import { link } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { kpi, kpis, toned } from '../../../kit/figures'
+import { callout, card, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { calledToday } from '../../../org/people/employees'
+import { myUser } from '../../../shell/company'
+import { may } from '../../../shell/may'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c } from '../../../shell/routing'
+import { act } from '../../pieces'
+import { short, toLedger, wrapped } from '../pieces'
+import { planColour, planTag } from '../tags'
+import { deviceName, DEVICES, MAINTENANCE_LOG, MAINTENANCE_PLANS } from '../records'
+
+export async function vMaintPlans() {
+  await ready([DEVICES, MAINTENANCE_PLANS, MAINTENANCE_LOG])
+  const overdue = MAINTENANCE_PLANS.filter((plan) => planStatus(plan) === '已逾期')
+  const named = overdue.map((plan) => `${deviceName(plan)}（${plan.type}）`).join('、')
+  const month = dayText().slice(0, 7)
+  c(
+    page(
+      { back: toLedger(), title: '🗓 设备保养计划', sub: '周期保养 · 到期提醒' },
+      kpis(
+        kpi('保养计划', MAINTENANCE_PLANS.length, '项', '在册计划'),
+        kpi('已逾期', overdue.length, '项', '需立即处理', overdue.length ? 'dn' : ''),
+        kpi('即将到期', MAINTENANCE_PLANS.filter(isDue).length - overdue.length, '项', '3 天内到期', 'wn'),
+        kpi('本月完成', MAINTENANCE_LOG.filter(({ at }) => at.startsWith(month)).length, '次', '保养记录'),
+      ),
+      overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
+      card(
+        '保养计划',
+        table(
+          MAINTENANCE_PLANS,
+          [
+            ['编号', ({ id }) => id],
+            ['设备', deviceName, 'name'],
+            ['类型', ({ type }) => type],
+            ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
+            ['上次', ({ last }) => short(last)],
+            ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
+            ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
+            ['状态', planTag],
+            MAINTENANCE_PLANS.some(mayPerform) && [
+              '操作',
+              (plan) => (mayPerform(plan) ? link('执行保养', () => openMaintenance(plan)) : undefined),
+            ],
+          ],
+          { none: '暂无保养计划，系统不提供计划录入' },
+        ),
+      ),
+      card(
+        '保养记录',
+        table(
+          MAINTENANCE_LOG.toReversed(),
+          [
+            ['单号', ({ id }) => id],
+            ['设备', deviceName, 'name'],
+            ['类型', ({ type }) => type],
+            ['保养项', ({ items }) => wrapped(items)],
+            ['执行人', ({ by }) => by],
+            ['日期', ({ at }) => short(at)],
+          ],
+          { none: '暂无记录' },
+        ),
+      ),
+    ),
+  )
+}
+
+const mayPerform = ({ ownerId }: MaintenancePlan) => may('device.edit') || ownerId === myUser().id
+
+async function openMaintenance(plan: Stored<'maintenancePlans'>) {
+  const { id, rev, type, items } = plan
+  const name = deviceName(plan)
+  if (!(await ask(`执行保养\n${name} · ${type}\n保养项：${items}\n\n确认已完成保养？`))) return
+  await act(
+    apiPost('/device/maintenance/done', { id, rev }),
+    ({ next }) => `保养已完成\n${name}\n类型：${type}\n下次保养：${short(next)}`,
+  )
+}

@@ -1,0 +1,268 @@
+/** The message tab: notices, the chats, and a search through all that was said. */
+import { html, nothing } from 'lit-html'
+import { approvalChatItem, circulatedCards, loadInbox } from '../../../approval/documents/centre/inbox'
+import { button, link } from '../../../kit/buttons'
+import { search } from '../../../kit/choices'
+import { type Layer, layer, menu } from '../../../kit/dialogs'
+import { upTo99, tag } from '../../../kit/figures'
+import { callout, card, empty, locked, page, type View } from '../../../kit/page'
+import { row, tapped, tiles } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { loadWaitingVisits, visitsToDecide } from '../../../park/access/host'
+import { may, whyNot } from '../../../shell/may'
+import { device } from '../../../shell/storage/device'
+import { buildNav } from '../../../shell/frame/frame'
+import { c, here, newest, screenNow, show } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { avatar } from '../../avatar'
+import { dayText } from '../window/bubbles'
+import { type Chat, CHATS, loadChats, followChats, markRead, openChat, saveChats } from '../chats'
+import { ask, clearChat, fault, findEverywhere, takeMessages } from '../exchange'
+import { loadAllMessages } from '../messages'
+import { newestNotices } from '../../notices/notice-lists'
+import { loadServerNotices } from '../../notices/notices'
+import { findMessages, type Hit, marked } from './search'
+import './chat-list.css'
+import '../new-message.css'
+
+let query = ''
+/** What the back end has found for the query: nothing until it has answered, and `null` when it couldn't. */
+let elsewhere: Hit[] | null | undefined
+
+export async function vChatList() {
+  state.v = 'chatlist'
+  state.tab = 'msg'
+  query = ''
+  buildNav()
+  followChats(draw)
+  await here(loadChats())
+  draw()
+  void ask()
+  await here(Promise.all([loadServerNotices(), loadWaitingVisits(), loadInbox()]))
+  draw()
+}
+
+function draw() {
+  const mayRead = may('chat.view')
+  const unread = mayRead ? CHATS.reduce((sum, chat) => sum + chat.unread, 0) : 0
+  c(
+    page(
+      { title: '💬 消息', sub: unread ? `${unread} 条未读` : undefined },
+      fault && mayRead
+        ? callout(html`${fault}，显示的是本机保存的消息 ${link('重试', ask)}`, 'amber')
+        : nothing,
+      mayRead ? search(query, '搜索消息 / 文件', searchFor) : nothing,
+      mayRead && query.trim()
+        ? found(query.trim())
+        : [
+            ways(),
+            visitsToDecide(),
+            newestNotices(),
+            circulatedCards(draw),
+            approvalChatItem(),
+            mayRead ? html`<div class="chats">${chatList()}</div>` : locked(whyNot('chat.view')),
+          ],
+    ),
+  )
+}
+
+function ways() {
+  return html`<section class="card chat-ways">
+    ${tiles([
+      { icon: '📞', label: '通话', open: () => show('vCallLog') },
+      { icon: '📺', label: '直播记录', open: () => show('vLiveLog') },
+      { icon: '📅', label: '视频会议', open: () => show('vMeeting') },
+      { icon: '🔴', label: '发起直播', open: () => show('vLive') },
+      { icon: '🏢', label: '同事聊天', open: () => show('vCorpChats'), module: 'chat' },
+      { icon: '🎙', label: '多人会议', open: () => show('vMeetHome') },
+      { icon: '🏛', label: '会议中心', open: () => show('vMeet') },
+    ])}
+  </section>`
+}
+
+const SECTIONS = [
+  ['pin', '置顶', ({ pinned }: Chat) => pinned],
+  ['group', '群聊', ({ pinned, type }: Chat) => !pinned && type !== '单聊'],
+  ['dm', '单聊', ({ pinned, type }: Chat) => !pinned && type === '单聊'],
+] as const
+type Section = (typeof SECTIONS)[number][0]
+
+const folded = device.read<Partial<Record<Section, boolean>>>('ly_chatfold', {})
+
+function chatList(): View {
+  if (!CHATS.length) return empty('暂无会话', html`<p>去「同事聊天」或「好友」发起聊天</p>`, '💬')
+  const ordered = CHATS.toSorted((a, b) => b.unread - a.unread)
+  return SECTIONS.map(([key, title, isIn]) => {
+    const chats = ordered.filter(isIn)
+    if (!chats.length) return nothing
+    const unread = chats.reduce((sum, chat) => sum + chat.unread, 0)
+    return html`<section>
+      <button class="fold-head" aria-expanded=${!folded[key]} @click=${() => toggleSection(key)}>
+        <i>›</i
+        >${title}<span>${chats.length}</span>${unread ? html`<b>${upTo99(unread)} 条未读</b>` : nothing}
+      </button>
+      ${folded[key] ? nothing : html`<div class="rows">${chats.map(chatRow)}</div>`}
+    </section>`
+  })
+}
+
+export function toggleSection(key: Section) {
+  folded[key] = !folded[key]
+  device.write('ly_chatfold', folded)
+  draw()
+}
+
+const MISSED = /未接来电|对方已拒绝|无人接听|已挂断/
+
+function chatRow(chat: Chat) {
+  const { id, name, type, members, unread, last, pinned, muted, atMe, draft } = chat
+  return html`<div class="row taps chat-row" @click=${tapped(() => openChat(id))}>
+    ${avatar(chat, pinned ? html`<i class="pin">📌</i>` : nothing)}
+    <div class="main">
+      <b
+        ><button type="button" class="opens">${name}</button>
+        <small>${type === '单聊' ? type : `${type} · ${members}人`}</small>
+        ${atMe ? tag('@我', 'red') : nothing}${unread ? tag('新消息', 'blue') : nothing}${muted ? '🔕' : nothing}</b
+      >
+      <p class=${MISSED.test(last) ? 'missed' : ''}>
+        ${draft?.trim() ? html`<span class="bad">[草稿]</span> ${draft}` : last}
+      </p>
+    </div>
+    <span class="end num">
+      ${whenText(chat)}
+      ${unread ? (muted ? html`<i class="unread quiet"></i>` : html`<i class="unread">${upTo99(unread)}</i>`) : nothing}
+    </span>
+    <button class="icon" aria-label="${name}：更多" @click=${() => chatMenu(chat)}>⋯</button>
+  </div>`
+}
+
+function whenText({ ts, time }: Chat) {
+  const day = ts === undefined ? '今天' : dayText(ts)
+  return day === '今天' ? time : day
+}
+
+export function chatMenu(chat: Chat) {
+  const { name, pinned, muted, unread } = chat
+  const set = (change: Partial<Chat>, done: string) => () => {
+    Object.assign(chat, change)
+    void saveChats()
+    toast(done)
+    draw()
+  }
+  menu(html`${avatar(chat)} <b>${name}</b>`, [
+    pinned
+      ? ['📌 取消置顶', set({ pinned: false }, '已取消置顶')]
+      : ['📍 置顶会话', set({ pinned: true }, '已置顶')],
+    muted
+      ? ['🔔 开启提醒', set({ muted: false }, '已开启提醒')]
+      : ['🔕 消息免打扰', set({ muted: true }, '已开启免打扰')],
+    ...(unread ? [['✅ 标为已读', () => readHere(chat)] as const] : []),
+    ['🗑 删除会话', () => confirmDelete(chat), 'danger'],
+  ])
+}
+
+async function readHere(chat: Chat) {
+  const stillShown = screenNow()
+  if (chat.ckey) {
+    const reply = await takeMessages(chat, true)
+    if (!reply.ok) return toast(reply.msg || '操作失败', false)
+  }
+  markRead(chat)
+  toast('已标为已读')
+  if (stillShown()) draw()
+}
+
+function confirmDelete(chat: Chat) {
+  layer(
+    (box) =>
+      html`<h2>删除会话「${chat.name}」？</h2>
+        <p class="note">聊天记录将一并清除</p>
+        ${button('确认删除', () => deleteChat(chat, box), 'danger')} ${button('取消', box.close)}`,
+  )
+}
+
+async function deleteChat(chat: Chat, box: Layer) {
+  const stillShown = screenNow()
+  if (!(await clearChat(chat))) return
+  const at = CHATS.indexOf(chat)
+  if (at >= 0) CHATS.splice(at, 1)
+  void saveChats()
+  box.close()
+  toast('已删除会话')
+  if (stillShown()) draw()
+}
+
+async function searchFor(text: string) {
+  query = text
+  elsewhere = undefined
+  draw()
+  const wanted = text.trim()
+  if (!wanted) return
+  await here(loadAllMessages(CHATS.map(({ id }) => id)))
+  draw()
+  if (!CHATS.some(({ ckey }) => ckey)) return
+  const found = await newest('messages', findEverywhere(wanted))
+  if (query !== text) return
+  elsewhere = found ?? null
+  draw()
+}
+
+/** As many of each kind are drawn. */
+const MOST = 100
+
+function found(query: string) {
+  const { chats, files, messages } = findMessages(query, elsewhere ?? [])
+  const onlyHere = elsewhere === null ? callout('网络错误，只搜索了本机保存的消息', 'amber') : nothing
+  if (!chats.length && !files.length && !messages.length)
+    return [
+      onlyHere,
+      empty(`没有找到「${query}」相关内容`, html`<p>可搜索会话名、消息内容、文件名</p>`, '🔍'),
+    ]
+  const part = (title: string, hits: View[], all: number) =>
+    hits.length ? card(html`${title}${tag(all)}`, html`<div class="rows">${hits}</div>`) : nothing
+  const open = (chat: Chat) => () => openChat(chat.id)
+  return [
+    onlyHere,
+    part(
+      '会话',
+      chats.slice(0, MOST).map((chat) =>
+        row({
+          icon: avatar(chat),
+          title: marked(chat.name, query),
+          mark: tag(chat.type),
+          text: chat.last,
+          end: whenText(chat),
+          open: open(chat),
+        }),
+      ),
+      chats.length,
+    ),
+    part(
+      '文件',
+      files.slice(0, MOST).map(({ chat, message: { file, time } }) =>
+        row({
+          icon: '📎',
+          title: marked(file!.name, query),
+          mark: tag(chat.name),
+          text: `${file!.size} · ${time}`,
+          open: open(chat),
+        }),
+      ),
+      files.length,
+    ),
+    part(
+      '聊天记录',
+      messages.slice(0, MOST).map(({ chat, message: { n, t, file, time } }) =>
+        row({
+          icon: avatar(chat),
+          title: chat.name,
+          mark: tag(n),
+          text: t ? marked(t, query) : html`[文件] ${marked(file!.name, query)}`,
+          end: time,
+          open: open(chat),
+        }),
+      ),
+      messages.length,
+    ),
+  ]
+}

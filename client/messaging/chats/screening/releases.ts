@@ -1,0 +1,40 @@
+/** Where administrators decide whether a message with listed words may go out. */
+import { nothing } from 'lit-html'
+import type { Release } from '../../../../api/messaging/releases'
+import { button } from '../../../kit/buttons'
+import { tag } from '../../../kit/figures'
+import { card, page } from '../../../kit/page'
+import { row, rows } from '../../../kit/rows'
+import { minuteOf } from '../../../kit/texts'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { here } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { service } from '../../../shell/service'
+
+export function vReleases() {
+  return service({
+    frame: (content) =>
+      page({ title: '🛡 消息放行', sub: '含敏感词的消息，批准后自动发送' }, card('', content)),
+    load: () => apiGet('/msg/force/list'),
+    content: (requests, { reload }) => rows(requests, (each) => releaseRow(each, reload), '暂无放行申请'),
+  })
+}
+
+function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, reload: () => unknown) {
+  async function decide(pass: boolean) {
+    await here(saved(apiPost('/msg/force/decide', { id, pass }), { done: pass ? '已放行并发送' : '已驳回' }))
+    await reload()
+  }
+  return row({
+    title: `${by} → ${to}`,
+    mark: [
+      tag(st, st === '待审批' ? 'amber' : st === '已放行' ? 'green' : 'red'),
+      hits.length ? tag(`命中词：${hits.join('、')}`) : nothing,
+    ],
+    text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
+    buttons: st === '待审批' && [
+      button('驳回', () => decide(false), 'small danger'),
+      button('放行', () => decide(true), 'small main'),
+    ],
+  })
+}

@@ -1,0 +1,208 @@
+/** How each kind of message looks. */
+import { html, nothing, type TemplateResult } from 'lit-html'
+import { link } from '../../../kit/buttons'
+import { tag } from '../../../kit/figures'
+import { fileMeta, isPictureName } from '../../../kit/file-kinds'
+import { mapLink, safeUrl } from '../../../kit/links'
+import type { View } from '../../../kit/page'
+import { previewImg } from '../../../kit/pictures'
+import { toast } from '../../../kit/toast'
+import { unsaved } from '../../../shell/storage/lists'
+import { avatar } from '../../avatar'
+import { canPreview, downloadFile, previewFileOf } from './chat-files'
+import type { Chat } from '../chats'
+import { beginChoosing, toggleChosen, selection } from './forwarding'
+import { onLongPress } from './long-press'
+import { isOwn, type Attachment, type Message } from '../messages'
+import { showRead } from '../receipts/dialogs'
+import { copyCode, messageMenu, sendAgain } from './sending'
+import { voiceBubble } from '../voice/bubble'
+
+/** `before` is the message above it: the name is left out when the same person goes on writing. */
+export function bubble(chat: Chat, message: Message, before?: Message): TemplateResult {
+  const { n, ts, time, recalled } = message
+  const isNewDay = ts !== undefined && dayOf(ts) !== dayOf(before?.ts)
+  const day = isNewDay ? html`<p class="day">${dayText(ts)}</p>` : nothing
+  // The approval engine gives no name.
+  const name = typeof n === 'string' ? n : '审批通知'
+  const own = isOwn(message)
+  if (recalled) {
+    return html`${day}
+      <p class="day">${own ? '你' : `「${name}」`} 撤回了一条消息</p>`
+  }
+  const isSameWriter = before?.n === n && before?.uid === message.uid
+  const goesOn = !isNewDay && !before?.recalled && isSameWriter && (ts ?? 0) - (before?.ts ?? 0) < 300_000
+  const hold = onHold(chat, message)
+  return html`${day}
+    <div
+      class="said ${own ? 'own' : ''} ${goesOn ? 'on' : ''}"
+      @click=${chooser(message)}
+      @pointerdown=${(event: PointerEvent) => hold && onLongPress(event, hold)}
+      @contextmenu=${(event: Event) => hold && !isMarking() && (event.preventDefault(), hold())}
+    >
+      ${selection ? tick(selection.has(message)) : nothing} ${own ? nothing : avatar({ name })}
+      <div>
+        ${own || goesOn ? nothing : html`<small class="who">${name}</small>`} ${content(chat, message)}
+        <small class="state num">${time}${own ? stateOf(chat, message) : nothing}</small>
+      </div>
+    </div>`
+}
+
+/** What a long press or the mouse's second button does: it opens a voice message's menu, or begins a selection. */
+function onHold(chat: Chat, message: Message) {
+  if (selection) return undefined
+  if (message.voice) return () => messageMenu(chat, message)
+  if (!chat.ckey) return undefined
+  return () => beginChoosing(message)
+}
+
+/** While the user is choosing, a tap anywhere on a message only ticks it. */
+const chooser = (message: Message) => ({
+  capture: true,
+  handleEvent(event: Event) {
+    if (!selection) return
+    event.preventDefault()
+    event.stopPropagation()
+    toggleChosen(message)
+  },
+})
+
+const tick = (isChosen: boolean) =>
+  html`<button class="ticker" aria-label="选择这条消息" aria-pressed=${isChosen}>
+    ${isChosen ? '✓' : ''}
+  </button>`
+
+/** Who marks a text wants to copy it. */
+const isMarking = () => getSelection()?.isCollapsed === false
+
+const dayOf = (ts: number | undefined) => (ts === undefined ? '' : new Date(ts).toDateString())
+
+/** 今天, 昨天, 3月5日; with the year when it is another. */
+export function dayText(ts: number, now = new Date()) {
+  const day = new Date(ts)
+  if (dayOf(ts) === now.toDateString()) return '今天'
+  if (dayOf(ts) === dayOf(new Date(now).setDate(now.getDate() - 1))) return '昨天'
+  const year = day.getFullYear() === now.getFullYear() ? '' : `${day.getFullYear()}年`
+  return `${year}${day.getMonth() + 1}月${day.getDate()}日`
+}
+
+function stateOf(chat: Chat, message: Message) {
+  const { refused, waits, readN, total = 0 } = message
+  if (refused) {
+    return html`<span class="bad">❗ ${refused}</span> ${link('重新发送', () => sendAgain(chat, message))}`
+  }
+  if (unsaved.has(message)) return html`<span class="bad">发送中，本机存储已满，送达前请不要关闭页面</span>`
+  if (waits) return html`<span class="waits">发送中，联网后自动送达</span>`
+  if (readN === undefined) return nothing
+  const receipt =
+    readN >= total ? html`<span class="seen">✓✓ 全部已读</span>` : html`<span>✓ 已读 ${readN}/${total}</span>`
+  return link(html`${receipt} ›`, () => showRead(chat, message))
+}
+
+function content(chat: Chat, message: Message): View {
+  const { t, at, loc, code, file } = message
+  const openMenu = () => {
+    if (!isMarking()) messageMenu(chat, message)
+  }
+  if (message.voice) return voiceBubble(chat, message)
+  if (code) {
+    return html`<div class="code">
+      <p><span>${code.lang || 'code'}</span>${link('复制', () => copyCode(message))}</p>
+      <pre tabindex="0" @click=${openMenu}>${code.text}</pre>
+    </div>`
+  }
+  if (file) return attachment(file, openMenu)
+  return html`${loc ? place(loc) : nothing}
+    <p class="bubble" tabindex="0" @click=${openMenu}>${withMentions(t, at)}</p>`
+}
+
+/** The text with its mentions marked. */
+function withMentions(text: string, names: readonly string[] = []): View {
+  if (!names.length) return text
+  // The longer of two names that begin alike is meant where it stands.
+  const known = names.toSorted((a, b) => b.length - a.length).map((name) => `@${name}`)
+  const parts: View[] = []
+  let plain = ''
+  for (let at = 0; at < text.length;) {
+    const mention = known.find((name) => text.startsWith(name, at))
+    if (mention) {
+      parts.push(plain, html`<mark>${mention}</mark>`)
+      plain = ''
+    } else plain += text[at]
+    at += mention?.length ?? 1
+  }
+  return [...parts, plain]
+}
+
+function place(loc: NonNullable<Message['loc']>) {
+  if (typeof loc === 'string')
+    return html`<div class="card-said">
+      <b>📍 位置消息</b>
+      <p>${loc}</p>
+    </div>`
+  const [latitude, longitude] = loc
+  const map = mapLink(`${longitude},${latitude}`, '我的位置')
+  return html`<div class="card-said">
+    <b>📍 我的位置</b>
+    <p class="num">经度 ${longitude.toFixed(5)} · 纬度 ${latitude.toFixed(5)}</p>
+    ${map ? html`<a href=${map} target="_blank" rel="noopener">🗺 打开地图</a>` : nothing}
+  </div>`
+}
+
+const VIDEOS = ['mp4', 'mov', 'webm', 'avi', 'mkv']
+
+function attachment(file: Attachment, openMenu: () => void) {
+  const { name, size, ext = name.split('.').pop()!.toLowerCase() } = file
+  const address = safeUrl(file.objUrl || file.dataUrl)
+  if (address && isPictureName(`.${ext}`)) {
+    return html`<figure>
+      <button aria-label="查看图片 ${name}" @click=${() => previewImg(address)}>
+        <img src=${address} alt=${name} />
+      </button>
+      <figcaption>${size} · 点击放大 ${link('更多', openMenu)}</figcaption>
+    </figure>`
+  }
+  if (address && VIDEOS.includes(ext)) {
+    return html`<figure>
+      <video src=${address} controls playsinline preload="metadata"></video>
+      <figcaption>
+        ${size}
+        <button
+          class="link"
+          title="播放倍速"
+          @click=${({ target }: Event) => playFaster(target as HTMLElement)}
+        >
+          1x
+        </button>
+        ${link('更多', openMenu)}
+      </figcaption>
+    </figure>`
+  }
+  const [icon, colour, label] = fileMeta(name)
+  const preview = canPreview(file) && (() => previewFileOf(file))
+  return html`<div class="card-said file" tabindex="0" @click=${preview || openMenu}>
+    <span class="lead">${icon}</span>
+    <span
+      ><b>${name}</b>
+      <p>${tag(label, colour)} ${size}</p></span
+    >
+    ${
+      address || file.blob
+        ? html`<span @click=${(event: Event) => event.stopPropagation()}
+            >${preview ? link('👁 预览', preview) : nothing} ${link('⬇ 下载', () => downloadFile(file))}
+            ${preview ? link('更多', openMenu) : nothing}</span
+          >`
+        : nothing
+    }
+  </div>`
+}
+
+const RATES = [1, 1.25, 1.5, 2]
+
+/** Plays the video of the same message at the next of the rates. */
+function playFaster(button: HTMLElement) {
+  const video = button.closest('figure')?.querySelector('video')
+  if (!video) return toast('视频未加载', false)
+  video.playbackRate = RATES[RATES.indexOf(video.playbackRate) + 1] ?? 1
+  button.textContent = `${video.playbackRate}x`
+}

@@ -1,0 +1,79 @@
+/** Choosing several messages of a chat, and sending them on to another. */
+import { html } from 'lit-html'
+import { button } from '../../../kit/buttons'
+import { sheet } from '../../../kit/dialogs'
+import { row, rows } from '../../../kit/rows'
+import { toast } from '../../../kit/toast'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { here } from '../../../shell/routing'
+import { avatar } from '../../avatar'
+import { type Chat, chatsChanged, directKey } from '../chats'
+import { takeChats } from '../exchange'
+import type { Message } from '../messages'
+
+/** The chosen messages while the user is choosing. */
+export let selection: Set<Message> | undefined
+
+export function beginChoosing(first?: Message) {
+  selection = new Set(first && [first])
+  navigator.vibrate?.(15)
+  chatsChanged()
+}
+
+export function endChoosing() {
+  selection = undefined
+  chatsChanged()
+}
+
+export const toggleChoosing = () => (selection ? endChoosing() : beginChoosing())
+
+export function toggleChosen(message: Message) {
+  if (!selection?.delete(message)) selection?.add(message)
+  chatsChanged()
+}
+
+export function selectionBar(chat: Chat, chosen: Set<Message>) {
+  return html`<footer class="choosing">
+    <span>已选 ${chosen.size} 条</span>
+    ${button('转发', () => chooseTarget(chat, [...chosen]), 'main')} ${button('取消', endChoosing)}
+  </footer>`
+}
+
+async function chooseTarget({ ckey = '' }: Chat, chosen: Message[]) {
+  if (!chosen.length) return toast('请先选择消息', false)
+  const ids = chosen.flatMap(({ id, recalled }) => (id && !recalled ? [id] : [])).sort((a, b) => a - b)
+  if (!ids.length) return toast('没有可转发的内容', false)
+  const reply = await here(apiGet('/corp/chats'))
+  if (!reply.data) return toast(reply.msg || '加载会话失败', false)
+  const { me, chats, members = [] } = reply.data
+  const colleagues = members
+    .filter(({ id }) => id !== me)
+    .map(({ id, name }) => ({ ckey: directKey(id), name }))
+  const targets = new Map([...chats, ...colleagues].map((each) => [each.ckey, each.name]))
+  targets.delete(ckey)
+  if (!targets.size) return toast('没有其他会话可转发', false)
+  sheet('转发到', (box) => [
+    html`<p class="note">共 ${ids.length} 条消息</p>`,
+    rows([...targets], ([to, name]) =>
+      row({
+        icon: avatar({ name }),
+        title: name,
+        open: () => (box.close(), forwardTo(ckey, ids, to, name)),
+      }),
+    ),
+  ])
+}
+
+async function forwardTo(ckey: string, ids: number[], to: string, name: string) {
+  const refusals = []
+  for (const id of ids) {
+    const reply = await settled(apiPost('/corp/forward', { ckey, id, to }))
+    if (!reply.ok) refusals.push(reply.msg)
+  }
+  const sent = ids.length - refusals.length
+  // When nothing went out, the choice stays for another try.
+  if (!sent) return toast(refusals[0] || '转发失败', false)
+  toast(`✅ 已转发 ${sent} 条到「${name}」`)
+  endChoosing()
+  await takeChats()
+}

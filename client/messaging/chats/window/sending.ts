@@ -1,0 +1,173 @@
+/** What the user does in a chat: texts, mentions, files, code, places, and taking a message back. */
+import { askText, menu, say, sheet } from '../../../kit/dialogs'
+import { fmtSize } from '../../../kit/file-kinds'
+import { chooseFiles } from '../../../kit/files'
+import { field, form } from '../../../kit/form'
+import { copyText } from '../../../kit/links'
+import { toast } from '../../../kit/toast'
+import { workingEmployees } from '../../../org/people/employees'
+import { may } from '../../../shell/may'
+import { apiPost, settled } from '../../../shell/rest'
+import { downloadFile } from './chat-files'
+import { type Chat, chatsChanged, saveChats } from '../chats'
+import { resend, send } from '../delivery'
+import { isOwn, dropContent, makeRecalled, type Message, MESSAGES } from '../messages'
+import { isTooLarge } from '../../uploads'
+import { askForRelease, listedWordsIn } from '../screening/listed-words'
+import { voiceToText } from '../voice/transcription'
+import { keepWritten } from '../written'
+
+/** What the user has begun to write. It is kept, so that nothing that redraws or reloads the page loses it. */
+export function setDraft(chat: Chat, text: string) {
+  chat.draft = text
+  clearTimeout(saving)
+  saving = setTimeout(saveChats, 400)
+}
+let saving: ReturnType<typeof setTimeout> | undefined
+
+/** The page may never come back. */
+addEventListener('pagehide', () => void saveChats())
+
+/** Sends what stands in the field, unless the company has something against a word in it. */
+export async function sendText(chat: Chat) {
+  const text = (chat.draft ?? '').trim()
+  if (!text) return
+  // The field is free for the next message at once.
+  setDraft(chat, '')
+  chatsChanged()
+  const hits = await listedWordsIn(text)
+  if (!hits.length) return send(chat, { t: text, at: mentionsIn(text) })
+  if (await askForRelease(chat, text, hits)) return
+  setDraft(chat, [text, chat.draft].filter(Boolean).join('\n'))
+  chatsChanged()
+}
+
+/** Tries a refused message again. One that the back end refused for a listed word is offered for release instead. */
+export async function sendAgain(chat: Chat, message: Message) {
+  const hits = await listedWordsIn(message.t)
+  if (!hits.length) resend(chat, message)
+  else if (await askForRelease(chat, message.t, hits)) await deleteMessage(chat, message)
+}
+
+function mentionsIn(text: string) {
+  const names = [...workingEmployees().map(({ name }) => name), '所有人'].filter(
+    (name) => name && text.includes(`@${name}`),
+  )
+  return names.length ? names : undefined
+}
+
+export function chooseMention(chat: Chat) {
+  if (chat.type === '单聊') return say('单聊无需 @ 提醒')
+  menu('选择要提醒的人', [
+    ['@所有人', () => insertAt(chat, '所有人')],
+    ...workingEmployees().map(
+      ({ name, dept }) => [`${name}（${dept}）`, () => insertAt(chat, name)] as const,
+    ),
+  ])
+}
+
+function insertAt(chat: Chat, name: string) {
+  setDraft(chat, `${chat.draft ?? ''}@${name} `)
+  chatsChanged()
+  document.querySelector<HTMLElement>('.chat textarea')?.focus()
+}
+
+/** Asks for the code in a field that keeps its line breaks. */
+export function sendCode(chat: Chat) {
+  const code = form({
+    text: field.text('粘贴代码内容', { lines: 8, as: 'code', required: true }),
+    lang: field.text('语言标记（可留空）', { value: 'js', max: 50 }),
+  })
+  sheet('代码', (box) =>
+    code.view('发送', ({ lang, text }) => {
+      send(chat, { code: { lang: lang || 'code', text } })
+      box.close()
+    }),
+  )
+}
+
+export function copyCode({ code }: Message) {
+  return copyText(code?.text ?? '', '代码已复制', '复制失败，请长按选择')
+}
+
+/** The device's position, or a place that the user names. */
+export async function sendPlace(chat: Chat) {
+  const position = await new Promise<GeolocationPosition | undefined>((done) => {
+    if (!navigator.geolocation) return done(undefined)
+    navigator.geolocation.getCurrentPosition(done, () => done(undefined), {
+      timeout: 8000,
+      maximumAge: 60_000,
+    })
+  })
+  if (!position) return sendNamedPlace(chat)
+  const { latitude, longitude } = position.coords
+  send(chat, { loc: [latitude, longitude], t: '我的位置' })
+}
+
+async function sendNamedPlace(chat: Chat) {
+  const place = (await askText('输入位置名称（如：一号车间东门）：'))?.trim()
+  if (place) send(chat, { loc: place, t: `📍 ${place}` })
+}
+
+const ACCEPT = { image: 'image/*', video: 'video/*', file: '' }
+
+export async function pickFiles(chat: Chat, kind: keyof typeof ACCEPT) {
+  sendFiles(chat, await chooseFiles({ accept: ACCEPT[kind], many: true }))
+}
+
+function sendFiles(chat: Chat, files: File[]) {
+  for (const file of files) {
+    const { name, size, type } = file
+    if (isTooLarge(file)) {
+      void say(`「${name}」超过 20 MB，无法发送`)
+      continue
+    }
+    const kind = /^(image|video)\//.exec(type)?.[1] as 'image' | 'video' | undefined
+    send(chat, {
+      file: {
+        name,
+        size: fmtSize(size),
+        ext: name.split('.').pop()!.toLowerCase(),
+        kind: kind ?? 'file',
+        blob: file,
+        objUrl: URL.createObjectURL(file),
+      },
+    })
+  }
+}
+
+export function messageMenu(chat: Chat, message: Message) {
+  const { code, file, voice } = message
+  menu('', [
+    ...(file?.objUrl && !voice ? [['⬇ 下载文件', () => downloadFile(file)] as const] : []),
+    ...(code ? [['复制代码', () => copyCode(message)] as const] : []),
+    ...(voice ? [['转文字', () => voiceToText(chat, message)] as const] : []),
+    ...(isOwn(message) && (!chat.ckey || may('chat.edit'))
+      ? [['撤回', () => recall(chat, message)] as const]
+      : []),
+    ['删除', () => deleteMessage(chat, message), 'danger'],
+  ])
+}
+
+/** Takes a message back, at the colleagues' too. */
+async function recall(chat: Chat, message: Message) {
+  if (message.id && chat.ckey) {
+    const reply = await settled(apiPost('/corp/recall', { ckey: chat.ckey, id: message.id }))
+    if (!reply.ok) return toast(reply.msg || '撤回失败', false)
+  }
+  void dropContent(chat.id, message)
+  makeRecalled(message)
+  void keepWritten(chat, message)
+  chatsChanged()
+}
+
+/** Removes a message from this device alone. */
+async function deleteMessage(chat: Chat, message: Message) {
+  const list = MESSAGES[chat.id]!
+  const at = list.indexOf(message)
+  if (at >= 0) list.splice(at, 1)
+  if (message.id) chat.deleted = [...(chat.deleted ?? []), message.id]
+  void saveChats()
+  await Promise.all([dropContent(chat.id, message), keepWritten(chat, message)])
+  chatsChanged()
+}

@@ -1,0 +1,120 @@
+/** The organisation chart, and the people of one department with their telephones. */
+import { html, nothing } from 'lit-html'
+import { groupBy } from '../../../api/groups'
+import { maskTel } from '../../../api/phones'
+import { button } from '../../kit/buttons'
+import { face } from '../../kit/face'
+import { tag } from '../../kit/figures'
+import { card, empty, failed, loading, page, type View } from '../../kit/page'
+import { row } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { companyName } from '../../shell/company'
+import { backTo, c, here, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { callLink } from '../people/address-book'
+import { type Dept, deptHeadsOf, deptLevel, DEPTS, loadDepts, placeOf, shownName } from './departments'
+import { workingEmployees, type Employee, openEmployee, telOf } from '../people/employees'
+import '../org.css'
+
+export async function vOrg(): Promise<void> {
+  state.v = 'org'
+  draw(loading())
+  const reply = await here(loadDepts())
+  draw(reply.ok ? empty('还没有部门') : failed(reply.msg || '加载失败', vOrg))
+}
+
+/** `none` stands where there are no departments to show. */
+function draw(none: View) {
+  const people = groupBy(workingEmployees(), (employee) => employee.dept)
+  const of = (dept: Dept) => people.get(dept.n) ?? []
+  c(
+    page(
+      {
+        back: backTo('返回智能人事', 'vHr'),
+        title: '组织架构',
+        sub: '公司 · 部门 · 岗位',
+      },
+      DEPTS.length
+        ? card(
+            companyName(),
+            html`<p class="note">在职 ${workingEmployees().length} 人 ｜ ${DEPTS.length} 个部门</p>`,
+          )
+        : nothing,
+      button('管理组织架构（增 / 删 / 改）', () => show('vOrgMgr'), 'main'),
+      DEPTS.length ? DEPTS.map((dept) => deptCard(dept, of(dept))) : card('', none),
+      DEPTS.length
+        ? card(
+            '部门概况',
+            table(DEPTS, [
+              [
+                '部门',
+                (dept) =>
+                  html`<span class="level" .style=${level(dept)}>${branch(dept)}${shownName(dept.n)}</span>`,
+              ],
+              [
+                '岗位',
+                (dept) =>
+                  of(dept)
+                    .map((employee) => shownName(employee.pos))
+                    .join('、'),
+              ],
+              ['人数', (dept) => of(dept).length, 'n'],
+            ]),
+          )
+        : nothing,
+    ),
+  )
+}
+
+function deptCard(dept: Dept, people: Employee[]) {
+  return html`<button
+    class="card dept ${dept.parent ? 'nested' : ''}"
+    .style=${level(dept)}
+    @click=${() => show('vDeptContacts', dept.n)}
+  >
+    <h2>${branch(dept)}${shownName(dept.n)}<span class="more">${people.length} 人 ›</span></h2>
+    <p class="note">
+      主管：${deptHeadsOf(dept.n).join('、') || '未设置'} ｜
+      ${dept.parent ? `上级：${shownName(dept.parent)}` : '顶级'}
+    </p>
+    <span class="tags">
+      ${people.length ? people.map((employee) => tag(shownName(employee.pos))) : html`<span class="note">暂无人员</span>`}
+    </span>
+  </button>`
+}
+
+/** How far a department is indented, as a style. */
+export const level = (dept: Dept) => `--level: ${deptLevel(dept)}`
+
+export const branch = (dept: Dept) => (dept.parent ? '└ ' : nothing)
+
+export function vDeptContacts(dept: string) {
+  state.v = 'deptc'
+  state.dc = dept
+  const people = workingEmployees().filter((employee) => employee.dept === dept)
+  c(
+    page(
+      {
+        back: ['返回组织架构', () => show('vOrg')],
+        title: shownName(dept),
+        sub: `${people.length} 人 · 点击号码直接拨打`,
+      },
+      people.length
+        ? html`<div class="rows">${people.map(contactRow)}</div>`
+        : card('', empty('该部门暂无员工')),
+    ),
+  )
+}
+
+function contactRow(employee: Employee) {
+  const { no, name, dept, pos, avatar } = employee
+  const number = telOf(employee)
+  return row({
+    icon: face(avatar, name),
+    title: name,
+    mark: tag(shownName(pos)),
+    text: html`${placeOf({ dept, pos })} ${number ? callLink(number, name, maskTel(number)) : nothing}`,
+    end: '详情',
+    open: () => openEmployee(no),
+  })
+}

@@ -1,0 +1,206 @@
+/** Where administrators keep the departments, their posts, and who belongs where. */
+import { html } from 'lit-html'
+import type { Reply } from '../../../api/contract'
+import { editOf } from '../../../api/edits'
+import type { ServerDept } from '../../../api/org/people'
+import { button, link } from '../../kit/buttons'
+import { ask, askText, say } from '../../kit/dialogs'
+import { kpi, kpis, tag } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, failed, loading, page, type View } from '../../kit/page'
+import { worded } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
+import { apiPost, settled } from '../../shell/rest'
+import { backTo, c, here, screenNow, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import {
+  type Dept,
+  DEPTS,
+  loadDepts,
+  possibleParents,
+  takeDepts,
+  TOP,
+  placeOf,
+  shownName,
+} from './departments'
+import { workingEmployees, changeEmployee, EMPLOYEES, sayNotSaved } from '../people/employees'
+import { branch, level } from './org-chart'
+import '../org.css'
+
+export async function vOrgMgr(): Promise<void> {
+  state.v = 'orgmgr'
+  const move = moveForm()
+  if (DEPTS.length && DEPTS.every((dept) => dept.id)) draw(move)
+  else frame(loading())
+  const reply = await here(loadDepts())
+  if (reply.ok) draw(move)
+  else frame(card('', failed(reply.msg || '加载失败', vOrgMgr)))
+}
+
+type MoveForm = ReturnType<typeof moveForm>
+
+function frame(...parts: View[]) {
+  const back = backTo('返回智能人事', 'vHr')
+  c(page({ back, title: '组织架构管理', sub: '部门 · 岗位 · 人员归属' }, ...parts))
+}
+
+function draw(move: MoveForm) {
+  const stillShown = screenNow()
+  const redraw = () => stillShown() && draw(move)
+  frame(
+    kpis(
+      kpi('部门数', DEPTS.length, '个', '可增删改'),
+      kpi(
+        '岗位数',
+        DEPTS.reduce((sum, dept) => sum + dept.p.length, 0),
+        '个',
+        '含管理岗',
+      ),
+    ),
+    html`<h2 class="part">部门与岗位</h2>`,
+    DEPTS.map((dept) => deptPanel(dept, redraw)),
+    ifMay('hr.edit', [
+      button('+ 新增部门', () => addDepartment(redraw)),
+      card(
+        '人员归属调整',
+        move.view('确认调整', (values) => moveEmployee(values, move, redraw)),
+      ),
+    ]),
+  )
+}
+
+function deptPanel(dept: Dept, redraw: () => void) {
+  const heads = dept.head ?? []
+  return html`<section class="card dept ${dept.parent ? 'nested' : ''}" .style=${level(dept)}>
+    <h2>
+      ${branch(dept)}${shownName(dept.n)}<span class="more"
+        >${dept.parent ? `上级：${shownName(dept.parent)}` : '顶级'}</span
+      >
+    </h2>
+    <div class="tags">
+      ${dept.p.length ? dept.p.map((post) => postChip(dept, post, redraw)) : html`<span class="note">暂无岗位</span>`}
+    </div>
+    <p class="note">
+      👤 部门主管：${heads.length ? heads.map((name) => tag(name, 'blue')) : '未设置'}
+      ${ifMay(
+        'hr.edit',
+        link('设置主管 ›', () => show('vDeptHeadSet', dept)),
+      )}
+    </p>
+    ${ifMay(
+      'hr.edit',
+      html`<div class="buttons">
+        ${button('⬆ 上级', () => setParent(dept, redraw), 'small')}
+        ${button('改名', () => renameDepartment(dept, redraw), 'small')}
+        ${button('+ 岗位', () => addPost(dept, redraw), 'small')}
+        ${button('删除', () => deleteDepartment(dept, redraw), 'small danger')}
+      </div>`,
+    )}
+  </section>`
+}
+
+function postChip(dept: Dept, post: string, redraw: () => void) {
+  if (!may('hr.edit')) return tag(shownName(post))
+  return html`<span class="tag gray post">
+    <button title="改名" @click=${() => renamePost(dept, post, redraw)}>${shownName(post)} ✎</button>
+    <button aria-label="删除岗位${post}" @click=${() => deletePost(dept, post, redraw)}>×</button>
+  </span>`
+}
+
+/** A name that isn't empty, or nothing after the user cancelled or was told. */
+async function askName(question: string, ifEmpty: string, value = '') {
+  const name = (await askText(question, value))?.trim()
+  if (name === '') await say(ifEmpty)
+  return name
+}
+
+/** Shows the departments as they stand after the change. What was refused is told and changes nothing. */
+async function change(request: Promise<Reply<ServerDept[]>>, redraw: () => void) {
+  const reply = await settled(request)
+  if (!reply.ok) return sayNotSaved(reply)
+  takeDepts(reply)
+  redraw()
+}
+
+async function addDepartment(redraw: () => void) {
+  const name = await askName('新部门名称：', '名称不能为空')
+  if (name) await change(apiPost('/dept/save', { id: 0, name }), redraw)
+}
+
+async function deleteDepartment({ id = 0, n }: Dept, redraw: () => void) {
+  if (await ask(`确定删除部门「${shownName(n)}」？`)) await change(apiPost('/dept/del', { id }), redraw)
+}
+
+async function renameDepartment({ id = 0, n }: Dept, redraw: () => void) {
+  const name = await askName('修改部门名称：', '部门名称不能为空', n)
+  if (!name || name === n) return
+  const reply = await settled(apiPost('/dept/save', { id, ...editOf({ name: n }, { name }) }))
+  // The people show the new name too.
+  if (reply.ok) for (const employee of EMPLOYEES) if (employee.deptId === id) employee.dept = name
+  await change(Promise.resolve(reply), redraw)
+}
+
+async function addPost({ id = 0 }: Dept, redraw: () => void) {
+  const name = await askName('新增岗位名称：', '岗位名称不能为空')
+  if (name) await change(apiPost('/dept/post', { dept: id, name }), redraw)
+}
+
+async function renamePost({ id = 0 }: Dept, old: string, redraw: () => void) {
+  const name = await askName('修改岗位名称：', '岗位名称不能为空', old)
+  if (name && name !== old) await change(apiPost('/dept/post', { dept: id, old, name }), redraw)
+}
+
+async function deletePost({ id = 0 }: Dept, old: string, redraw: () => void) {
+  const question = `确定删除岗位「${old}」？\n该岗位下如有员工，请先在「人员归属调整」中调岗`
+  if (await ask(question)) await change(apiPost('/dept/post', { dept: id, old }), redraw)
+}
+
+async function setParent(dept: Dept, redraw: () => void) {
+  const possible = possibleParents(dept)
+  const answer = await askText(
+    `设置「${dept.n}」的上级部门
+可填：${[TOP, ...possible].join(' / ')}`,
+    dept.parent ?? '',
+  )
+  if (answer === null) return
+  const parent = [TOP, '无上级'].includes(answer.trim()) ? '' : answer.trim()
+  if (parent === dept.n) await say('不能把自己设为上级')
+  else if (parent && !DEPTS.some(({ n }) => n === parent)) await say(`部门不存在：${parent}`)
+  else if (parent && !possible.includes(parent)) await say('不能设自己的下级为上级（会形成循环）')
+  else {
+    const idOf = (name?: string | null) => DEPTS.find(({ n }) => n === name)?.id ?? 0
+    const edit = editOf({ parent: idOf(dept.parent) }, { parent: idOf(parent) })
+    await change(apiPost('/dept/save', { id: dept.id ?? 0, ...edit }), redraw)
+  }
+}
+
+function moveForm() {
+  return form({
+    no: field.select(
+      '选择员工',
+      () =>
+        workingEmployees().map(
+          ({ no, name, dept, pos }) => [no, `${name}（当前：${placeOf({ dept, pos })}）`] as const,
+        ),
+      { required: true },
+    ),
+    deptId: field.select('调入部门', () => DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const), {
+      required: true,
+    }),
+    pos: field.text('调入岗位', { hint: worded('如 副机长'), required: '请填写调入岗位', max: 50 }),
+  })
+}
+
+async function moveEmployee(
+  { no, deptId, pos }: { no: string; deptId: number; pos: string },
+  move: MoveForm,
+  redraw: () => void,
+) {
+  const employee = EMPLOYEES.find((each) => each.no === no)
+  if (!employee) return
+  const edit = editOf({ deptId: employee.deptId, pos: employee.pos }, { deptId, pos })
+  if (!(await changeEmployee(employee, edit))) return
+  await say(`${employee.name} 已调整至 ${placeOf(employee)}`)
+  move.reset()
+  redraw()
+}

@@ -1,0 +1,192 @@
+/** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
+import { ROLE_NAMES } from '../../../api/rights'
+import { html } from 'lit-html'
+import { nameFault } from '../../../api/names'
+import type { Applicant, DirectInvite } from '../../../api/org/people'
+import { isPhone } from '../../../api/phones'
+import type { ServerRole } from '../../../api/shell/session'
+import { actions, button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { copyText } from '../../kit/links'
+import { card, empty, locked, notes, page, type View } from '../../kit/page'
+import { qrCanvas } from '../../kit/qr'
+import { minuteOf } from '../../kit/texts'
+import { worded } from '../../shell/industry-words'
+import { may, whyNot } from '../../shell/may'
+import { ready } from '../../shell/ready'
+import { service } from '../../shell/service'
+import { apiGet, apiPost, settled } from '../../shell/rest'
+import { c, here, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { loadEmployees } from '../people/choices'
+import { DEPTS, loadDepts, deptOptions } from '../departments/departments'
+import { EMPLOYEES } from '../people/employees'
+import '../org.css'
+
+const ROLES = Object.entries(ROLE_NAMES) as [ServerRole, string][]
+
+/** Where a newcomer can belong; `current` first when it is none of them. */
+function deptChoices(current = '') {
+  const known = new Set([...EMPLOYEES.map((employee) => employee.dept), ...DEPTS.map((dept) => dept.n)])
+  known.delete('')
+  if (current && !known.has(current)) return [current, ...known]
+  return known.size ? [...known] : ['生产部', '办公室']
+}
+
+const toAddressBook = ['返回', () => show('vNewChat')] as const
+
+export async function vInvitePage() {
+  state.v = 'invite'
+  if (!may({ role: 'manager' }))
+    return c(page({ back: toAddressBook, title: '邀请成员' }, locked(whyNot({ role: 'manager' }))))
+  await ready([], loadEmployees(), loadDepts())
+  const depts = deptChoices()
+  const codeForm = form({
+    dept: field.select('加入后归属部门', deptOptions(depts), { value: depts[0], required: true }),
+    days: field.select(
+      '邀请有效期',
+      [
+        [7, '7 天'],
+        [30, '30 天'],
+        [1, '1 天'],
+      ],
+      { value: 7, required: true },
+    ),
+  })
+  const direct = form({
+    name: field.text('员工姓名', { required: '请填写员工姓名', max: 50, check: (name) => nameFault(name) }),
+    phone: field.text('手机号（对方登录用）', {
+      as: 'tel',
+      required: '请填写手机号',
+      check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
+    }),
+    deptName: field.select('部门', deptOptions(depts), { value: depts[0], required: true }),
+    pos: field.text('职务', { hint: worded('选填，如：机长 / 生产主管'), max: 50 }),
+    role: field.select('角色', ROLES, { value: 'staff', required: true }),
+  })
+  const draw = (code?: View) =>
+    c(
+      page(
+        { back: toAddressBook, title: '邀请成员' },
+        card(
+          '扫码加入',
+          html`${codeForm.view('生成邀请二维码', (values) => createCode(values.dept, values.days, draw))}
+          ${code}`,
+        ),
+        card(
+          '✍ 直接录入员工',
+          html`<p class="note">录入后，对方用该手机号登录时会看到邀请，点「同意」即可加入</p>
+            ${direct.view('发送邀请', async (person) => {
+              if (await inviteDirectly(person)) direct.set({ name: '', phone: '', pos: '' })
+            })}`,
+        ),
+        notes(
+          '方式一：对方扫上面的二维码，填写信息提交，管理员审核通过后加入。',
+          '方式二：直接录入姓名和手机号，对方用该手机号登录时点「同意」即加入。',
+        ),
+      ),
+    )
+  draw()
+}
+
+async function createCode(deptName: string, expireDays: 1 | 7 | 30, draw: (code: View) => void) {
+  const reply = await here(apiPost('/company/invite/create', { deptName, expireDays }))
+  if (!reply.ok) return say(reply.msg || '生成失败')
+  const { code } = reply.data
+  draw(
+    html`<div class="invitation">
+      <p class="note">对方用「扫一扫」扫描下方二维码</p>
+      ${qrPicture(code)}
+      <b>${code}</b>
+      <p class="note">部门：${deptName} · 有效期 ${expireDays} 天</p>
+      ${button('复制邀请码', () => copyText(code, `邀请码已复制：${code}`, '邀请码：'))}
+    </div>`,
+  )
+}
+
+function qrPicture(code: string) {
+  try {
+    return qrCanvas(code, 200)
+  } catch {
+    return html`<p class="bad">二维码生成失败</p>`
+  }
+}
+
+async function inviteDirectly(person: DirectInvite) {
+  const reply = await settled(apiPost('/company/invite/direct', person))
+  await say(
+    reply.ok
+      ? `邀请已发送给 ${person.phone}\n\n对方用该手机号登录时会看到「邀请你加入」，点同意即可加入公司。`
+      : reply.msg || '发送失败',
+  )
+  return reply.ok
+}
+
+export async function vPendingPage() {
+  state.v = 'pending'
+  await ready([], loadEmployees(), loadDepts())
+  // What a manager has filled in for one applicant stays while another one is decided.
+  const forms = new Map<number, ApplicantForm>()
+  return service({
+    frame: (content) => page({ back: toAddressBook, title: '待审核申请' }, content),
+    load: () => apiGet('/company/invite/pending'),
+    content(applicants, { reload }) {
+      if (!applicants.length) return card('', empty('暂无待审核申请', undefined, '🎉'))
+      for (const each of applicants) if (!forms.has(each.id)) forms.set(each.id, applicantForm(each))
+      return applicants.map((each) => applicantCard(each, forms.get(each.id)!, reload))
+    },
+  })
+}
+
+function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
+  const depts = deptChoices(dept_name)
+  return form({
+    name: field.text('姓名', { value: name, required: true, max: 50, check: (name) => nameFault(name) }),
+    phone: field.text('手机号（登录账号）', {
+      value: phone,
+      as: 'tel',
+      hint: '11 位手机号',
+      required: true,
+      check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
+    }),
+    deptName: field.select('部门', deptOptions(depts), { value: dept_name || depts[0], required: true }),
+    pos: field.text('职务', { value: pos, hint: worded('如：机长 / 生产主管 / 印刷工'), max: 50 }),
+    role: field.select('系统角色', ROLES, { value: role || 'staff', required: true }),
+  })
+}
+
+type ApplicantForm = ReturnType<typeof applicantForm>
+
+function applicantCard(
+  { id, name, phone, created_at }: Applicant,
+  edit: ApplicantForm,
+  reload: () => unknown,
+) {
+  // After a refusal too: a colleague may have decided already.
+  const decide = async (decision: Decision) => {
+    await decideApplicant(decision)
+    await reload()
+  }
+  return card(
+    name,
+    html`<div class="applicant">
+      <p class="note">申请手机：${phone}<br />申请于 ${minuteOf(created_at)}</p>
+      <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
+      <div class="form">${edit.fields()}</div>
+      ${actions(
+        button('✕ 拒绝', () => decide({ id, action: 'reject' }), 'danger'),
+        button('✓ 通过', () => edit.submit((values) => decide({ id, action: 'approve', ...values })), 'main'),
+      )}
+    </div>`,
+  )
+}
+
+/** What a manager decides about an applicant. */
+type Decision = { id: number; action: 'reject' } | ({ id: number; action: 'approve' } & DirectInvite)
+
+async function decideApplicant(decision: Decision) {
+  const reply = await settled(apiPost('/company/invite/approve', decision))
+  const done = decision.action === 'approve' ? '已通过，该员工现在可正常登录' : '已拒绝该申请'
+  await say(reply.ok ? done : reply.msg || '操作失败')
+}

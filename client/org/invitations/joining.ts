@@ -1,0 +1,67 @@
+/** Joining a company with the code that one of its managers has made. */
+import { html, nothing } from 'lit-html'
+import { nameFault } from '../../../api/names'
+import { isPhone } from '../../../api/phones'
+import { askText, type Layer, say, sheet } from '../../kit/dialogs'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { service } from '../../shell/service'
+import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
+import { nav } from '../../shell/routing'
+import { state } from '../../shell/state'
+import '../org.css'
+
+export function vJoinInvite(code: string) {
+  state.v = 'join'
+  return service({
+    frame: (content) => page({ back: ['返回', () => nav('mine')], title: '加入企业' }, card('', content)),
+    load: () => invitation(code),
+    content: (company) => joinForm(code, company, () => state.v === 'join' && nav('mine')),
+  })
+}
+
+/** For someone without an account, over the sign-in card. */
+export async function joinFromSignIn() {
+  const code = (await askText('请输入邀请码（LYJOIN- 开头）'))?.trim()
+  if (!code) return
+  const reply = await settled(invitation(code))
+  if (!reply.ok) return say(reply.msg || '邀请无效')
+  const view = joinForm(code, reply.data, () => box.close())
+  const box: Layer = sheet('加入企业', () => view)
+}
+
+const invitation = (code: string) => apiGet(`/company/invite/info?code=${encodeURIComponent(code)}`)
+
+function joinForm(code: string, company: { companyName: string; deptName: string }, done: () => unknown) {
+  const join = form({
+    name: field.text('你的姓名', {
+      required: '请填写姓名（必填）',
+      max: 50,
+      check: (name) => nameFault(name),
+    }),
+    phone: field.text('手机号（用于登录）', {
+      as: 'tel',
+      required: '请填写手机号（必填）',
+      check: (phone) => !isPhone(phone) && '手机号格式不正确，应为 11 位数字',
+    }),
+    password: field.text('设置登录密码（至少 6 位）', {
+      as: 'password',
+      required: '密码至少 6 位',
+      check: (password) => password.length < 6 && '密码至少 6 位',
+      note: '该手机号已有账号时，请填写原来的登录密码',
+    }),
+  })
+  return html`<div class="stacked">
+    <div class="invitation">
+      <b>${company.companyName}</b>
+      <p class="note">邀请你加入 · ${company.deptName || '未分组'}</p>
+    </div>
+    ${join.view('确认加入', async (person) => {
+      const reply = await settled(apiPost('/company/invite/join', { code, ...person }))
+      if (!reply.ok) return say(reply.msg || '加入失败')
+      await say(`申请已提交！\n账号：${reply.data.account}\n请等待管理员审核通过后，用该手机号登录`)
+      return done()
+    })}
+    ${sessionToken() ? html`<p class="note">提示：当前已登录企业账号，加入新企业后请用新手机号重新登录。</p>` : nothing}
+  </div>`
+}

@@ -1,0 +1,269 @@
+/** The line-side store: its work page, the entry of semi-finished output, and its ledger. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../../api/money'
+import { semiOfLine } from '../../../../api/production/materials/assembly/rules'
+import type { Assembly, NewOutput, SemiOutput } from '../../../../api/production/materials/assembly/line-side'
+import type { WorkOrder } from '../../../../api/production/orders/work-orders'
+import { ASSEMBLY_STATES } from '../../../../api/production/states'
+import { stepOutKind } from '../../../../api/production/structure/routing-rules'
+import { isLow } from '../../../../api/warehouse/rules'
+import { actions, button, ways } from '../../../kit/buttons'
+import { myConfirm } from '../../../kit/dialogs'
+import { fmt, kpi, kpis, kpisInLine, tag, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, notes, page, type View } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { myName } from '../../../shell/company'
+import { worded } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { amount, named } from '../../../warehouse/stock/pieces'
+import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
+import { quantityField, titleLine } from '../../orders/pieces'
+import { loadWorkOrders } from '../../orders/records'
+import { ROUTINGS } from '../../structure/records'
+import { loose, nameCell, plus, stacked, toLineWork } from '../pieces'
+
+export function semiChoices() {
+  return semiOfLine(WSTOCK).map((row) => [row.sku, `${row.name}（现有 ${amount(row)}）`] as const)
+}
+
+/** Goes back to the work page, and tells over it what was booked. */
+export async function tellBooked(title: string, ...lines: View[]) {
+  await show('vLineWork')
+  myConfirm(title, stacked(...lines))
+}
+
+export async function vLineWork() {
+  state.v = 'linework'
+  const [{ today, assembled, semis, outputs, assemblies }] = await ready(
+    [WAREHOUSES],
+    apiGet('/lineside/work'),
+  )
+  const enter = () =>
+    ifMay(
+      'mes.edit',
+      button('📝 录入半成品产出', () => show('vSemiIn'), 'main'),
+    )
+  c(
+    page(
+      {
+        back: backTo('返回工单', 'vWorkOrders'),
+        title: '🏭 线边仓作业',
+        sub: '半成品产出录入 · 成品组装入库',
+      },
+      html`<h2 class="mat-heading">线边仓半成品 · ${semis.length} 种在库</h2>`,
+      kpisInLine(
+        kpi('半成品总量', fmt(sum(semis, ({ qty }) => qty))),
+        kpi('今日产出', fmt(today)),
+        kpi('已组装入库', fmt(assembled)),
+      ),
+      ways(
+        enter(),
+        ifMay(
+          'mes.edit',
+          button('🔧 成品组装线', () => show('vAsmLine')),
+        ),
+        button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
+        button('📋 组装报工', () => show('vAsmReport')),
+        button('⚙️ 组装工艺', () => show('vAsmSetup')),
+        button('💰 成品成本卡', () => show('vFgCost')),
+        button('🧮 半成品成本结转', () => show('vSemiCost')),
+      ),
+      card(
+        '半成品在库',
+        table(
+          semis.map(inIndustryWords),
+          [
+            ['半成品', ({ name, sku }) => named(name, sku)],
+            ['库位', ({ loc }) => loc],
+            ['数量', amount, 'n'],
+            ['状态', (row) => (isLow(row) ? tag('偏少', 'amber') : tag('正常', 'green'))],
+          ],
+          { none: '暂无半成品' },
+        ),
+      ),
+      actions(
+        enter(),
+        ifMay(
+          'mes.edit',
+          button('🔧 成品组装入库', () => show('vAsmNew')),
+        ),
+      ),
+      card(`半成品产出记录（${outputs.count}）`, outputTable(outputs.newest.map(inIndustryWords))),
+      card(`成品组装记录（${assemblies.count}）`, assemblyTable(assemblies.newest.map(inIndustryWords))),
+      notes('主管录入半成品产出后，线边仓库存随即增加', '组装消耗半成品，产出的成品记入成品仓'),
+    ),
+  )
+}
+
+function outputTable(outputs: SemiOutput[]) {
+  return table(
+    outputs,
+    [
+      ['单号', ({ no }) => no],
+      ['半成品', nameCell],
+      ['数量', amount, 'n'],
+      ['日期', ({ date }) => date.slice(5)],
+    ],
+    { none: '暂无记录' },
+  )
+}
+
+function assemblyTable(assemblies: Assembly[]) {
+  return table(
+    assemblies,
+    [
+      ['组装单', ({ no }) => no],
+      ['半成品→成品', ({ semi, fg }) => named(`${amount(semi)} → ${amount(fg)}`, fg.name), 'name'],
+      ['入库仓', ({ toWh }) => whOf(toWh).name],
+      ['状态', ({ st }) => tag(st, ASSEMBLY_STATES[st].tone), 'state'],
+    ],
+    { none: '暂无组装' },
+  )
+}
+
+/** Each step that puts something out, for each work order. An order without a routing of its own takes the first. */
+function producingSteps(workOrders: WorkOrder[]) {
+  return workOrders.flatMap((order) => {
+    const steps = (ROUTINGS.by('prod').get(order.prod) ?? ROUTINGS[0])?.steps ?? []
+    return steps.filter((step) => stepOutKind(step) !== 'none').map((step) => ({ order, step }))
+  })
+}
+
+const ordersReach = reach()
+
+export async function vSemiIn() {
+  state.v = 'semiin'
+  const [workOrders] = await ready([WSTOCK, ROUTINGS], loadWorkOrders(ordersReach.newest))
+  const older = ordersReach.more('列出更早的工单', workOrders.length === ordersReach.newest)
+  const steps = producingSteps(workOrders)
+  const stepChoices = steps.map(
+    ({ order, step }, at) =>
+      [at, `${titleLine(order)} → ${step.seq}.${step.name}（${step.outName}）`] as const,
+  )
+  const semis = [...semiChoices(), ['', '＋ 其他半成品（手工填写）'] as const]
+  const orders = workOrders.map((order) => [order.no, titleLine(order)] as const)
+  const usualNote = (at: number) => (steps[at] ? `${steps[at].step.name}工序产出` : '')
+  const isOther = (): boolean => !output.draft.sku
+
+  // The note follows the step until the user has written one of their own.
+  const source = form(
+    {
+      step: field.select('工单 / 工序（只列会产出的工序）', stepChoices, {
+        value: steps.length ? 0 : undefined,
+        none: !steps.length && '暂无会产出的工序',
+      }),
+    },
+    ({ step = 0 }) => {
+      if ([offered, ''].includes(output.draft.note)) output.set({ note: (offered = usualNote(step)) })
+      draw()
+    },
+  )
+  let offered = usualNote(0)
+  const output = form({
+    sku: field.select('半成品', semis, { value: semis[0]![0], none: false }),
+    name: field.text('半成品名称', { hint: '如 半成品·机壳', max: 60, when: isOther }),
+    unit: field.text('单位', { value: '件', max: 10, when: isOther }),
+    qty: quantityField('产出数量', '请填写产出数量', { hint: '0' }),
+    wo: field.select('关联工单', orders, { none: '—', when: () => !steps.length }),
+    note: field.text('工序 / 备注', { value: offered, hint: worded('如 印刷工序产出'), max: 200 }),
+    by: field.text('录入人', { value: myName(), max: 40 }),
+  })
+  const chosen = () => steps[source.draft.step ?? 0]
+  const stepHint = (step = chosen()?.step) =>
+    step
+      ? callout(
+          html`<span class="mat-lines"
+            >本工序 <b>${step.name}</b> 产出 <b>${step.outName}</b> · 标准 ${fmt(step.outQty)} ${step.outUnit}
+            · 良率 ${step.yield}%</span
+          >`,
+        )
+      : nothing
+  const entry = output.view('确认录入', ({ sku = '', wo = '', ...typed }) =>
+    saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo }),
+  )
+  const draw = (): void =>
+    c(
+      page(
+        { back: toLineWork(), title: '📝 录入半成品产出', sub: '线边仓主管填报 · 产出即入线边仓' },
+        card('', loose([source.fields(), older, stepHint(), entry])),
+      ),
+    )
+  draw()
+}
+
+function saveOutput(entry: NewOutput) {
+  return saved(apiPost('/lineside/output', entry), {
+    next({ output, stock }) {
+      const { no, name, qty, unit } = inIndustryWords(output)
+      return tellBooked(
+        '半成品已入库',
+        `单号：${no}`,
+        name,
+        `产出 +${fmt(qty)} ${unit}`,
+        `线边仓现有 ${fmt(stock)} ${unit}`,
+      )
+    },
+  })
+}
+
+export async function vSemiLedger() {
+  state.v = 'semiledger'
+  const [ledger] = await ready([WSTOCK], apiGet('/lineside/ledger'))
+  c(
+    page(
+      { back: toLineWork(), title: '📦 半成品线边库', sub: '入库增加 · 组装减少 · 实时结存' },
+      kpis(
+        kpi('入库合计', fmt(ledger.in), '', '累计产出'),
+        kpi('出库合计', fmt(ledger.out), '', '组装消耗'),
+        kpi('当前结存', fmt(sum(semiOfLine(WSTOCK), ({ qty }) => qty)), '', '线边仓在库'),
+        kpi('流水笔数', fmt(ledger.count), '笔', '入+出'),
+      ),
+      card(
+        '半成品结存',
+        table(
+          semiOfLine(WSTOCK),
+          [
+            ['半成品', ({ name, sku }) => named(name, sku)],
+            ['库位', ({ loc }) => loc],
+            ['结存', amount, 'n'],
+            ['下限', ({ min }) => min, 'n'],
+            ['状态', (row) => (isLow(row) ? toned('低于下限', 'red') : toned('正常', 'green')), 'state'],
+          ],
+          { none: '线边仓暂无半成品' },
+        ),
+      ),
+      card(
+        `出入库流水（${ledger.count}）`,
+        table(
+          ledger.newest.map(inIndustryWords),
+          [
+            ['日期', ({ date }) => date.slice(5)],
+            ['单号', ({ no }) => no],
+            ['半成品', nameCell, 'name'],
+            [
+              '增减',
+              ({ type, qty, unit }) => toned(`${plus(qty)} ${unit}`, type === 'in' ? 'green' : 'red'),
+              'sum',
+            ],
+            ['说明', ({ note }) => note],
+          ],
+          { none: '暂无流水' },
+        ),
+      ),
+      actions(
+        ifMay('mes.edit', [
+          button('＋ 录入产出', () => show('vSemiIn'), 'main'),
+          button('🔧 去组装', () => show('vAsmLine')),
+        ]),
+      ),
+    ),
+  )
+}

@@ -1,0 +1,105 @@
+/** Reports of assembly work, with their wages beside the crew's quota. */
+import { html, nothing } from 'lit-html'
+import { yuan } from '../../../../api/money'
+import type { NewReport } from '../../../../api/production/materials/assembly/routings'
+import { assemblyWage } from '../../../../api/production/materials/assembly/rules'
+import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { ifMay } from '../../../shell/may'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, redraw } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { fixed, headed, money, nameCell, toLineWork } from '../pieces'
+import { ASSEMBLY_ROUTINGS } from '../records'
+
+export async function vAsmReport() {
+  state.v = 'asmreport'
+  const [{ count, qty, wage, newest }] = await ready([ASSEMBLY_ROUTINGS], apiGet('/asm/reports'))
+  const routings = ASSEMBLY_ROUTINGS.map(({ code, name }) => [code, `${code} · ${name}`] as const)
+  const report = form({
+    art: field.select('组装工艺', routings, {
+      value: routings[0]?.[0],
+      none: !routings.length && '暂无组装工艺',
+    }),
+    qty: field.number('组装数量'),
+    hours: field.number('实际工时 小时', { min: 0 }),
+    mode: field.one('计价方式', ['计件', '计时'], { value: '计件', required: true }),
+    rate: field.number('单价 / 时薪'),
+  })
+  c(
+    page(
+      { back: toLineWork(), title: '📋 组装报工', sub: '组装工时 · 计件工资 · 与定额对比' },
+      kpis(
+        kpi('报工笔数', fmt(count), '笔', '累计'),
+        kpi('组装数量', fmt(qty), '件', '累计'),
+        kpi('工资合计', yuan(wage), '', '累计'),
+        kpi('单件工资', money(qty && wage / qty, 3), '', '平均'),
+      ),
+      ifMay(
+        'mes.edit',
+        card(
+          '新报工',
+          report.view('提交组装报工', (typed) => save(whole(typed)), {
+            live: (typed) => expected(whole(typed)),
+          }),
+        ),
+      ),
+      card(
+        `报工记录（${count}）`,
+        table(
+          newest.map(inIndustryWords),
+          [
+            ['单号', ({ no }) => no],
+            ['成品', nameCell, 'name'],
+            ['数量', (each) => `${fmt(each.qty)} 件`, 'n'],
+            ['工时', ({ hours }) => `${hours} h`, 'n'],
+            ['工资', (each) => money(each.wage), 'sum'],
+            ['报工人', ({ by }) => by],
+          ],
+          { none: '暂无报工' },
+        ),
+        count > newest.length && `最近 ${newest.length} 笔`,
+      ),
+      notes(
+        '计件：工资 = 数量 × 单价',
+        '计时：工资 = 工时 × 时薪 × 定员',
+        '与定额人工对比：工艺定员×工时×¥32',
+      ),
+    ),
+  )
+}
+
+function whole({ art = '', qty = 0, hours = 0, mode = '计件', rate = 0 }: Partial<NewReport>): NewReport {
+  return { art, qty, hours, mode, rate }
+}
+
+function expected(report: NewReport) {
+  const routing = ASSEMBLY_ROUTINGS.by('code').get(report.art)
+  if (!routing) return nothing
+  const { qty, hours, mode } = report
+  const { crew, wage, quota, stdHours, efficiency } = assemblyWage(routing, report)
+  const against =
+    wage > quota ? toned(`超 ${money(wage - quota)}`, 'red') : toned(`省 ${money(quota - wage)}`, 'green')
+  return callout(
+    headed(
+      `${routing.code} · ${routing.name}`,
+      `· 标准产能 ${fmt(routing.speed)} 件/小时 ｜ 定员 ${crew} 人`,
+      `· 标准工时 ${fixed(stdHours, 2)} h${hours ? `（实际 ${hours} h，效率 ${fixed(efficiency, 0)}%）` : ''}`,
+      `· 本次工资 ${money(wage)}（${mode}）`,
+      html`· 定额人工 ${money(quota)} ${hours ? against : nothing}`,
+      `· 单件工资 ${qty ? money(wage / qty, 4) : '—'}`,
+    ),
+  )
+}
+
+function save(report: NewReport) {
+  return saved(apiPost('/asm/report', report), {
+    done: ({ no, wage }) => `报工已提交：${no} ${money(wage)}`,
+    next: redraw,
+  })
+}

@@ -1,0 +1,85 @@
+/** Which raw materials the cost of the recipes goes into. */
+import { html } from 'lit-html'
+import { costAdvice, costStructure } from '../../../../api/production/materials/recipes/rules'
+import { type Colour, hue, hueStyle } from '../../../kit/colours'
+import { barRow, kpi, kpis, toned } from '../../../kit/figures'
+import { manyCards } from '../../../kit/long-list'
+import { card, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { may } from '../../../shell/may'
+import { inWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { MATERIALS } from '../../../warehouse/materials/records'
+import { costsLocked } from '../../orders/pieces'
+import { fixed, masterPrice, money, nameCell, noRecipes, toMaster } from '../pieces'
+
+type Share = ReturnType<typeof costStructure>['materials'][number]
+
+const COLOURS: Colour[] = ['blue', '#0ea5e9', 'amber', 'green', 'pur', 'red']
+const colourAt = (at: number) => COLOURS[at] ?? 'gray'
+const shareText = ({ share }: Share) => `${fixed(share, 1)}%`
+const isLarge = ({ share }: Share) => share > 30
+
+export async function vCostStruct() {
+  state.v = 'coststruct'
+  const [recipes] = await ready([MATERIALS], inWords(apiGet('/bom/recipes')))
+  const head = { back: toMaster(), title: '🧮 原料成本结构分析', sub: '跨配方原料成本占比 · 优化建议' }
+  const { total, materials } = costStructure(recipes, masterPrice)
+  const [top] = materials
+  if (!top) return c(page(head, noRecipes()))
+  if (!may('prices')) return c(page(head, costsLocked()))
+
+  const bar = (each: Share) =>
+    barRow(
+      html`<span>${each.name} ${money(each.cost, 0)}（${shareText(each)}）</span>`,
+      each.cost,
+      top.cost,
+      colourAt(materials.indexOf(each)),
+      '',
+    )
+  c(
+    page(
+      head,
+      kpis(
+        kpi('涉及原料', materials.length, '种', '跨 BOM 去重'),
+        kpi('最大占比', shareText(top), '', top.name),
+        kpi('材料总成本', money(total / 10_000, 0), '万元', '各配方合计'),
+        kpi('可优化原料', materials.filter(isLarge).length, '种', '占比 >30%', 'wn'),
+      ),
+      card('成本构成', ring(materials, total)),
+      card('按原料占比排名', manyCards(materials, bar, { line: 40, look: 'mat-bars' })),
+      card(
+        '优化建议',
+        table(materials, [
+          ['原料', nameCell],
+          ['占比', (each) => toned(shareText(each), isLarge(each) && 'red'), 'n'],
+          ['建议', ({ share }) => nameCell({ name: costAdvice(share) })],
+        ]),
+      ),
+      notes('成本按各 BOM 用量 × (1+损耗率) × 最新采购价累计', '重点关注占比 >30% 的原料，优先做降本'),
+    ),
+  )
+}
+
+function ring(materials: Share[], total: number) {
+  const [first = 0, second = 0] = materials.map(({ share }) => share)
+  const legend = materials
+    .slice(0, 5)
+    .map(
+      (each, at) =>
+        html`<li class=${hue(colourAt(at))} .style=${hueStyle(colourAt(at))}>
+          <i></i>${each.name}<b>${shareText(each)}</b>
+        </li>`,
+    )
+  return html`<div class="mat-shares">
+    <p class="mat-ring" .style=${`--first: ${first}%; --second: ${first + second}%`}>
+      <b>${fixed(total / 10_000, 0)}</b>万元
+    </p>
+    <ol>
+      ${legend}
+    </ol>
+  </div>`
+}

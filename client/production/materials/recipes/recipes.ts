@@ -1,0 +1,199 @@
+/** The recipes with their costs, and the pick of all that a work order's recipe needs. */
+import { html } from 'lit-html'
+import { round, sum } from '../../../../api/money'
+import { recipeCost, itemNeed, shortages, withLoss } from '../../../../api/production/materials/recipes/rules'
+import type { ListedRecipe, Recipe } from '../../../../api/production/materials/recipes/recipes'
+import { button } from '../../../kit/buttons'
+import { ask, say } from '../../../kit/dialogs'
+import { fmt, kpi, kpis } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, empty, notes, page } from '../../../kit/page'
+import { manyCards } from '../../../kit/long-list'
+import { table } from '../../../kit/table'
+import { ifMay } from '../../../shell/may'
+import { inIndustryWords, inWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, here, redraw, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { MATERIALS } from '../../../warehouse/materials/records'
+import { amount, named } from '../../../warehouse/stock/pieces'
+import { firstOf, toList } from '../../orders/pieces'
+import {
+  fixed,
+  headed,
+  lacking,
+  loose,
+  masterPrice,
+  money,
+  nameCell,
+  noRecipes,
+  priced,
+  stacked,
+  toMaster,
+} from '../pieces'
+
+const wholeYuan = (yuan: number) => priced(money(yuan, 0))
+
+export async function vBOM() {
+  state.v = 'bom'
+  const [recipes] = await ready([MATERIALS], inWords(apiGet('/bom/recipes')))
+  const head = { back: toMaster(), title: '🧩 BOM 配方', sub: '成品用料结构 · 成本测算' }
+  if (!recipes.length) return c(page(head, noRecipes()))
+  const codes = new Set(recipes.flatMap(({ items }) => items.map(({ sku }) => sku)))
+  const order = form(
+    {
+      code: firstOf(
+        '选择成品配方',
+        recipes.map(({ code, prod }) => [code, prod] as const),
+      ),
+      qty: field.number('生产数量', { value: 50_000 }),
+    },
+    () => draw(),
+  )
+  const draw = (): void => {
+    const { code = '', qty = 0 } = order.draft
+    c(
+      page(
+        head,
+        kpis(
+          kpi('配方数', recipes.length, '个', '成品 BOM'),
+          kpi('涉及物料', codes.size, '种', '原料种类'),
+          kpi(
+            '平均成本',
+            wholeYuan(sum(recipes, (each) => recipeCost(each, masterPrice)) / recipes.length),
+            '',
+            '单配方材料成本',
+          ),
+          kpi('含损耗率', '已计入', '', '按物料设置'),
+        ),
+        manyCards(recipes, recipeCard, { line: 330 }),
+        card(
+          '按订单算料',
+          loose([
+            order.fields(),
+            needsTable(
+              recipes.find((each) => each.code === code)!,
+              Math.max(qty, 0),
+            ),
+          ]),
+        ),
+      ),
+    )
+  }
+  draw()
+}
+
+function recipeCard(recipe: Recipe) {
+  const { code, prod, base, unit, items } = recipe
+  const cost = recipeCost(recipe, masterPrice)
+  return card(prod, [
+    stacked(
+      `${code} · 基准 ${fmt(base)} ${unit}`,
+      `材料成本 ${wholeYuan(cost)} · 单位 ${priced(money(cost / base, 3))}/${unit}`,
+    ),
+    table(items, [
+      ['物料', nameCell],
+      ['用量', amount, 'n'],
+      ['损耗率', ({ loss }) => `${loss}%`, 'n'],
+      ['实耗', (item) => `${fixed(withLoss(item), 2)} ${item.unit}`, 'n'],
+      ['单价', ({ sku }) => priced(`¥${fmt(masterPrice(sku))}`), 'n'],
+      ['成本', (item) => wholeYuan(withLoss(item) * masterPrice(item.sku)), 'sum'],
+    ]),
+  ])
+}
+
+function needsTable(recipe: ListedRecipe, qty: number) {
+  const needs = recipe.items.map((item) => {
+    const need = itemNeed(recipe, item, qty)
+    return { ...item, need, cost: need * masterPrice(item.sku) }
+  })
+  return html`<div class="mat-part">
+    <h3>生产 ${fmt(qty)} ${recipe.unit} · 需料与库存对比</h3>
+    ${table(
+      needs,
+      [
+        ['物料', nameCell],
+        ['需用量', ({ need, unit }) => `${fixed(need, 1)} ${unit}`, 'n'],
+        ['现有库存', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
+        ['缺口', ({ need, stock }) => lacking(round(need - stock, 6), 1), 'n'],
+        ['金额', ({ cost }) => wholeYuan(cost), 'sum'],
+      ],
+      { total: ['材料成本合计', '', '', '', wholeYuan(sum(needs, ({ cost }) => cost))] },
+    )}
+  </div>`
+}
+
+export async function vPickBOM(no: string) {
+  const reply = await here(apiGet(`/bom/match?${new URLSearchParams({ no })}`))
+  if (reply.data && !reply.data.recipe)
+    return say('该产品未配置 BOM 配方\n请先在「成本核算 → BOM 维护」录入用料，或在本页逐项领料')
+  state.v = 'wo'
+  const [match] = await ready([], Promise.resolve(reply))
+  const head = { back: toList(), title: '📦 按 BOM 领料' }
+  if (!match?.recipe) return c(page(head, card('', empty('工单不存在'))))
+
+  const [order, recipe] = [inIndustryWords(match.workOrder), inIndustryWords(match.recipe)]
+  const needs = match.needs.map(inIndustryWords)
+  const gaps = shortages(needs)
+  const left = needs.filter(({ need }) => need).length
+  const byHand = ifMay(
+    'mes.edit',
+    button('改为手工单项领料', () => show('vPickNew', no)),
+  )
+  c(
+    page(
+      { ...head, sub: html`${no} · ${order.prod}` },
+      callout(
+        headed(
+          `匹配配方 ${recipe.code} · 基准 ${fmt(recipe.base)} ${recipe.unit} · 本工单 ${amount(order)}`,
+          '领料路径：原料仓 → 线边仓（生产主管领料，线边仓投料生产）',
+        ),
+      ),
+      card(
+        '需料清单（含损耗）',
+        table(needs, [
+          ['物料', nameCell],
+          ['库位', ({ loc }) => (loc ? `原料仓 ${loc}` : '原料仓无货')],
+          [
+            '需用量',
+            ({ need, picked, unit }) => named(`${fmt(need)} ${unit}`, picked ? `已领 ${fmt(picked)}` : ''),
+            'n',
+          ],
+          ['现有', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
+          ['缺口', ({ short }) => lacking(short), 'state'],
+        ]),
+      ),
+      gaps
+        ? [callout(headed('⚠ 部分物料库存不足，无法一键领料', `缺口：${gaps}`), 'red'), byHand]
+        : left
+          ? ifMay(
+              'mes.edit',
+              button(`一键领料（${left} 项）`, () => pickAll(no, left), 'main'),
+            )
+          : [callout('✓ 该工单所需的物料已领齐', 'green'), byHand],
+      notes(
+        '需用量 = BOM 用量 × (工单数量 / 基准数量) × (1 + 损耗率)',
+        '本工单已领过的不再重复带出',
+        '供应商送货入原料仓，生产主管从原料仓领料到线边仓',
+        '领料即扣原料仓、同时增加线边仓库存，生成领料单',
+        '线边仓库存用于车间投料生产',
+      ),
+    ),
+  )
+}
+
+async function pickAll(no: string, items: number) {
+  if (!(await ask(`按 BOM 领料 ${items} 项？\n将扣减原料仓库存并生成领料单`))) return
+  const isPicked = await here(
+    saved(apiPost('/bom/pick', { no }), {
+      alert: true,
+      done({ pick, st }) {
+        const lines = inIndustryWords(pick).items.map(({ name, qty, unit }) => `${name} ${qty}${unit}`)
+        return `领料成功\n单号：${pick.no}\n${lines.length} 项物料\n\n${lines.join('\n')}\n\n工单状态：${st}`
+      },
+    }),
+  )
+  await (isPicked ? show('vWorkOrders') : redraw())
+}

@@ -1,0 +1,136 @@
+/** One step with its state and downtime, and the downtime of all lines. */
+import { html, nothing } from 'lit-html'
+import { percent, round, sum } from '../../../../api/money'
+import {
+  DOWN_REASONS,
+  minutesByReason,
+  type RunState,
+  stepKey,
+} from '../../../../api/production/materials/running/rules'
+import type { Downtime } from '../../../../api/production/materials/running/lines'
+import { actions, button } from '../../../kit/buttons'
+import { nowHM } from '../../../kit/dates'
+import { barRow, fmt, kpi, kpis, kpisInLine } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { card, facts, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { inTrade } from '../../../shell/industry-words'
+import { ifMay } from '../../../shell/may'
+import { loadLists, mirror } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiPost } from '../../../shell/rest'
+import { c, here, redrawInPlace } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { named } from '../../../warehouse/stock/pieces'
+import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
+import { stateDot, toMes } from '../pieces'
+import { STEP_RUN_STATE, stepState } from '../records'
+
+const DOWNTIME = mirror('downtime')
+
+const COLUMNS = [
+  ['原因', ({ reason }: Downtime) => reason],
+  ['时段', ({ from, to }: Downtime) => `${from}-${to}`],
+  ['时长', ({ min }: Downtime) => `${min} 分`, 'n'],
+  ['说明', ({ note }: Downtime) => note],
+] as const
+
+const minutesOf = (records: readonly Downtime[]) => sum(records, ({ min }) => min)
+
+export async function vStepAction(lineId: string, id: number) {
+  state.v = 'stepaction'
+  const [lines] = await ready([STEP_RUN_STATE, DOWNTIME], loadFedLines())
+  const fed = chosenLine(lines, lineId)
+  const at = fed?.line.steps.findIndex((each) => each.id === id) ?? -1
+  const step = fed?.line.steps[at]
+  if (!fed || !step) return showNoLine('工序状态与停机记录')
+
+  const stop = form({
+    reason: field.select('停机原因', DOWN_REASONS, { value: DOWN_REASONS[0], none: '其他' }),
+    from: field.text('开始', { value: nowHM(), max: 20 }),
+    to: field.text('结束', { value: nowHM(), max: 20 }),
+    note: field.text('说明', { hint: inTrade('如 胶辊卡纸、换墨清洗', '如 送料卡住、换模调试'), max: 200 }),
+  })
+  const save = ({ reason, ...times }: typeof stop.draft) =>
+    saved(apiPost('/mat/downtime', { line: lineId, step: id, reason: reason ?? '其他', ...times }), {
+      done: ({ min }) => `已登记：${reason ?? '其他'} ${min} 分钟`,
+      next: redrawInPlace,
+    })
+  // A downtime record that is being typed stays as it is.
+  const setStepState = (st: RunState) =>
+    saved(apiPost('/mat/step-state', { line: lineId, step: id, st }), {
+      done: `已设为 ${st}`,
+      next: () => here(loadLists(STEP_RUN_STATE)).then(draw),
+    })
+
+  const records = DOWNTIME.filter((each) => each.at === stepKey(lineId, step)).toReversed()
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: toMap(lineId),
+          title: html`${at + 1}. ${step.name}`,
+          sub: `${fed.line.name} · 工序状态与停机记录`,
+        },
+        card(
+          '',
+          facts(
+            ['当前状态', stateDot(stepState(lineId, step))],
+            ['标称速度', `${fmt(step.speed)} ${step.unit}`],
+          ),
+        ),
+        kpisInLine(
+          kpi('累计停机', fmt(minutesOf(records)), '分钟'),
+          kpi('停机次数', records.length, '次'),
+          kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
+        ),
+        ifMay('mes.edit', [
+          card(
+            '状态切换',
+            actions(
+              button('▶ 开机运行', () => setStepState('运行'), 'small'),
+              button('⏸ 待机', () => setStepState('待机'), 'small'),
+              button('⛔ 异常停机', () => setStepState('异常'), 'small danger'),
+            ),
+          ),
+          card('登记停机', stop.view('保存停机记录', save)),
+        ]),
+        records.length ? card(`停机记录（${records.length}）`, table(records, COLUMNS)) : nothing,
+      ),
+    )
+  draw()
+}
+
+export async function vDowntime() {
+  state.v = 'downtime'
+  await ready([DOWNTIME])
+  const records = DOWNTIME.toReversed()
+  const total = minutesOf(records)
+  const reasons = minutesByReason(records)
+  const bars = reasons.map(({ reason, min }) =>
+    barRow(reason, min, total, 'red', `${fmt(min)} 分 · ${percent(min, total)}%`),
+  )
+  c(
+    page(
+      { back: toMes(), title: '⛔ 停机记录', sub: '停机原因 · 时长 · 影响分析' },
+      kpis(
+        kpi('停机次数', fmt(records.length), '次', '全部产线'),
+        kpi('累计停机', fmt(total), '分钟', `${round(total / 60, 1).toFixed(1)} 小时`),
+        kpi('平均时长', records.length && round(total / records.length, 0), '分钟', '每次'),
+        kpi('主要原因是', reasons[0]?.reason ?? '—', '', `占 ${percent(reasons[0]?.min ?? 0, total)}%`),
+      ),
+      records.length ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
+      card(
+        `记录明细（${records.length}）`,
+        table(records, [['产线/工序', ({ line, step }) => named(line, step)], ...COLUMNS], {
+          none: '暂无停机记录',
+        }),
+      ),
+      notes(
+        '在产线模拟图点工序卡片即可登记停机',
+        '停机时长从该工序当天的上岗工时中扣除，影响 OEE；不计入产线的利用率',
+      ),
+    ),
+  )
+}

@@ -1,0 +1,128 @@
+/** Batches of raw material by their remaining shelf life, and their disposal. */
+import { html, nothing } from 'lit-html'
+import { sum } from '../../../../api/money'
+import type { Disposal, Lot } from '../../../../api/production/materials/usage/lots'
+import { LOT_STATES } from '../../../../api/production/states'
+import { link } from '../../../kit/buttons'
+import { ask } from '../../../kit/dialogs'
+import { kpi, kpis, tag, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, empty, facts, notes, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { ifMay } from '../../../shell/may'
+import { inWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { backTo, c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { state } from '../../../shell/state'
+import { MATERIALS } from '../../../warehouse/materials/records'
+import { amount } from '../../../warehouse/stock/pieces'
+import { headed, masterPrice, money, nameCell, priced, toMaster } from '../pieces'
+
+const WAYS = [
+  ['优先投产', '优先投产（安排工单消耗）'],
+  ['降价使用', '降价使用（让步接收）'],
+  ['退货', '退回供应商'],
+  ['报废', '报废处理'],
+] as const
+
+export async function vLotExpiry() {
+  state.v = 'lots'
+  const [lots] = await ready([MATERIALS], inWords(apiGet('/lot/list')))
+  const count = (wanted: Lot['st']) => lots.filter(({ st }) => st === wanted).length
+  const [near, expired] = [count('临期'), count('过期')]
+  const unusual = lots
+    .filter(({ st }) => LOT_STATES[st].unusual)
+    .map(({ name, no, left }) => `${name}（${no}，剩 ${left} 天）`)
+  const remaining = ({ left }: Lot) =>
+    left < 0 ? toned(`已过 ${-left} 天`, 'red') : toned(`${left} 天`, left <= 30 && 'amber')
+  c(
+    page(
+      { back: toMaster(), title: '⏳ 原料保质期预警', sub: '批次临期 · 过期处置' },
+      kpis(
+        kpi('在库批次', lots.filter(({ qty }) => qty).length, '批', '全部批次'),
+        kpi('临期批次', near, '批', '30 天内到期', 'wn'),
+        kpi('已过期', expired, '批', '需立即处置', expired ? 'dn' : ''),
+        kpi(
+          '批次金额',
+          priced(
+            money(
+              sum(lots, ({ qty, sku }) => qty * masterPrice(sku)),
+              0,
+            ),
+          ),
+          '',
+          '在库估值',
+        ),
+      ),
+      near + expired
+        ? callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red')
+        : nothing,
+      card(
+        '批次明细',
+        table(
+          lots,
+          [
+            ['批次', ({ no }) => no],
+            ['物料', nameCell, 'name'],
+            ['数量', amount, 'n'],
+            ['入库', (lot) => lot.in],
+            ['保质期', ({ shelf }) => `${shelf} 月`, 'n'],
+            ['剩余', remaining, 'n'],
+            ['库位', ({ loc }) => loc],
+            ['状态', ({ st }) => tag(st, LOT_STATES[st].tone)],
+            [
+              '操作',
+              ({ id, st }) =>
+                LOT_STATES[st].unusual
+                  ? ifMay(
+                      'wms.edit',
+                      link('处置', () => show('vLotDeal', id)),
+                    )
+                  : '',
+            ],
+          ],
+          { none: '暂无批次：在「批次库存」入库时填写有效期，这里就会提醒' },
+        ),
+      ),
+      notes('剩余 ≤30 天标为临期，<0 天为过期', '临期建议优先投产，过期须退货或报废'),
+    ),
+  )
+}
+
+export async function vLotDeal(id: string) {
+  state.v = 'lotdeal'
+  const [lots] = await ready([], inWords(apiGet('/lot/list')))
+  const head = { back: backTo('返回保质期预警', 'vLotExpiry'), title: '批次处置' }
+  const lot = lots.find((each) => each.id === id)
+  if (!lot) return c(page(head, card('', empty('批次不存在'))))
+  const { no, name, left } = lot
+  const disposal = form({ way: field.select('处置方式', WAYS, { value: '优先投产', required: true }) })
+  c(
+    page(
+      { ...head, sub: html`${no} · ${name}` },
+      card(
+        '',
+        facts(
+          ['数量', amount(lot)],
+          ['剩余保质期', left < 0 ? toned(`已过期 ${-left} 天`, 'red') : toned(`${left} 天`, 'amber')],
+        ),
+      ),
+      card(
+        '',
+        disposal.view('确认处置', ({ way }) => dispose(lot, way)),
+      ),
+    ),
+  )
+}
+
+async function dispose(lot: Lot, way: Disposal['way']) {
+  const { id, no, name } = lot
+  if (!(await ask(`确认对 ${name}（${no}）执行「${way}」？\n数量 ${amount(lot)}`))) return
+  await saved(apiPost('/lot/dispose', { id, way }), {
+    alert: true,
+    done: ({ taken }) => `处置完成\n${no}\n方式：${way}\n${taken ? '库存已扣减' : ''}`,
+    next: () => show('vLotExpiry'),
+  })
+}

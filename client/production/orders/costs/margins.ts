@@ -1,0 +1,125 @@
+/** What the work orders earn. */
+import { html, nothing } from 'lit-html'
+import { TOP_ROWS } from '../../../../api/lists'
+import { marginOf } from '../../../../api/production/orders/cost-rules'
+import type { Margin, Margins } from '../../../../api/production/orders/costs'
+import { firstWord } from '../../../../api/production/orders/rules'
+import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { callout, card, failed, notes, page } from '../../../kit/page'
+import { rows } from '../../../kit/rows'
+import { table } from '../../../kit/table'
+import { restComing } from '../../../shell/behind'
+import { inIndustryWords } from '../../../shell/mirrors'
+import { may } from '../../../shell/may'
+import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
+import { c, here, redraw } from '../../../shell/routing'
+import { state } from '../../../shell/state'
+import { named } from '../../../warehouse/stock/pieces'
+import { ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
+
+type Earned = Margin & ReturnType<typeof marginOf>
+
+export async function vProfit() {
+  state.v = 'pro'
+  const head = {
+    back: toList('返回生产工单'),
+    title: '📊 销售毛利分析',
+    sub: '订单收入 vs 工单成本 · 毛利与利润率',
+  }
+  if (!may('prices')) return c(page(head, ratesLocked()))
+  const [top] = await ready([], apiGet(`/prod/wo/margins?newest=${TOP_ROWS}`))
+  c(page(head, ...report(top)))
+  if (!top.more) return
+  // The screen doesn't wait for the older work orders: the user may go on at once.
+  void here(apiGet('/prod/wo/margins')).then(({ ok, msg, data }) =>
+    c(page(head, ...(ok ? report(data) : [failed(msg || '加载失败', redraw)]))),
+  )
+}
+
+function report({ more, unpriced, ...margins }: Margins) {
+  const all = margins.rows
+    .map(inIndustryWords)
+    .map((each): Earned => ({ ...each, ...marginOf(each), prod: firstWord(each.prod) }))
+  const total = marginOf(margins.total)
+  return [
+    kpis(
+      kpi('订单收入', wholeYuan(margins.total.revenue / 10_000), '万元', '关联工单分摊'),
+      kpi('总成本', wholeYuan(total.cost / 10_000), '万元', '材料+工序'),
+      kpi(
+        '毛利润',
+        wholeYuan(total.profit / 10_000),
+        '万元',
+        `${total.rate}% 平均毛利率`,
+        total.profit < 0 ? 'dn' : '',
+      ),
+      kpi('低毛利工单', fmt(margins.low), '单', '毛利 <15%', margins.low ? 'dn' : ''),
+    ),
+    unpriced ? callout(UNPRICED, 'amber') : nothing,
+    card(
+      '毛利明细',
+      table(
+        all,
+        [
+          ['工单', ({ no }) => no],
+          ['产品/订单', ({ prod, order }) => named(prod, order), 'name'],
+          ['收入(分摊)', (each) => wholeYuan(each.revenue), 'n'],
+          ['材料成本', ({ material }) => wholeYuan(material), 'n'],
+          ['工序成本', ({ operations }) => wholeYuan(operations), 'n'],
+          ['毛利', ({ profit }) => toned(wholeYuan(profit), profit >= 0 ? 'green' : 'red'), 'sum'],
+          ['毛利率', ({ rate }) => toned(`${rate}%`, rate < 15 ? 'red' : rate < 30 ? 'amber' : 'green'), 'n'],
+        ],
+        {
+          none: '暂无工单',
+          total: [
+            '合计',
+            '',
+            '',
+            '',
+            `总成本 ${wholeYuan(total.cost)}`,
+            wholeYuan(total.profit),
+            `${total.rate}%`,
+          ],
+        },
+      ),
+    ),
+    ...(more ? [restComing(more)] : findings(all)),
+  ]
+}
+
+function findings(all: Earned[]) {
+  const low = all.filter(({ isLow }) => isLow)
+  const largest = all.reduce((most, each) => Math.max(most, each.revenue), 1)
+  return [
+    card(
+      '收入与成本对比',
+      rows(all, (each) => comparison(each, largest), '暂无工单'),
+    ),
+    low.length ? card('低毛利预警', rows(low, lowMargin)) : nothing,
+    notes(
+      '收入按工单关联订单金额分摊；成本 = 材料成本 + 工序工时成本',
+      '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',
+    ),
+  ]
+}
+
+function comparison({ no, prod, revenue, cost, profit, rate }: Earned, largest: number) {
+  const width = (value: number) => `width: ${Math.min(Math.max((value / largest) * 100, 3), 100)}%`
+  const colour = profit >= 0 ? 'green' : 'red'
+  return html`<div class="wo-item">
+    <p class="wo-spread"><b>${no} ${prod}</b>${toned(`${rate}% 毛利`, rate < 15 ? 'red' : 'green')}</p>
+    <div class="wo-margin">
+      <i class="blue" .style=${width(revenue)}></i><i class=${colour} .style=${width(cost)}></i>
+    </div>
+    <p class="note">
+      ${toned('■', 'blue')}收入 ${wholeYuan(revenue)} ${toned('■', colour)}成本 ${wholeYuan(cost)}
+    </p>
+  </div>`
+}
+
+function lowMargin({ no, prod, rate, revenue, cost }: Earned) {
+  const warning = `⚠ ${no} ${prod}：毛利率仅 ${rate}%（收入 ${wholeYuan(revenue)}，成本 ${wholeYuan(cost)}）`
+  return html`<div class="wo-item">
+    ${callout(`${warning}\n建议：核查报价、降低用料损耗或与客户重议价`, 'red')}
+  </div>`
+}

@@ -1,0 +1,166 @@
+/** What a work order costs, and the hours and rates of its operations. */
+import { nothing } from 'lit-html'
+import type { Edit } from '../../../../api/edits'
+import { percent, round, yuan } from '../../../../api/money'
+import {
+  marginOf,
+  operationCost,
+  operationsCost,
+  ratesOf,
+} from '../../../../api/production/orders/cost-rules'
+import type { MaterialCost } from '../../../../api/production/orders/costs'
+import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
+import { link } from '../../../kit/buttons'
+import { say } from '../../../kit/dialogs'
+import { fmt, kpi, kpis, toned } from '../../../kit/figures'
+import { field, form } from '../../../kit/form'
+import { callout, card, facts, page } from '../../../kit/page'
+import { table } from '../../../kit/table'
+import { worded } from '../../../shell/industry-words'
+import { ifMay, may } from '../../../shell/may'
+import { inIndustryWords, inWords } from '../../../shell/mirrors'
+import { ready } from '../../../shell/ready'
+import { apiGet, apiPost } from '../../../shell/rest'
+import { c, show } from '../../../shell/routing'
+import { saved } from '../../../shell/saving'
+import { isDemoCo } from '../../../shell/storage/lists'
+import { amount } from '../../../warehouse/stock/pieces'
+import { ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
+import { loadWorkOrder } from '../records'
+
+/** What a unit sells for in the demonstration company when its work order doesn't tell. */
+const DEMO_SALE_PRICE = 1.2
+
+export async function vWoCost(woNo: string) {
+  const back = ['返回工序', () => show('vWoOps', woNo)] as const
+  if (!may('prices')) {
+    const [workOrder] = await ready([], loadWorkOrder(woNo))
+    return c(page({ back, title: '成本核算', sub: titleLine(workOrder) }, ratesLocked()))
+  }
+  const [workOrder, material] = await ready(
+    [],
+    loadWorkOrder(woNo),
+    apiGet(`/prod/wo/cost?${new URLSearchParams({ no: woNo })}`),
+  )
+  material.detail.forEach(inIndustryWords)
+  const { qty, unit, price = isDemoCo() ? DEMO_SALE_PRICE : undefined } = workOrder
+  const operations = operationsCost(workOrder)
+  const revenue = qty * (price ?? 0)
+  const { cost, profit } = marginOf({ revenue, material: material.cost, operations })
+  const unitCost = `¥${round(qty ? cost / qty : 0).toFixed(2)}`
+  const share = percent(profit, revenue)
+  return c(
+    page(
+      { back, title: '💰 工序工时与成本核算', sub: titleLine(workOrder) },
+      kpis(
+        kpi('材料成本', yuan(material.cost), '', '领料汇总'),
+        kpi('工序成本', wholeYuan(operations), '', '工时×费率'),
+        kpi('总成本', wholeYuan(cost), '', '材料+工序'),
+        kpi('单位成本', unitCost, `/${unit}`, `计划 ${fmt(qty)}`),
+      ),
+      card('工序工时明细', hoursTable(workOrder)),
+      card('材料成本明细', materialTable(material)),
+      material.detail.some((item) => item.price === undefined) ? callout(UNPRICED, 'amber') : nothing,
+      card(
+        '成本汇总',
+        facts(
+          ['材料成本', yuan(material.cost)],
+          [worded('工序成本（人工+机台）'), wholeYuan(operations)],
+          ['总成本', wholeYuan(cost)],
+          ['单位成本', `${unitCost}/${unit}`],
+          ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
+          [
+            '预计毛利',
+            price === undefined
+              ? ''
+              : toned(`${wholeYuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
+          ],
+        ),
+      ),
+    ),
+  )
+}
+
+function hoursTable(workOrder: WorkOrder) {
+  return table(
+    workOrder.ops,
+    [
+      ['序', ({ seq }) => seq],
+      ['工序', ({ name }) => name, 'name'],
+      ['标准工时', ({ stdH = 0 }) => `${stdH}h`, 'n'],
+      ['实际工时', ({ stdH = 0, actH = 0 }) => toned(`${actH}h`, actH > stdH && 'red'), 'n'],
+      ['人工费率', (op) => `¥${ratesOf(workOrder, op).laborRate}/h`, 'n'],
+      ['机时费率', (op) => `¥${ratesOf(workOrder, op).machRate}/h`, 'n'],
+      ['工序成本', (op) => wholeYuan(operationCost(workOrder, op)), 'sum'],
+      [
+        '操作',
+        ({ id }) =>
+          ifMay(
+            'mes.edit',
+            link('设置', () => show('vOpHour', workOrder.no, id)),
+          ),
+      ],
+    ],
+    {
+      none: '暂无工序',
+      total: ['', '工序成本合计', '', '', '', '', wholeYuan(operationsCost(workOrder)), ''],
+    },
+  )
+}
+
+function materialTable({ cost, detail }: MaterialCost) {
+  return table(
+    detail,
+    [
+      ['物料', ({ name }) => name],
+      ['数量', amount, 'n'],
+      ['单价', ({ price }) => (price === undefined ? '未定价' : yuan(price)), 'n'],
+      ['金额', (item) => (item.price === undefined ? '' : yuan(item.amount)), 'n'],
+    ],
+    { none: '尚未领料', total: ['材料成本合计', '', '', yuan(cost)] },
+  )
+}
+
+export async function vOpHour(woNo: string, id: number) {
+  const back = ['返回成本核算', () => show('vWoCost', woNo)] as const
+  if (!may('prices')) return c(page({ back, title: '设置工序工时' }, ratesLocked()))
+  const [workOrder] = await ready([], loadWorkOrder(woNo))
+  const op = workOrder.ops.find((each) => each.id === id)
+  if (!op) return say('该工序已被删除')
+  const rates = ratesOf(workOrder, op)
+  const hours = form({
+    stdH: field.number('标准工时（小时）', { value: op.stdH }),
+    actH: field.number('实际工时（小时）', { value: op.actH ?? 0 }),
+    laborRate: field.number('人工费率（元/小时）', { value: rates.laborRate }),
+    machRate: field.number('机时费率（元/小时）', { value: rates.machRate }),
+  })
+  // A suggestion is saved like a typed figure.
+  if (!op.stdH) hours.set({ stdH: 8 })
+  return c(
+    page(
+      { back, title: '设置工序工时', sub: `${woNo} · 第 ${op.seq} 道 ${op.name}` },
+      card(
+        '',
+        hours.view('保存', () => saveHours({ no: woNo, id, ...hours.edit(whole) })),
+      ),
+    ),
+  )
+}
+
+const whole = ({ stdH = 0, actH = 0, laborRate = 0, machRate = 0 }: Partial<OperationHours>) => ({
+  stdH,
+  actH,
+  laborRate,
+  machRate,
+})
+
+function saveHours(hours: ByOperation & Edit<OperationHours>) {
+  return saved(inWords(apiPost('/prod/op/hours', hours)), {
+    alert: true,
+    done(now) {
+      const op = now.ops.find(({ id }) => id === hours.id)!
+      return `已保存\n${op.name}\n标准 ${op.stdH}h / 实际 ${op.actH}h\n工序成本 ${wholeYuan(operationCost(now, op))}`
+    },
+    next: () => show('vWoCost', hours.no),
+  })
+}

@@ -1,0 +1,131 @@
+/** The inspection of arriving goods, and the closing of a return. */
+import { html } from 'lit-html'
+import { round } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
+import type { Purchase } from '../../../api/purchasing/orders/orders'
+import type { Arrival, ReturnWay } from '../../../api/purchasing/orders/arrivals'
+import { arrivalFault, REASONS, rejectRate, RETURN_WAYS } from '../../../api/purchasing/orders/rules'
+import { RETURN_STATES } from '../../../api/purchasing/orders/states'
+import { button } from '../../kit/buttons'
+import { ask, say } from '../../kit/dialogs'
+import { fmt, toned } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { card, facts, notes, page } from '../../kit/page'
+import { worded } from '../../shell/industry-words'
+import { loadLists } from '../../shell/mirrors'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, here, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { amount } from '../../warehouse/stock/pieces'
+import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
+import { savedOrRefreshed } from '../pieces'
+import { PURCHASES, RETURNS } from '../records'
+
+const back = () => backTo('返回采购订单', 'vPurchases')
+
+export async function vPoQC(iid: number) {
+  state.v = 'po'
+  await ready([PURCHASES, WAREHOUSES, WSTOCK])
+  const held = () => PURCHASES.by('iid').get(iid)!
+  if (!held()) return
+  const awaited = () => rest(held().qty, held().got)
+  const placeIn = (wh: string) => stockByKey(keyOf({ sku: held().sku, wh }))?.loc ?? 'A-05'
+  let { wh: chosen } = held()
+  const entry = form(
+    {
+      total: field.number('本次到货总数', { value: awaited() }),
+      good: field.number('合格数量', { value: awaited() }),
+      why: field.select(
+        '不合格原因',
+        REASONS.map((why) => [why, worded(why)] as const),
+        { value: '—', none: false },
+      ),
+      wh: field.select(
+        '入库仓库',
+        WAREHOUSES.map(({ id, name }) => [id, name] as const),
+        { value: held().wh, required: true },
+      ),
+      loc: field.text('库位', { value: placeIn(chosen), max: 40 }),
+    },
+    ({ wh = '' }) => {
+      if (wh === chosen) return draw()
+      chosen = wh
+      entry.set({ loc: placeIn(wh) })
+    },
+  )
+  const submit = () =>
+    entry.submit(({ total = 0, good = 0, why = '—', wh, loc }) =>
+      saveInspection(held(), { iid, got: held().got, total, good, why, wh, loc }, draw),
+    )
+
+  function draw() {
+    const { no, mat, vendor, qty, got, unit } = held()
+    const { total = 0, good = 0 } = entry.draft
+    const ordered = `${fmt(qty)} / ${fmt(got)} ${unit}（待收 ${fmt(awaited())}）`
+    c(
+      page(
+        { back: back(), title: '🔍 到货质检', sub: `${no} · ${mat}` },
+        card(
+          '',
+          html`<div class="form">
+            ${facts(['供应商', vendor], ['订购 / 已到', ordered])} ${entry.fields('total', 'good')}
+            ${facts(['不合格数量', fmt(rest(total, good))])} ${entry.fields('why', 'wh', 'loc')}
+            ${button('提交质检 · 合格入库', submit, 'main')}
+          </div>`,
+        ),
+        notes('合格数量入库，不合格数量生成退货单', '不合格率 > 10% 自动通知采购与质检主管'),
+      ),
+    )
+  }
+  draw()
+}
+
+function saveInspection({ unit }: Purchase, arrival: Arrival, draw: () => void) {
+  const fault = arrivalFault(arrival)
+  if (fault) return say(fault)
+  const { total, good } = arrival
+  const rejected = (no: string) =>
+    `不合格 ${round(total - good, 6)} → 退货单 ${no}\n不合格率 ${rejectRate(arrival)}%`
+  return savedOrRefreshed(
+    apiPost('/pur/receipt/create', arrival),
+    {
+      alert: true,
+      done: ({ st, returnNo }) =>
+        `质检完成\n到货 ${total} ${unit}\n合格 ${good} 已入库\n${returnNo ? rejected(returnNo) : '全部合格'}\n\n采购单状态：${st}`,
+      next: () => show('vPurchases'),
+    },
+    () => here(loadLists(PURCHASES)).then(draw),
+  )
+}
+
+export async function vReturnDeal(no: string) {
+  await ready([RETURNS])
+  const sentBack = RETURNS.by('no').get(no)
+  if (!sentBack) return
+  if (!RETURN_STATES[sentBack.st].open) return void say('该退货单已处理完成')
+  state.v = 'po'
+  const ways = Object.entries(RETURN_WAYS) as [ReturnWay, string][]
+  const entry = form({ way: field.select('处理方式', ways, { value: '换货', required: true }) })
+  const view = entry.view('确认处理', async ({ way }) => {
+    const isKept = way === '让步接收'
+    if (isKept && !(await ask(`让步接收：${amount(sentBack)} 将按降价入库\n确认？`))) return
+    await saved(apiPost('/pur/return/close', { no, way }), {
+      alert: true,
+      done: `退货单已处理\n${no}\n处理方式：${way}${isKept ? `\n库存已增加 ${amount(sentBack)}` : ''}`,
+      next: () => show('vPurchases'),
+    })
+  })
+  const { mat, vendor, why } = sentBack
+  c(
+    page(
+      { back: back(), title: '↩ 退货单处理', sub: `${no} · ${mat}` },
+      card(
+        '',
+        facts(['供应商', vendor], ['退货数量', toned(amount(sentBack), 'red')], ['不合格原因', worded(why)]),
+      ),
+      card('', view),
+    ),
+  )
+}

@@ -1,0 +1,219 @@
+/** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
+import { html, nothing } from 'lit-html'
+import { inWan, yuan } from '../../../api/money'
+import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
+import type { Purchase } from '../../../api/purchasing/orders/orders'
+import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
+import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/orders/states'
+import { shortName } from '../../../api/warehouse/vendors'
+import { dayText } from '../../../api/times'
+import { button, link, links, ways } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
+import { ask, askText, say } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { worded } from '../../shell/industry-words'
+import { ifMay, may } from '../../shell/may'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { MATERIALS } from '../../warehouse/materials/records'
+import { amount } from '../../warehouse/stock/pieces'
+import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
+import { below, lockPanel, monthDay, named, pair } from '../pieces'
+import { vendorChoices, VENDORS } from '../../warehouse/vendors'
+import { PURCHASES, RETURNS } from '../records'
+
+export async function vPurchases() {
+  const head = { back: backTo('返回仓储', 'vWarehouses'), sub: '下单 → 到货 → 入库' }
+  if (!may('prices'))
+    return lockPanel({ ...head, title: '采购订单' }, '价格数据仅管理层可见', '采购单价与金额属于敏感数据。')
+  state.v = 'po'
+  await ready([PURCHASES, RETURNS, MATERIALS])
+  const [waiting, placed, partly] = [count('待审批'), count('已下单'), count('部分到货')]
+  c(
+    page(
+      { ...head, title: '📑 采购订单' },
+      kpis(
+        kpi('采购单数', fmt(PURCHASES.by('no').size), '单', '本月累计'),
+        kpi('采购金额', inWan(amountOf(PURCHASES)), '万元', '含在途'),
+        kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
+        kpi('待收货', placed + partly, '单', `已下单 ${placed} / 部分到货 ${partly}`, 'wn'),
+        kpi('已入库', count('已入库'), '单', '完成闭环'),
+      ),
+      ways(
+        ifMay(
+          BUYING,
+          button('＋ 新建采购单', () => show('vPoNew'), 'main'),
+        ),
+        ifMay(
+          MRP_EDIT,
+          button('🎯 按销售订单算料', () => show('vMRP')),
+        ),
+        button('⚖ 供应商比价', () => show('vPriceCompare')),
+        button('📊 质量趋势', () => show('vQCTrend')),
+        button('⭐ 供应商评级', () => show('vVendorRating')),
+        button('🏭 供应商档案', () => show('vVendors')),
+        button('📄 供应商报价单', () => show('vQuotation')),
+        button('💳 采购付款', () => show('vPurchase')),
+      ),
+      card('采购单列表', orderTable()),
+      RETURNS.length ? card('退货单', returnTable()) : nothing,
+    ),
+  )
+}
+
+function count(state: Purchase['st']) {
+  return new Set(PURCHASES.filter(({ st }) => st === state).map(({ no }) => no)).size
+}
+
+function orderTable() {
+  return table(
+    PURCHASES.toReversed(),
+    [
+      ['单号', ({ no }) => no],
+      ['供应商', ({ vendor }) => shortName(vendor)],
+      ['物料', ({ mat }) => named(mat), 'name'],
+      ['数量', (line) => [amount(line), line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing], 'n'],
+      ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
+      ['金额', (line) => yuan(amountOf([line])), 'sum'],
+      ['交期', ({ due }) => monthDay(due)],
+      ['状态', ({ st }) => tag(st, COLOURS[st])],
+      ['操作', nextStep, 'acts'],
+    ],
+    { none: '还没有采购单' },
+  )
+}
+
+const COLOURS: Record<PurchaseState, Colour> = {
+  待审批: 'blue',
+  已下单: 'blue',
+  部分到货: 'amber',
+  已入库: 'green',
+  已驳回: 'blue',
+}
+
+function nextStep(line: Purchase) {
+  const { undecided, placed, awaited } = PURCHASE_STATES[line.st]
+  if (awaited)
+    return ifMay(
+      BUYING,
+      link('到货质检', () => show('vPoQC', line.iid)),
+    )
+  if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
+  if (!may(APPROVING)) return tinted('等待审批', 'gray')
+  return links(
+    link('审批', () => approve(line)),
+    link('驳回', () => reject(line)),
+  )
+}
+
+function returnTable() {
+  return table(RETURNS.toReversed(), [
+    ['单号', ({ no }) => no],
+    ['采购单', ({ po }) => po],
+    ['供应商', ({ vendor }) => shortName(vendor)],
+    ['物料', ({ mat }) => named(mat), 'name'],
+    ['数量', (sentBack) => tinted(amount(sentBack), 'red'), 'n'],
+    ['原因', ({ why }) => worded(why)],
+    [
+      '状态',
+      ({ no, st }) =>
+        RETURN_STATES[st].open
+          ? html`${tag(st, 'amber')}
+            ${ifMay(
+              BUYING,
+              link('处理', () => show('vReturnDeal', no)),
+            )}`
+          : tag(st, 'green'),
+    ],
+  ])
+}
+
+async function approve({ oid, no, vendor }: Purchase) {
+  const lines = PURCHASES.filter((line) => line.oid === oid)
+  const goods = lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('\n')
+  // What had no price when it was ordered is bought at the material's.
+  const priced = lines.map((line) => ({
+    ...line,
+    price: line.price || MATERIALS.by('sku').get(line.sku)?.price,
+  }))
+  const question = `通过采购单 ${no}？\n${vendor}\n${goods}\n金额 ${yuan(amountOf(priced))}\n\n通过后将向供应商下单`
+  if (!(await ask(question))) return
+  const done = `已通过，采购单已下达\n${no}`
+  await here(saved(apiPost('/pur/order/status', { id: oid, status: 1 }), { alert: true, done }))
+  await redraw()
+}
+
+async function reject({ oid, no }: Purchase) {
+  const reason = await askText('驳回原因（必填）')
+  if (reason === null) return undefined
+  if (!reason.trim()) return say('驳回必须填写原因')
+  const done = `已驳回\n${no}\n原因：${reason}`
+  await here(saved(apiPost('/pur/order/status', { id: oid, status: 4, reason }), { alert: true, done }))
+  return redraw()
+}
+
+export async function vPoNew() {
+  state.v = 'po'
+  await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS])
+  const materials = goodsChoices()
+  // Who came from the materials without the price right would find the orders locked.
+  const seesOrders = may('prices')
+  // Nobody knows a price for what the master lacks, nor shows one to who may not see it.
+  const priceOf = (sku?: string) => MATERIALS.by('sku').get(sku ?? '')?.price || undefined
+  let chosen = materials[0]?.[0]
+  const fields = {
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      none: VENDORS.length ? false : '暂无供应商档案',
+    }),
+    sku: field.select('物料', materials, {
+      value: chosen,
+      required: true,
+      note: materials.length ? undefined : '还没有物料，请先在「原料档案」中建立',
+    }),
+    qty: field.number('数量', { value: 100 }),
+    price: field.number('单价（元）', { value: priceOf(chosen), hint: '0.00' }),
+    wh: field.select(
+      '入库仓库',
+      WAREHOUSES.map(({ id, name }) => [id, name] as const),
+      { value: WAREHOUSES[0]?.id, required: true },
+    ),
+    due: field.date('交期', { value: dayText(7) }),
+  }
+  const entry = form(fields, ({ sku }) => {
+    if (sku === chosen) return
+    chosen = sku
+    entry.set({ price: priceOf(sku) })
+  })
+  const view = entry.view(
+    '提交采购单',
+    ({ vid = '', sku, qty = 0, price = 0, wh, due }) => {
+      if (!(qty > 0 && price > 0)) return say('请填写有效数量与单价')
+      const { name, unit } = stockRowOf(sku)!
+      const vendor = VENDORS.by('id').get(vid)?.name ?? '—'
+      const told = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
+      const body = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
+      return saved(apiPost('/pur/order/save', body), {
+        alert: true,
+        done: ({ no, due, waits }) =>
+          waits
+            ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(APPROVAL_LIMIT)} 限额，需总经理审批后下单`
+            : `采购单已生成：${no}\n${told}\n交期：${monthDay(due)}\n\n金额在限额内，已直接下单`,
+        next: () => show(seesOrders ? 'vPurchases' : 'vMaterials'),
+      })
+    },
+    { live: ({ qty = 0, price = 0 }) => callout(pair('采购金额', toned(yuan(qty * price), 'blue'))) },
+  )
+  const head = {
+    back: seesOrders ? backTo('返回采购订单', 'vPurchases') : backTo('返回原料档案', 'vMaterials'),
+    title: '新建采购单',
+    sub: '选供应商与物料，自动算金额',
+  }
+  c(page(head, card('', view)))
+}

@@ -1,0 +1,143 @@
+/** Suppliers' quotations, compared by material. */
+import { html } from 'lit-html'
+import { yuan } from '../../../api/money'
+import { BUYING } from '../../../api/purchasing/duties'
+import type { Quotation } from '../../../api/purchasing/quotations/quotations'
+import {
+  currentQuotations,
+  quotationState,
+  standing,
+  withTax,
+} from '../../../api/purchasing/quotations/rules'
+import { shortName } from '../../../api/warehouse/vendors'
+import { dayText } from '../../../api/times'
+import { button } from '../../kit/buttons'
+import { say } from '../../kit/dialogs'
+import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, page } from '../../kit/page'
+import { table } from '../../kit/table'
+import { ifMay, may } from '../../shell/may'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
+import { below, lockPanel, monthDay, named, pair } from '../pieces'
+import { vendorChoices, VENDORS } from '../../warehouse/vendors'
+import { SUPPLIER_QUOTATIONS } from '../records'
+
+const COLOURS = { 有效: 'green', 即将到期: 'amber', 已过期: 'red' } as const
+
+export async function vQuotation() {
+  const head = { back: backTo('返回采购订单', 'vPurchases'), sub: '报价 · 有效期 · 自动比价' }
+  if (!may('prices'))
+    return lockPanel(
+      { ...head, title: '供应商报价单' },
+      '价格数据仅管理层可见',
+      '供应商报价、采购单价属于敏感数据。',
+    )
+  state.v = 'quo'
+  await ready([SUPPLIER_QUOTATIONS])
+  const current = currentQuotations(SUPPLIER_QUOTATIONS)
+  const all = SUPPLIER_QUOTATIONS.toReversed().map((each) => ({
+    ...each,
+    status: quotationState(each),
+    ...standing(each.price, current.get(each.sku)),
+  }))
+  const count = (wanted: string) => all.filter(({ status }) => status === wanted).length
+  c(
+    page(
+      { ...head, title: '📄 供应商报价单' },
+      kpis(
+        kpi('报价单', all.length, '份', '全部记录'),
+        kpi('有效报价', count('有效'), '份', '现行可用'),
+        kpi('即将到期', count('即将到期'), '份', '7 天内', 'wn'),
+        kpi('已过期', count('已过期'), '份', '需重新询价', count('已过期') ? 'dn' : ''),
+      ),
+      ifMay(
+        BUYING,
+        button('＋ 录入报价单', () => show('vQuoNew'), 'main'),
+      ),
+      card(
+        '按物料比价',
+        table(all, [
+          ['物料', ({ mat, isLowest }) => named(mat, isLowest)],
+          [
+            '供应商',
+            ({ vendor, isLowest }) =>
+              html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
+          ],
+          ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
+          ['报价日期', ({ quoteDate }) => monthDay(quoteDate)],
+          ['有效期', ({ valid }) => monthDay(valid)],
+          ['状态', ({ status }) => tag(status, COLOURS[status])],
+          [
+            '对比',
+            ({ isLowest, above }) =>
+              isLowest ? toned('最低', 'green') : above ? tinted(`比最低贵 ¥${above}`, 'red') : '—',
+          ],
+        ]),
+      ),
+      card(
+        '报价明细',
+        table(all, [
+          ['单号', ({ id }) => id],
+          ['供应商', ({ vendor }) => shortName(vendor)],
+          ['物料', ({ mat }) => named(mat), 'name'],
+          ['单价', ({ price }) => `¥${price}`, 'n'],
+          ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
+          ['含税价', ({ taxIn }) => html`<b>¥${taxIn}</b>`, 'sum'],
+          ['有效期', ({ valid }) => monthDay(valid)],
+        ]),
+      ),
+    ),
+  )
+}
+
+export async function vQuoNew() {
+  state.v = 'quo'
+  await ready([VENDORS, MATERIALS])
+  const entry = form({
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      required: true,
+      none: '暂无供应商档案',
+    }),
+    sku: field.select('物料', materialChoices(), {
+      value: MATERIALS[0]?.sku,
+      required: true,
+      none: '暂无原料档案',
+    }),
+    price: field.number('报出单价（元）', { hint: '不含税' }),
+    taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
+    valid: field.date('有效期至', { value: dayText(30) }),
+  })
+  const view = entry.view(
+    '保存报价单',
+    ({ price = 0, taxRate = 0, ...others }) =>
+      price > 0
+        ? saved(apiPost('/pur/quotation/save', { ...others, price, taxRate }), {
+            alert: true,
+            done: ({ quotation, lowest }) => entered(quotation, lowest),
+            next: () => show('vQuotation'),
+          })
+        : say('请输入报价'),
+    {
+      live: ({ price = 0, taxRate = 0 }) =>
+        callout(pair('含税价', toned(yuan(withTax(price, taxRate)), 'blue'))),
+    },
+  )
+  const head = {
+    back: backTo('返回报价单', 'vQuotation'),
+    title: '录入报价单',
+    sub: '录入供应商报价并自动计算含税价',
+  }
+  c(page(head, card('', view)))
+}
+
+function entered({ id, vendor, mat, price, taxIn }: Quotation, lowest: number) {
+  const verdict = price === lowest ? '⭐ 当前为最低价' : `当前最低价 ¥${lowest}`
+  return `报价单已录入\n${id}\n${shortName(vendor)}\n${mat} ¥${price}\n含税 ¥${taxIn}\n\n${verdict}`
+}

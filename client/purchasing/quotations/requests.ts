@@ -1,0 +1,260 @@
+/** Requests for quotation: several suppliers' prices for one material, and the award. */
+import { html, nothing } from 'lit-html'
+import { round, sum, yuan } from '../../../api/money'
+import { button, link, links } from '../../kit/buttons'
+import { say, sheet } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
+import { field, form } from '../../kit/form'
+import { callout, card, empty, facts, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { dotted } from '../../kit/texts'
+import { inTrade } from '../../shell/industry-words'
+import { logAudit } from '../../shell/audit'
+import { loadLists } from '../../shell/mirrors'
+import { formSaved } from '../../shell/giving-way'
+import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { onlyHere } from '../../shell/storage/only-here'
+import { state } from '../../shell/state'
+import { followWindows } from '../../shell/storage/lists'
+import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
+import { marketEntryOf } from '../market/prices'
+import { below, monthDay, named, tools } from '../pieces'
+import { vendorChoices, VENDORS } from '../../warehouse/vendors'
+import {
+  averageSaving,
+  type Quote,
+  type QuoteRequest,
+  highestQuote,
+  lowestQuote,
+  QUOTE_REQUESTS,
+} from './request-records'
+
+/** The requests are on the device, so their screens also open when the company's lists can't be loaded. */
+async function begin(...lists: (readonly object[])[]) {
+  state.v = 'rfq'
+  await here(loadLists(...lists))
+}
+
+const vendorNameOf = (vid: string) => VENDORS.by('id').get(vid)?.name ?? vid
+const stateTag = ({ st }: QuoteRequest) => tag(st, st === '已定标' ? 'green' : 'amber')
+const back = () => backTo('返回采购比价', 'vRfqHome')
+
+export async function vRfqHome() {
+  await begin(VENDORS)
+  drawRequests()
+  followWindows(drawRequests)
+}
+
+function drawRequests() {
+  const awarded = QUOTE_REQUESTS.filter(({ st }) => st === '已定标').length
+  c(
+    page(
+      {
+        back: backTo('返回仓储管理', 'vWms'),
+        title: '💱 采购比价',
+        sub: '同一物料 · 多家报价 · 横向对比定标',
+        tools: onlyHere(),
+      },
+      kpis(
+        kpi('询价单', QUOTE_REQUESTS.length, '单', `询价中 ${QUOTE_REQUESTS.length - awarded} 单`),
+        kpi(
+          '报价条数',
+          sum(QUOTE_REQUESTS, ({ quotes }) => quotes.length),
+          '条',
+          '多家供应商比价',
+        ),
+        kpi('已定标', awarded, '单', '已选定供应商'),
+        kpi('平均降本', averageSaving(QUOTE_REQUESTS), '%', '对比最高报价'),
+      ),
+      tools(
+        button('＋ 新建询价单', () => show('vRfqNew'), 'main'),
+        button('📈 市场行情', () => show('vMarketHome')),
+      ),
+      rows(QUOTE_REQUESTS, requestCard, '暂无询价单'),
+      notes('询价单只保存在这台设备上'),
+    ),
+  )
+}
+
+function requestCard(request: QuoteRequest) {
+  const { id, mat, qty, unit, need, spec, quotes, win } = request
+  const low = lowestQuote(request)
+  return row({
+    title: mat,
+    mark: stateTag(request),
+    text: [
+      dotted(id, `数量 ${qty} ${unit}`, `需求日 ${monthDay(need) || '—'}`, spec),
+      dotted(
+        `报价 ${quotes.length} 家`,
+        `最低 ${low === null ? '—' : `¥${low}`}`,
+        win && `中标 ${vendorNameOf(win)}`,
+      ),
+    ],
+    open: () => show('vRfqDetail', id),
+  })
+}
+
+export async function vRfqDetail(id: string) {
+  await begin(VENDORS)
+  const draw = () => drawRequest(id)
+  draw()
+  followWindows(draw)
+}
+
+function drawRequest(id: string) {
+  const request = QUOTE_REQUESTS.find((each) => each.id === id)
+  if (!request) return
+  const { mat, qty, unit, need, spec, quotes, st } = request
+  c(
+    page(
+      { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
+      card(
+        '',
+        facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', monthDay(need)], ['规格', spec]),
+      ),
+      quotes.length
+        ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
+        : card('', empty('还没有报价，点击下方按钮录入')),
+      tools(
+        button('＋ 录入供应商报价', () => quoteForm(request), 'main'),
+        st === '已定标' ? button('重新询价', () => change(request, () => OPEN)) : nothing,
+      ),
+    ),
+  )
+}
+
+const OPEN = { st: '询价中', win: '' } as const
+
+/** Reckons from the request as it stands now, with what another window has changed since it was drawn. */
+function change(request: QuoteRequest, changed: (held: QuoteRequest) => Partial<QuoteRequest>) {
+  const held = QUOTE_REQUESTS.now(request)
+  if (held) Object.assign(held, changed(held))
+  QUOTE_REQUESTS.save()
+  return redraw()
+}
+
+function quoteTable(request: QuoteRequest) {
+  const vendorCell = ({ vid, note }: Quote, at: number) =>
+    named(
+      html`${vendorNameOf(vid)} ${at ? nothing : tag('最低', 'green')}
+      ${vid === request.win ? tag('中标', 'blue') : nothing} ${note ? below(note) : nothing}`,
+      !at,
+    )
+  const actions = (quote: Quote) =>
+    links(
+      request.win ? nothing : link('选定', () => award(request, quote)),
+      link('删除', () => removeQuote(request, quote)),
+    )
+  return table(
+    request.quotes.toSorted((a, b) => a.price - b.price),
+    [
+      ['供应商', vendorCell],
+      ['单价', ({ price }, at) => (at ? html`<b>¥${price}</b>` : toned(`¥${price}`, 'green')), 'n'],
+      ['总价', ({ price }) => yuan(price * request.qty), 'sum'],
+      ['起订', ({ moq }) => `${moq} ${request.unit}`, 'n'],
+      ['交期', ({ lead }) => `${lead} 天`, 'n'],
+      ['账期', ({ term }) => term],
+      ['操作', actions, 'acts'],
+    ],
+  )
+}
+
+function conclusion(request: QuoteRequest) {
+  if (request.quotes.length < 2) return nothing
+  const [low, high] = [lowestQuote(request)!, highestQuote(request)!]
+  const gap = round(high - low, 6)
+  const spread = `¥${round(gap).toFixed(2)}（${round((gap / high) * 100, 1).toFixed(1)}%）`
+  const saving = `按 ${request.qty} ${request.unit} 计，最多可省 ${yuan(gap * request.qty)}`
+  return callout(html`${`比价结论：最低 ¥${low} / 最高 ¥${high}，价差 ${spread}；${saving}`}`, 'green')
+}
+
+function marketPanel(request: QuoteRequest) {
+  const entry = marketEntryOf(request.mat)
+  if (!entry) return nothing
+  const { lo, hi, unit, date, trend } = entry
+  const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${date} · ${trend}）`
+  const caution = unit === request.unit ? '' : ' · 计量单位不同，仅供参考'
+  return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', request.mat))])
+}
+
+async function award(request: QuoteRequest, { vid, price }: Quote) {
+  const { mat, qty, unit } = request
+  const vendor = vendorNameOf(vid)
+  await change(request, () => ({ st: '已定标', win: vid }))
+  logAudit('询价定标', `${mat} → ${vendor} ¥${price}`)
+  await say(`已定标：${vendor}\n单价 ¥${price} × ${qty} ${unit} = ${yuan(price * qty)}`)
+}
+
+function removeQuote(request: QuoteRequest, { vid }: Quote) {
+  return change(request, ({ quotes, win }) => ({
+    quotes: quotes.filter((quote) => quote.vid !== vid),
+    ...(vid === win && OPEN),
+  }))
+}
+
+function quoteForm(request: QuoteRequest) {
+  const { qty, unit } = request
+  const entry = form({
+    vid: field.select('供应商', vendorChoices(), {
+      value: VENDORS[0]?.id,
+      required: true,
+      none: '暂无供应商档案',
+    }),
+    price: field.number(`单价（元/${unit}）`),
+    moq: field.number(`起订量（${unit}）`, { value: qty, min: 0 }),
+    lead: field.number('交期（天）', { value: 3, min: 0 }),
+    term: field.text('账期', { value: '月结 30 天', max: 40 }),
+    note: field.text('备注（含运/预付等）', { max: 100 }),
+  })
+  sheet('＋ 录入报价', (box) =>
+    entry.view('保存报价', ({ vid, price = 0, moq, lead = 0, term, note }) => {
+      if (!(price > 0)) return say('请输入有效单价')
+      if (QUOTE_REQUESTS.now(request)?.quotes.some((quote) => quote.vid === vid))
+        return say('该供应商已报价，请先删除原报价再录入')
+      box.close()
+      const quote = { vid, price, moq: moq || qty, lead, term, note }
+      return change(request, ({ quotes }) => ({ quotes: [...quotes, quote] }))
+    }),
+  )
+}
+
+export async function vRfqNew() {
+  await begin(WSTOCK)
+  const goods = [...goodsNames()]
+  const entry = form({
+    sku: field.select('采购物料', goods, {
+      value: goods[0]?.[0],
+      required: '请选择物料',
+      none: '暂无库存物料',
+    }),
+    spec: field.text('规格（选填）', { hint: inTrade('如 787×1092', '如 1220×2440'), max: 60 }),
+    qty: field.number('数量', { value: 100 }),
+    unit: field.text('单位', { value: '卷', max: 20 }),
+    need: field.date('需求日期'),
+  })
+  const view = entry.view('创建询价单', ({ sku, qty = 0, unit, ...others }) => {
+    if (!(qty > 0)) return say('请输入有效数量')
+    const id = freeId()
+    QUOTE_REQUESTS.unshift({
+      id,
+      sku,
+      mat: stockRowOf(sku)!.name,
+      ...others,
+      qty,
+      unit: unit || '件',
+      ...OPEN,
+      quotes: [],
+    })
+    QUOTE_REQUESTS.save()
+    formSaved()
+    return show('vRfqDetail', id)
+  })
+  c(page({ back: back(), title: '＋ 新建询价单', sub: '选物料 · 定数量 · 邀多家报价' }, card('', view)))
+}
+
+/** The clock's last six digits come round every seventeen minutes. */
+function freeId(time = Date.now()): string {
+  const id = `RFQ-${String(time).slice(-6)}`
+  return QUOTE_REQUESTS.some((each) => each.id === id) ? freeId(time + 1) : id
+}

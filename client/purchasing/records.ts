@@ -1,0 +1,16 @@
+/** The warehouse's purchase records as this page sees them. */
+import type { PriceBookEntry } from '../../api/purchasing/quotations/quotations'
+import { priceBookOf } from '../../api/purchasing/quotations/rules'
+import { mirror } from '../shell/mirrors'
+import { isDemoCo } from '../shell/storage/lists'
+
+export const PURCHASES = mirror('purchases')
+export const RETURNS = mirror('purchaseReturns')
+export const ARRIVAL_INSPECTIONS = mirror('arrivalInspections')
+export const SUPPLIER_QUOTATIONS = mirror('supplierQuotations')
+export const PRICE_BOOK = mirror('priceBook')
+
+/** Needs `PRICE_BOOK` and `SUPPLIER_QUOTATIONS`, and so the price right. */
+export function priceBook(): readonly PriceBookEntry[] {
+  return isDemoCo() ? PRICE_BOOK : priceBookOf(SUPPLIER_QUOTATIONS)
+}

@@ -1,0 +1,81 @@
+import { VENDOR_STATES, type VendorState } from '../../../api/warehouse/vendors'
+import { field, form } from '../../kit/form'
+import { card, page } from '../../kit/page'
+import { worded } from '../../shell/industry-words'
+import { ready } from '../../shell/ready'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+import { state } from '../../shell/state'
+import { WSTOCK } from '../../warehouse/stock/records'
+import { VENDORS } from '../../warehouse/vendors'
+import { suppliedChoices } from './supplied'
+
+export async function vVendorNew() {
+  state.v = 'vendors'
+  await ready([WSTOCK])
+  const text = (label: string, max: number, more = {}) =>
+    field.text(label, { hint: `请输入${label}`, max, ...more })
+  const entry = form({
+    name: text('供应商名称', 60, { required: true }),
+    cat: text('类别', 20, { note: worded('纸张/油墨/耗材/包装/设备') }),
+    contact: text('联系人', 40),
+    phone: text('联系电话', 30, { as: 'tel' }),
+    addr: text('地址', 200),
+    term: text('账期', 40, { note: '月结 30 天 / 月结 45 天 / 货到付款 / 现款' }),
+    mats: materialsField([]),
+  })
+  const save = entry.view('保存供应商', (values) =>
+    saved(apiPost('/pur/vendor/save', values), {
+      alert: true,
+      done: ({ name, term }) => `已新增供应商：${name}\n${term}`,
+      next: () => show('vVendors'),
+    }),
+  )
+  const head = {
+    back: backTo('返回供应商档案', 'vVendors'),
+    title: '新增供应商',
+    sub: '登记后即可在入库单选择',
+  }
+  c(page(head, card('', save)))
+}
+
+export async function vVendorEdit(id: string) {
+  state.v = 'vendors'
+  await ready([VENDORS, WSTOCK])
+  const held = VENDORS.by('id').get(id)
+  if (!held) return
+  const entry = form({
+    name: field.text('供应商名称', { value: held.name, max: 60 }),
+    cat: field.text('类别', { value: held.cat, max: 20 }),
+    contact: field.text('联系人', { value: held.contact, max: 40 }),
+    phone: field.text('联系电话', { value: held.phone, max: 30, as: 'tel' }),
+    addr: field.text('地址', { value: held.addr, max: 200 }),
+    term: field.text('账期', { value: held.term, max: 40 }),
+    note: field.text('备注', { value: held.note, max: 500 }),
+    st: field.one('合作状态', Object.keys(VENDOR_STATES) as VendorState[], {
+      value: held.st,
+      required: true,
+    }),
+    mats: materialsField(held.mats),
+  })
+  const toDetail = () => show('vVendorDetail', id)
+  const save = entry.view('保存修改', () =>
+    saved(apiPost('/pur/vendor/edit', { id, ...entry.edit() }), {
+      alert: true,
+      done: ({ name }) => `已保存：${name}`,
+      next: toDetail,
+    }),
+  )
+  c(page({ back: ['返回供应商详情', toDetail], title: '编辑供应商', sub: held.name }, card('', save)))
+}
+
+function materialsField(value: string[]) {
+  const known = new Map(suppliedChoices())
+  const choices = [
+    ...known,
+    ...value.filter((material) => !known.has(material)).map((material) => [material, material] as const),
+  ]
+  const note = choices.length ? '可多选，关联后入库单可直接选' : '还没有物料；建立原料档案后可在编辑中关联'
+  return field.many('供应物料', choices, { value, note })
+}

@@ -1,0 +1,220 @@
+/** The supplier master: its cards, and one supplier's page. */
+import { html, nothing } from 'lit-html'
+import { inWan, sum, yuan } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
+import { BUYING } from '../../../api/purchasing/duties'
+import { amountOf } from '../../../api/purchasing/orders/rules'
+import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
+import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
+import { dayText } from '../../../api/times'
+import type { DocumentPage } from '../../../api/warehouse/stock'
+import { button, link } from '../../kit/buttons'
+import { asOptions, chips, search } from '../../kit/choices'
+import { say } from '../../kit/dialogs'
+import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { card, facts, notes, page } from '../../kit/page'
+import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
+import { dotted, shortTime } from '../../kit/texts'
+import { ifMay, may } from '../../shell/may'
+import { ready } from '../../shell/ready'
+import { backTo, c, show } from '../../shell/routing'
+import { state } from '../../shell/state'
+import { isDemoCo } from '../../shell/storage/lists'
+import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
+import { WSTOCK } from '../../warehouse/stock/records'
+import { hint, lockPanel, named, pair, stack } from '../pieces'
+import { VENDORS } from '../../warehouse/vendors'
+import { PURCHASES } from '../records'
+import { suppliedMaterials, suppliedName } from './supplied'
+
+/** Without the price right, these screens are locked. */
+type Known = Vendor & VendorDetails
+const known = () => VENDORS as readonly Known[]
+
+function lock() {
+  const head = { back: backTo('返回仓储管理', 'vWms'), title: '供应商', sub: '合作供应商名录' }
+  lockPanel(head, '供应商数据仅管理层可见', '供应商名录与结算信息属于敏感数据。')
+}
+
+export async function vVendors() {
+  if (!may('prices')) return lock()
+  state.v = 'vendors'
+  await ready([VENDORS, PURCHASES, WSTOCK])
+  const month = dayText().slice(0, 7)
+  const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && PURCHASE_STATES[st].placed)
+  const count = (fits: (vendor: Known) => boolean) => known().filter(fits).length
+  const figures = kpis(
+    kpi(
+      '供应商总数',
+      VENDORS.length,
+      '家',
+      `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
+    ),
+    kpi('累计采购', inWan(sum(known(), ({ amt }) => amt)), '万元', `本月新增 ${inWan(amountOf(placed))} 万`),
+    isDemoCo()
+      ? kpi('待付款', inWan(sum(known(), ({ amt, paid }) => amt - paid)), '万元', '账期内结算', 'wn')
+      : kpi('待付款', '—', '', '见采购付款管理'),
+    kpi(
+      '高信用',
+      count(({ credit }) => credit === 'A'),
+      '家',
+      '信用等级 A',
+    ),
+  )
+  const cats = asOptions([...new Set(['全部', ...VENDORS.map(({ cat }) => cat)])])
+  let [query, chosen] = ['', '全部']
+
+  function fits({ cat, name, contact, phone }: Known) {
+    const text = query.trim().toLowerCase()
+    const isFound = [name, contact, phone].some((each) => each.toLowerCase().includes(text))
+    return isFound && (chosen === '全部' || cat === chosen)
+  }
+
+  const draw = (): void =>
+    c(
+      page(
+        {
+          back: backTo('返回仓储管理', 'vWms'),
+          title: '🏭 供应商档案',
+          sub: `${VENDORS.length} 家供应商 · 采购对账`,
+        },
+        figures,
+        search(query, '搜索供应商 / 联系人 / 手机号', (text) => ((query = text), draw())),
+        ifMay(
+          BUYING,
+          button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
+        ),
+        chips(cats, chosen, (cat) => ((chosen = cat), draw())),
+        rows(known().filter(fits), vendorCard, '未找到符合条件的供应商'),
+        owedNote(),
+      ),
+    )
+  draw()
+}
+
+function vendorCard(vendor: Known) {
+  const { id, name, cat, contact, phone, term, amt, paid, mats } = vendor
+  const owed = isDemoCo() ? toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green') : '—'
+  return row({
+    title: name,
+    mark: stateTag(vendor),
+    text: [
+      dotted(id, cat, `${contact} ${phone}`),
+      pair(html`信用 ${grade(vendor)} · 账期 ${term}`, stars(vendor)),
+      html`累计 ${yuan(amt)} · 待付 ${owed}`,
+      html`供应
+      ${mats.length ? mats.map((material) => html`${tag(suppliedName(material), 'blue')} `) : '未关联'}`,
+    ],
+    open: () => show('vVendorDetail', id),
+  })
+}
+
+export async function vVendorDetail(id: string) {
+  if (!may('prices')) return lock()
+  state.v = 'vendors'
+  await ready([VENDORS, WSTOCK])
+  const vendor = known().find((each) => each.id === id)
+  if (!vendor) return
+  const query = { vid: id, limit: 1000 }
+  const [documents] = await ready([], loadDocuments(query))
+  const { name, cat, term, contact, phone, addr, note, amt, paid, orders } = vendor
+  const owed = rest(amt, paid)
+
+  const draw = (): void =>
+    c(
+      page(
+        { back: backTo('返回供应商档案', 'vVendors'), title: html`🏭 ${name} ${stateTag(vendor)}` },
+        html`<div class="two">
+          ${card('', facts(['编码', id], ['类别', cat], ['账期', term], ['信用等级', grade(vendor)]))}
+          ${card(
+            '基本信息',
+            facts(
+              ['联系人', contact],
+              ['联系电话', phone && html`${phone} ${dial(phone)}`],
+              ['地址', addr],
+              ['评级', stars(vendor)],
+              ['备注', note],
+            ),
+          )}
+        </div>`,
+        card('供应物料', supplies(vendor)),
+        card(
+          '采购与账务',
+          kpis(
+            kpi('累计采购额', inWan(amt), '万元', `${orders} 笔订单`),
+            ...(isDemoCo()
+              ? [
+                  kpi('累计已付', inWan(paid), '万元', '账期结算'),
+                  kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
+                ]
+              : [kpi('累计已付', '—', '', '见采购付款管理'), kpi('待付款', '—', '', '见采购付款管理')]),
+            kpi(
+              '本月入库',
+              documents.list.filter(({ kind }) => kind === '入库').length,
+              '笔',
+              '最近入库记录',
+            ),
+          ),
+        ),
+        card('采购记录', [documentTable(documents), olderDocuments(documents, query, draw)]),
+        ifMay(
+          BUYING,
+          button('编辑供应商', () => show('vVendorEdit', id), 'main'),
+        ),
+        owedNote(),
+      ),
+    )
+  draw()
+}
+
+function supplies({ mats }: Known) {
+  if (!mats.length) return hint('未关联供应物料，可在编辑中添加')
+  const known = suppliedMaterials()
+  return stack(
+    mats.map((material) => {
+      const [name, held] = [suppliedName(material), known.get(material)]
+      if (!held) return pair(name, tinted('未建库存档案', 'gray'))
+      const isLow = held.stock <= held.warn
+      const level = `库存 ${fmt(held.stock)}${held.unit}${isLow ? ' ⚠ 预警' : ''}`
+      return pair(`${name} ${held.spec ?? ''}`, tinted(level, isLow ? 'red' : 'green'))
+    }),
+  )
+}
+
+function documentTable({ list }: DocumentPage) {
+  return table(
+    list,
+    [
+      ['单号', ({ no }) => no],
+      ['类型', ({ kind }) => documentKindTag(kind)],
+      ['物料', ({ mat }) => named(mat), 'name'],
+      ['数量', (document) => `${document.kind === '出库' ? '-' : ''}${amount(document)}`, 'sum'],
+      ['时间', ({ at }) => shortTime(at)],
+    ],
+    { none: '暂无关联单据' },
+  )
+}
+
+/** The demonstration's numbers are masked, so nothing is dialled there. */
+function dial(phone: string) {
+  return isDemoCo()
+    ? link('📞 拨打', () => say(`拨打 ${phone}（演示）`))
+    : html`<a class="link" href="tel:${phone.replace(/[^\d+]/g, '')}">📞 拨打</a>`
+}
+
+function owedNote() {
+  return isDemoCo()
+    ? nothing
+    : notes('累计采购按已下单的采购订单统计。仓储的采购订单不登记付款，已付与待付请看「采购付款管理」')
+}
+
+const stateTag = ({ st }: Known) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')
+const grade = ({ credit }: Known) =>
+  toned(`${credit}级`, credit === 'A' ? 'green' : credit === 'B' ? 'amber' : 'red')
+
+function stars({ star }: Known) {
+  return html`<span role="img" aria-label="${star} 星"
+    >${tinted('★'.repeat(star), 'amber')}${tinted('☆'.repeat(5 - star), 'gray')}</span
+  >`
+}

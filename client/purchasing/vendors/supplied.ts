@@ -1,0 +1,47 @@
+/** The materials that a supplier can be said to deliver. */
+import { groupBy } from '../../../api/groups'
+import { sum } from '../../../api/money'
+import { toldApart } from '../../../api/namesakes'
+import { LOCAL_MATERIALS } from '../../production/orders/schedule/records'
+import { stockRowOf, WSTOCK } from '../../warehouse/stock/records'
+
+interface Supplied {
+  name: string
+  spec?: string
+  stock: number
+  unit: string
+  warn: number
+}
+
+/**
+ * As a supplier's `mats` names them: the warehouse's materials by their codes, and those that only the schedule's own
+ * store on this device has, by their names. That store's figures go first. Needs `WSTOCK`.
+ */
+export function suppliedMaterials() {
+  const local = new Map<string, Supplied>(
+    LOCAL_MATERIALS.toReversed().map((material) => [material.name, material]),
+  )
+  const found = new Map<string, Supplied>()
+  const bought = WSTOCK.filter(({ cat }) => !cat.includes('成品'))
+  for (const [sku, held] of groupBy(bought, (row) => row.sku)) {
+    const { name, unit, min: warn } = held[0]!
+    found.set(sku, local.get(name) ?? { name, unit, warn, stock: sum(held, ({ qty }) => qty) })
+  }
+  const known = new Set(bought.map(({ name }) => name))
+  for (const material of LOCAL_MATERIALS) if (!known.has(material.name)) found.set(material.name, material)
+  return found
+}
+
+/** The materials as a field's choices. Namesakes differ by their codes. */
+export function suppliedChoices() {
+  const all = [...suppliedMaterials()]
+  const names = toldApart(
+    all,
+    ([, { name }]) => name,
+    ([material]) => material,
+  )
+  return [...names].map(([[material], name]) => [material, name] as const)
+}
+
+/** The present name of a material that a supplier delivers. */
+export const suppliedName = (material: string) => stockRowOf(material)?.name ?? material

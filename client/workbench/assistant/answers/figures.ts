@@ -1,0 +1,81 @@
+/** Asks the back end, which knows what the user may see, and writes its answer into the conversation. */
+import type { Reply } from '../../../../api/contract'
+import { isLow } from '../../../../api/warehouse/rules'
+import type { Ranking } from '../../../../api/workbench/assistant'
+import { fmt } from '../../../kit/figures'
+import { syncEmployees } from '../../../org/people/employees'
+import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { apiGet, settled } from '../../../shell/rest'
+import { state } from '../../../shell/state'
+import { WSTOCK } from '../../../warehouse/stock/records'
+import { goodsAsked } from '../understanding/commands'
+import { tell } from '../conversation'
+import { dayText, leftText, rankingText, stockText } from './figure-texts'
+import type { Lookup, Topic } from '../understanding/replies'
+
+export async function tellDay(topic: Topic) {
+  if (topic === 'att' || topic === 'all') await enrolNewcomers()
+  await answer(apiGet('/ai/dash'), (figures) => dayText(topic, figures))
+}
+
+/** Whoever has just joined gets a record before heads are counted, as on the personnel screens. */
+const enrolNewcomers = () => (state.role === 'staff' ? undefined : syncEmployees())
+
+export const tellRanking = (type: Ranking) =>
+  answer(
+    apiGet(`/ai/agg?type=${type}`),
+    ({ list }) => rankingText(type, list.map(inIndustryWords)),
+    '网络错误',
+  )
+
+/** Tells what is left of the goods that the sentence names. Without any, it tells of the whole stock. */
+export async function tellStock(text: string) {
+  const goods = await settled(apiGet('/ai/goods'))
+  const asked = goods.ok ? goodsAsked(text, goods.data.map(inIndustryWords)) : []
+  if (asked.length) return tell(leftText(asked.slice(0, 8)))
+  const reply = await settled(apiGet('/stock/summary'))
+  if (reply.ok) tell(stockText(reply.data))
+  else tell(reply.offline ? '网络错误，查不到库存' : `库存查询失败：${reply.msg || '未知错误'}`)
+}
+
+export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
+  lowStock: () =>
+    answer(loadLists(WSTOCK), () => {
+      const low = WSTOCK.filter(isLow)
+      const first = low.slice(0, 5).map(({ name, qty, min }) => `${name}（${qty}/${min}）`)
+      return `当前有 ${low.length} 项低于安全库存${low.length ? `：${first.join('、')}` : ''}。要打开库存看看吗？`
+    }),
+
+  async prodOrders() {
+    const { PLANNED_ORDERS } = await import('../../../production/orders/schedule/records')
+    tell(`今日产量数据在 MES 生产看板里，本机排程共 ${PLANNED_ORDERS.length} 张生产单。需要我打开吗？`)
+  },
+
+  claims: () =>
+    answer(
+      apiGet('/expense/claims?most=1'),
+      ({ totals: { 待审批: waiting } }) =>
+        `当前有 ${waiting.count} 笔报销待审批，合计 ¥${fmt(waiting.amt)}。`,
+    ),
+
+  async headCount() {
+    await enrolNewcomers()
+    await answer(apiGet('/ai/counts'), ({ employees }) => `公司现有 ${employees} 名员工。`)
+  },
+
+  contractsDue: () =>
+    answer(
+      apiGet('/ai/counts'),
+      ({ contractsDue }) => `30 天内到期合同 ${contractsDue} 份，要打开合同管理看详情吗？`,
+    ),
+}
+
+async function answer<Data>(
+  request: Promise<Reply<Data>>,
+  text: (data: Data) => string,
+  offline = '网络错误，查不到数据',
+) {
+  const reply = await settled(request)
+  if (reply.ok) tell(text(reply.data))
+  else tell(reply.offline ? offline : reply.msg || '查不到数据')
+}

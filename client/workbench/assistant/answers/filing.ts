@@ -1,0 +1,96 @@
+/** Files what a sentence asks for, after the user has confirmed it, by the same requests as the floor's screens. */
+import type { Reply } from '../../../../api/contract'
+import { isOpenFor } from '../../../../api/production/floor/crews'
+import { RAW_STORE } from '../../../../api/warehouse/rules'
+import { WORKORDERS } from '../../../production/orders/records'
+import { myName, myUser } from '../../../shell/company'
+import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
+import {
+  commandKind,
+  goodsIn,
+  type Movement,
+  type ReportCommand,
+  reportIn,
+  similarGoods,
+} from '../understanding/commands'
+import { afterReading, confirmFirst, leaveFor, tell, wayTo } from '../conversation'
+
+const MOVEMENTS = { pick: '领料', in: '入库', out: '出库' }
+
+/** Answers a sentence that fills in a form. False for any other sentence. */
+export async function answerCommand(text: string): Promise<boolean> {
+  const kind = commandKind(text)
+  if (!kind) return false
+  if (kind !== 'report') return offerMovement(kind, text)
+  const report = reportIn(text)
+  if (!report) return false
+  const { wo, qty } = report
+  if (qty) confirmFirst(`收到：${wo} 报工 ${qty} 件，确认提交？`, '确认提交', () => fileReport(report))
+  else tell(`${wo} 做了多少？请带上数量再说一次，比如「${wo}做了8000」。`)
+  return true
+}
+
+async function offerMovement(kind: Movement, text: string) {
+  const stock = await settled(apiGet('/ai/goods'))
+  if (!stock.ok) {
+    tell(stock.offline ? '网络错误，查不到库存' : `库存查询失败：${stock.msg || '未知错误'}`)
+    return true
+  }
+  const known = stock.data.map(inIndustryWords)
+  const goods = goodsIn(text, known)
+  const similar = goods ? [] : similarGoods(text, known)
+  if (similar.length > 1) {
+    tell(`有 ${similar.length} 种物料都像，请说全名：\n${similar.slice(0, 8).join('\n')}`)
+    return true
+  }
+  if (!goods) {
+    tell('没在物料台账里找到对应物料。可以去领料页选，或者用台账里的准确名称。', [
+      wayTo('打开领料', ['vFieldOps', 'pick']),
+      wayTo('查库存', ['vStock'], false),
+    ])
+    return true
+  }
+  if (!goods.qty) return false
+  const what = `${goods.mat_name} ${goods.qty}${goods.unit}`
+  confirmFirst(`收到：${MOVEMENTS[kind]} ${what}，确认提交？`, '确认提交', async () => {
+    tell('正在提交…')
+    const reply = await settled(apiPost('/ops/save', { kind, ...goods, wh: RAW_STORE, note: '' }))
+    tell(reply.ok ? `✅ 已提交${MOVEMENTS[kind]}：${what}，等主管处理` : failure(reply))
+  })
+  return true
+}
+
+async function fileReport({ wo, qty }: ReportCommand) {
+  tell('正在提交…')
+  const found = await ownOperation(wo)
+  if (!found.ok) return tell(failure(found))
+  if (!found.data) {
+    tell(`今天没有分配给你的 ${wo} 工序，去报工页手动选一下`)
+    return afterReading(700, () => leaveFor(['nav', 'report']))
+  }
+  const { wo_no, op_seq, op_name, machine } = found.data
+  const report = { wo_no, op_seq, op_name, machine, good_qty: qty, bad_qty: 0, remark: '' }
+  const reply = await settled(apiPost('/prodreport/save', report))
+  tell(reply.ok ? `✅ 已提交报工：${wo_no} · ${op_name} ${qty} 件，等主管确认` : failure(reply))
+}
+
+type Operation = { wo_no: string; op_seq: number; op_name: string; machine: string }
+
+/** The operation of that work order on which the user last reported today, or else the first that is theirs. */
+async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
+  const isMeant = (no: string) => no.replace(/\D/g, '') === wo.replace(/\D/g, '')
+  const reports = await settled(apiGet('/prodreport/list?mine=1&limit=50'))
+  if (!reports.ok) return reports
+  const last = reports.data.list.find(({ wo_no }) => isMeant(wo_no))
+  if (last) return { ok: true, data: inIndustryWords(last) }
+
+  const loaded = await loadLists(WORKORDERS)
+  if (!loaded.ok) return loaded
+  const order = WORKORDERS.find(({ no }) => isMeant(no))
+  const op = order?.ops.find((each) => isOpenFor(each, { id: myUser().id, name: myName() }))
+  return { ok: true, data: op && { wo_no: order!.no, op_seq: op.seq, op_name: op.name, machine: op.machine } }
+}
+
+const failure = ({ offline, msg }: { offline?: boolean; msg?: string }) =>
+  offline ? '网络错误，提交失败' : `提交失败：${msg || '未知错误'}`

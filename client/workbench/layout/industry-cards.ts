@@ -1,0 +1,32 @@
+/** The ways that a company of this industry uses most, at the head of the workbench. */
+import { html, nothing } from 'lit-html'
+import { type CardAction, isCardAction, navKey } from '../../../api/workbench/card-actions'
+import type { IndustryHome } from '../../../api/workbench/workbench'
+import { card, type View } from '../../kit/page'
+import { tiles } from '../../kit/rows'
+import { worded, INDUSTRY } from '../../shell/industry-words'
+import { nav, show } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
+import { VIEWS } from '../../shell/views'
+
+/** Cards whose action isn't allowed are left out; without any, so is the section. */
+export function industryCards(industry: IndustryHome | undefined): View {
+  const shown = (industry?.cards ?? []).flatMap(({ icon, name, act }) => {
+    const open = opening(act)
+    return open ? { icon, label: industry!.ownCards ? name : worded(name), open } : []
+  })
+  // The demonstration prints, on devices of whatever industry.
+  const name = isDemoCo() && INDUSTRY !== 'print' ? '' : industry?.name
+  return shown.length
+    ? card(html`${name || '行业'} · 专用`, html`<div class="industry-cards">${tiles(shown)}</div>`)
+    : nothing
+}
+
+type Named<Act> = Act extends `${infer Name}()` ? Name : never
+
+/** What a tap on the card does. The stored text is only ever compared, never run. */
+export function opening(act: string): (() => unknown) | undefined {
+  const key = navKey(act)
+  if (key) return Object.hasOwn(VIEWS, key) ? () => nav(key) : undefined
+  return isCardAction(act) ? () => show(act.slice(0, -2) as Named<CardAction>) : undefined
+}

@@ -1,0 +1,52 @@
+/** What the user has put down to do: from the minutes of meetings, and approvals kept for later. */
+import { toast } from '../../kit/toast'
+import { keep, type KeptList } from '../../shell/storage/lists'
+
+export interface OwnReminder {
+  id: string
+  text: string
+  /** Display name of who does it. */
+  owner: string
+  /** The deadline in the words in which it was given. */
+  when: string
+  due: number | null
+  /** The title of the meeting, or the number of the approval. */
+  from: string
+  at: string
+  done: boolean
+}
+
+/** An approval, and where it lives. */
+export interface ApprovalReminder extends OwnReminder {
+  no: string
+  type: string
+  by: string
+  src: { k: string; i: number }
+}
+
+/** Newest first. */
+export const MEETING_REMINDERS = keep<OwnReminder>('ly_meettodo_v1', { key: 'id', cap: 200, personal: true })
+export const APPROVAL_REMINDERS = keep<ApprovalReminder>('ly_apprtodo_v1', {
+  key: 'id',
+  cap: 200,
+  personal: true,
+})
+
+export const toggleMeetingReminder = (id: string) => toggle(MEETING_REMINDERS, id)
+export const toggleApprovalReminder = (id: string) => toggle(APPROVAL_REMINDERS, id)
+export const deleteMeetingReminder = (id: string) => remove(MEETING_REMINDERS, id)
+export const deleteApprovalReminder = (id: string) => remove(APPROVAL_REMINDERS, id)
+
+function toggle(list: KeptList<OwnReminder>, id: string) {
+  const reminder = list.now({ id })
+  if (!reminder) return
+  reminder.done = !reminder.done
+  if (list.save() === 'kept') toast(reminder.done ? '已完成' : '已恢复未完成')
+}
+
+function remove(list: KeptList<OwnReminder>, id: string) {
+  const reminder = list.now({ id })
+  if (!reminder) return
+  list.splice(list.indexOf(reminder), 1)
+  if (list.save() === 'kept') toast('已删除')
+}

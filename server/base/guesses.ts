@@ -1,0 +1,85 @@
+/** Tries a password, and keeps strangers from guessing it, whether from one address or from many at once. */
+import { countFailure, type Limit } from './attempts'
+import type { Database, Sql } from './database'
+import { refuse } from './endpoints'
+import { pruning } from './jobs'
+import { passwordFits } from './passwords'
+import { DAY } from '../../api/times'
+
+/** Where an account has signed in before, by the random id that each device keeps. */
+export const knownDevicesTables = [
+  `create table known_devices (
+    account bigint not null, device text not null, last_at bigint not null, primary key (account, device));
+  insert into known_devices (account, device, last_at)
+    select user_id, device_id, max(last_at) from sessions where device_id <> '' group by user_id, device_id`,
+]
+
+export const unusedDevices = pruning(
+  (sql, now) => sql`delete from known_devices where last_at < ${now - 183 * DAY}`,
+)
+
+/** What to do then with an account of the platform. */
+export const TOO_MANY_GUESSES = '该账号密码错误次数过多，请改用短信验证码登录'
+
+/** The kinds of accounts, whose guesses are counted apart. */
+type Kind = 'login' | 'provider login'
+
+interface Guess<Account> {
+  kind: Kind
+  /** What was typed. */
+  login: string
+  password: string
+  device?: string
+  /** Whose login it is, if anybody's. An applicant has no id yet. */
+  account?: Account
+  refusal?: string
+  /** What to do once too many have guessed at the account. */
+  advice: string
+}
+
+/** Refuses a wrong password. After a hundred of them in an hour, only a device that the account knows may try. */
+export async function checkPassword<Account extends { id?: number; password: string }>(
+  { sql, change, address }: Pick<Database, 'sql' | 'change'> & { address: string },
+  { kind, login, password, device = '', account, refusal = '账号或密码错误', advice }: Guess<Account>,
+): Promise<Account> {
+  const limits: Limit[] = [
+    { name: `${kind} ${address}`, most: 300, minutes: 10 },
+    { name: guessesFrom(address, login, kind), most: 10, minutes: 10, forgives: true },
+  ]
+  // A login that nobody has is counted too, or the refusal would tell.
+  if (!account?.id || !(await knowsDevice(sql, account.id, device)))
+    limits.push({ name: guessesAt(account?.id ?? login, kind), most: 100, minutes: 60, advice })
+  return countFailure(change, limits, async () => {
+    if (!(await passwordFits(password, account?.password)) || !account) return refuse(refusal)
+    return account
+  })
+}
+
+export async function forgetGuesses(sql: Sql, account: number, kind: Kind = 'login') {
+  await sql`delete from attempts where name = ${guessesAt(account, kind)}`
+}
+
+/** The name under which wrong passwords for a login from one address are counted. */
+export const guessesFrom = (address: string, login: string, kind: Kind = 'login') =>
+  `${kind} ${login} ${address}`
+
+const guessesAt = (account: number | string, kind: Kind) => `${kind} of ${account}`
+
+async function knowsDevice(sql: Sql, account: number, device: string) {
+  const [known] =
+    await sql`select 1 as one from known_devices where account = ${account} and device = ${device}`
+  return known !== undefined
+}
+
+export async function rememberDevice(sql: Sql, account: number, device = '') {
+  if (!device) return
+  const now = Date.now()
+  await sql`insert into known_devices (account, device, last_at) values (${account}, ${device}, ${now})
+    on conflict (account, device) do update set last_at = ${now}`
+}
+
+/** Forgets every device on which the account isn't signed in now, such as one that was lost. */
+export async function forgetDevices(sql: Sql, account: number) {
+  await sql`delete from known_devices where account = ${account}
+    and device not in (select device_id from sessions where user_id = ${account})`
+}

@@ -1,0 +1,24 @@
+/** Ending sessions: an account's everywhere, or a former member's at one company. */
+import type { Sql } from './database'
+import { forgetDevices, forgetGuesses } from './guesses'
+
+/** Ends the account's sessions, except one, and the tickets that could still open a new one. */
+export async function signOut(sql: Sql, user: number, except = '') {
+  await endTickets(sql, user)
+  const ended = await sql`delete from sessions where user_id = ${user} and token <> ${except} returning token`
+  await forgetDevices(sql, user)
+  // A new password begins without the guesses at the old one.
+  await forgetGuesses(sql, user)
+  return ended
+}
+
+export async function endTickets(sql: Sql, user: number) {
+  await sql`delete from tickets where user_id = ${user}`
+  await sql`delete from desktop_tickets where user_id = ${user}`
+}
+
+/** Ends a former member's sessions at the company, and withdraws the invitations that they sent. */
+export async function endMembership(sql: Sql, company: number, user: number) {
+  await sql`delete from sessions where company = ${company} and user_id = ${user}`
+  await sql`delete from invites where company = ${company} and inviter = ${user}`
+}

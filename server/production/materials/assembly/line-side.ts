@@ -1,0 +1,239 @@
+/** Semi-finished output into the line-side store, and its assembly into finished goods. */
+import { sum } from '../../../../api/money'
+import {
+  routingOf,
+  hourlyFigures,
+  assemblyNeeds,
+  isFinishedGood,
+  isSemi,
+  type PartNeed,
+  partsOf,
+  semiLedger,
+  semiOfLine,
+} from '../../../../api/production/materials/assembly/rules'
+import {
+  LineAssembly,
+  type LineSideApi,
+  NewOutput,
+  SimpleAssembly,
+} from '../../../../api/production/materials/assembly/line-side'
+import { dayText } from '../../../../api/times'
+import { GOODS_STORE, holdsGoods, LINE_STORE } from '../../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../../base/endpoints'
+import type { Acting, InCompany } from '../../../base/lists'
+import { monthly, nextCount, padded } from '../../../base/numbers'
+import { theOneNamed } from '../../../base/references'
+import { audit } from '../../../base/audit'
+import { checkedName } from '../../../org/people'
+import { bookStock, inStockUnit, madeUpLine, stockAt, stockRows, stockRowOf } from '../../../warehouse/stock'
+import { warehouseOf } from '../../../warehouse/warehouses'
+import { WEIGHTS } from '../../../warehouse/weights'
+import { workOrderOf } from '../../orders/records'
+import { ROUTINGS } from '../../structure/records'
+import { finishedGoods } from '../recipes/products'
+import {
+  ASSEMBLY_ROUTINGS,
+  ASSEMBLIES,
+  edit,
+  logAssembly,
+  logOutput,
+  read,
+  SEMI_COST,
+  SEMI_OUTPUTS,
+  totalOf,
+} from '../records'
+
+export const lineSide: Endpoints<LineSideApi> = {
+  'GET /lineside/work': {
+    right: read,
+    run: async (reading) => ({
+      today: sum(await SEMI_OUTPUTS.all(reading, { during: dayText() }), ({ qty }) => qty),
+      assembled: await totalOf(reading, 'assembled'),
+      semis: semiOfLine(await stockRows(reading, LINE_STORE)),
+      outputs: {
+        count: await SEMI_OUTPUTS.count(reading),
+        newest: (await SEMI_OUTPUTS.all(reading, { newest: 6 })).toReversed(),
+      },
+      assemblies: {
+        count: await ASSEMBLIES.count(reading),
+        newest: (await ASSEMBLIES.all(reading, { newest: 6 })).toReversed(),
+      },
+    }),
+  },
+
+  'GET /lineside/ledger': {
+    right: read,
+    async run(reading) {
+      const outputs = await SEMI_OUTPUTS.all(reading, { newest: 20 })
+      // An assembly without semi-finished parts leaves no row, so more of them are read than are shown.
+      const assemblies = await ASSEMBLIES.all(reading, { newest: 100 })
+      return {
+        in: await totalOf(reading, 'semiIn'),
+        out: await totalOf(reading, 'semiOut'),
+        count: await totalOf(reading, 'movements'),
+        newest: semiLedger(outputs.toReversed(), assemblies.toReversed()).slice(0, 20),
+      }
+    },
+  },
+
+  'POST /lineside/output': {
+    right: edit,
+    body: NewOutput,
+    async run(change) {
+      const { body, session } = change
+      if (body.qty <= 0) refuse('请填写产出数量')
+      const held = body.sku ? await stockAt(change, body.sku, LINE_STORE) : await semiNamed(change, body)
+      const { sku, name, unit, demo } = held ?? refuse('请选择有效半成品')
+      const wo = body.wo ? (await workOrderOf(change, body.wo)).no : '—'
+      const typedUnit = body.sku ? unit : body.unit.trim()
+      const qty = await inStockUnit(change, { qty: body.qty, unit: typedUnit }, { sku, name, unit })
+      const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty, unit }])
+      const output = await logOutput(change, {
+        no: await SEMI_OUTPUTS.newKey(change, monthly('SP')),
+        wo,
+        sku,
+        name,
+        qty,
+        unit,
+        date: dayText(),
+        by: body.by.trim() ? checkedName(body.by, '录入人') : '—',
+        filedBy: session.user,
+        note: body.note.trim() || '生产产出',
+        demo: demo && ['name'],
+      })
+      await audit(change, '半成品产出', `${name} +${qty} ${unit}`)
+      return { output, stock: booked!.row!.qty }
+    },
+  },
+
+  'POST /asm/line': {
+    right: edit,
+    body: LineAssembly,
+    async run(change) {
+      const { qty } = change.body
+      if (qty <= 0) refuse('请填写组装数量')
+      const { fg } = change.body
+      const good = (await finishedGoods(change)).find((each) => each.sku === fg) ?? refuse('请选择成品')
+      const { id: wh } = await goodsStore(change, change.body.wh)
+      const routing = routingOf(await ASSEMBLY_ROUTINGS.all(change), good.sku)
+      const stock = await stockRows(change)
+      const needs = assemblyNeeds(partsOf(good, routing), stock, await WEIGHTS.all(change), qty)
+      if (!needs.length) refuse('该成品的组装工艺没有配置用料')
+      const [semis, others] = [needs.filter(isSemi), needs.filter((each) => !isSemi(each))]
+      refuseShort('线边仓半成品不足', semis)
+      refuseShort('原料仓辅料不足', others)
+
+      const { sku, name, demo } = good
+      const there = await stockAt(change, sku, wh)
+      const unit = (there ?? stock.find((row) => row.sku === sku))?.unit || '件'
+      const booked = await bookStock(change, [
+        ...needs.map(({ row, need, unit }) => ({ sku: row!.sku, wh: row!.wh, qty: -need, unit })),
+        {
+          sku,
+          wh,
+          qty,
+          unit,
+          loc: there?.loc ?? 'C-01',
+          fresh: { name, cat: '成品', unit, demo, ...madeUpLine(change, 100) },
+        },
+      ])
+      const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
+      const assembly = await logAssembly(change, {
+        ...(await newAssembly(change, wh)),
+        semi: { sku: needs[0]!.row!.sku, ...amount(needs[0]!) },
+        fg: { sku, name, qty, unit },
+        items: needs.map((each) => ({ sku: each.row!.sku, ...amount(each), from: each.wantWh })),
+        artCode: routing?.code ?? '',
+        energy: routing && hourlyFigures(routing),
+        pickSemi: semis.map(amount),
+        pickAux: others.map(amount),
+        demo,
+      })
+      const used = needs.map(({ name, need, unit }) => `${name} ${need}${unit}`).join('、')
+      await audit(change, '成品组装', `${name} ${qty} ${unit}，用料 ${used}`)
+      return { assembly, stock: booked.at(-1)!.row!.qty }
+    },
+  },
+
+  'POST /asm/simple': {
+    right: edit,
+    body: SimpleAssembly,
+    async run(change) {
+      const { used, made, fg: sku } = change.body
+      if (used <= 0) refuse('请填写半成品消耗数量')
+      if (made <= 0) refuse('请填写成品产出数量')
+      const semi = (await stockAt(change, change.body.semi, LINE_STORE)) ?? refuse('线边仓无该半成品')
+      if (used > semi.qty) refuse(`半成品不足：现有 ${semi.qty} ${semi.unit}`)
+      const rows = (await stockRows(change)).filter((row) => row.sku === sku)
+      if (!rows.some(isFinishedGood)) refuse('请选择成品')
+      const { id: wh, name: store } = await goodsStore(change, change.body.wh)
+      const { name, demo } = rows[0]!
+      const { unit } = rows.find((row) => row.wh === wh) ?? rows[0]!
+
+      const assembly = await logAssembly(change, {
+        ...(await newAssembly(change, wh)),
+        semi: { sku: semi.sku, name: semi.name, qty: used, unit: semi.unit },
+        fg: { sku, name, qty: made, unit },
+        demo: demo && semi.demo,
+      })
+      await bookStock(
+        change,
+        [
+          { sku: semi.sku, wh: LINE_STORE, qty: -used, unit: semi.unit },
+          { sku, wh, qty: made, unit, fresh: { cat: '成品', min: 0 } },
+        ],
+        {
+          no: `ASM-IN-${padded(await nextCount(change, 'stock ASM-IN'))}`,
+          kind: '入库',
+          mat: name,
+          sku,
+          qty: made,
+          unit,
+          loc: `${store} 待分配`,
+          rel: `成品组装入库 ${assembly.no}`,
+          st: '已入库',
+        },
+      )
+      await audit(change, '成品组装入库', `${semi.name} −${used} → ${name} +${made}`)
+      return assembly
+    },
+  },
+}
+
+function refuseShort(words: string, needs: PartNeed[]) {
+  const names = needs.filter(({ ok }) => !ok).map(({ name }) => name)
+  if (names.length) refuse(`${words}：${names.join('、')}`)
+}
+
+async function goodsStore(change: InCompany, id: string) {
+  const warehouse = await warehouseOf(change, id || GOODS_STORE)
+  return holdsGoods(warehouse) ? warehouse : refuse('请选择成品仓')
+}
+
+async function newAssembly(change: Acting, toWh: string) {
+  const no = monthly('ASM')(
+    await nextCount(change, 'assemblies', async () => (await ASSEMBLIES.count(change)) + 1),
+  )
+  return { no, wo: '—', toWh, by: change.session.name, st: '已入库' as const }
+}
+
+/** The line-side row of a good that was typed in. A new good gets a row, and a place in the register of costs. */
+async function semiNamed(change: Acting, typed: NewOutput) {
+  if (!typed.name.trim()) return undefined
+  const name = checkedName(typed.name, '半成品名称')
+  const held = theOneNamed(semiOfLine(await stockRows(change, LINE_STORE)), name, '种半成品')
+  if (held) return held
+  const known = theOneNamed(await SEMI_COST.all(change, { of: name }), name, '种半成品')
+  const { sku } = known ?? (await SEMI_COST.put(change, { sku: await freeSemiCode(change), name, cost: 0 }))
+  const fresh = { name, unit: typed.unit.trim() || '件', cat: '半成品', min: 0 }
+  const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty: 0, fresh }])
+  return booked!.row
+}
+
+async function freeSemiCode(change: InCompany) {
+  const outputs = (await ROUTINGS.all(change)).flatMap(({ steps }) => steps.map(({ outSku }) => outSku))
+  for (;;) {
+    const sku = await SEMI_COST.newKey(change, (count) => `S-${padded(count)}`)
+    if (!outputs.includes(sku) && !(await stockRowOf(change, sku))) return sku
+  }
+}

@@ -1,0 +1,133 @@
+/** The editor's save of an assembly routing, and the reports of assembly work. */
+import type { Stamps } from '../../../../api/lists'
+import {
+  type AssemblyReport,
+  type AssemblyRoutingsApi,
+  type AssemblyStep,
+  NewReport,
+  RoutingEntry,
+  type StepEntry,
+} from '../../../../api/production/materials/assembly/routings'
+import {
+  ENERGY_UNITS,
+  hourlyFigures,
+  assemblyWage,
+} from '../../../../api/production/materials/assembly/rules'
+import { dayText, thisMonth, timeText } from '../../../../api/times'
+import { isEdit } from '../../../../api/edits'
+import { ByCode } from '../../../../api/production/structure/routings'
+import { Saving } from '../../../../api/schemas'
+import { declared, edited } from '../../../base/edits'
+import { type Endpoints, refuse } from '../../../base/endpoints'
+import { type InCompany, list } from '../../../base/lists'
+import { nextCount, padded } from '../../../base/numbers'
+import { audit } from '../../../base/audit'
+import { goodsNamed } from '../goods'
+import { finishedGoods } from '../recipes/products'
+import { addToTotals, ASSEMBLY_ROUTINGS, edit, read, totalOf } from '../records'
+
+const ASSEMBLY_REPORTS = list('assemblyReports', { key: 'no', read, at: ({ date }) => date })
+
+export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
+  'GET /asm/goods': { right: read, run: finishedGoods },
+
+  'POST /asm/routing/save': {
+    right: edit,
+    body: Saving(ByCode.properties, RoutingEntry),
+    async run(change) {
+      const { body } = change
+      const before = isEdit(body)
+        ? ((await ASSEMBLY_ROUTINGS.get(change, body.code)) ?? refuse('组装工艺不存在'))
+        : undefined
+      const entry = isEdit(body)
+        ? edited<RoutingEntry>(RoutingEntry, before as unknown as RoutingEntry, body)
+        : declared(RoutingEntry, body)
+      const goods = await goodsNamed(change)
+      const isKept = isEdit(body) && !body.now.steps
+      const steps = isKept ? before!.steps : entry.steps.map((step, at) => stepOf(step, at, goods))
+      if (entry.speed <= 0) refuse('请填写组装速度')
+      const register = await finishedGoods(change)
+      const { sku: prod, name, demo } = register.find(({ sku }) => sku === entry.prod) ?? refuse('请选择成品')
+      const { code } = await ASSEMBLY_ROUTINGS.put(change, {
+        code: before?.code ?? (await ASSEMBLY_ROUTINGS.newKey(change, (count) => `AR-${padded(count)}`)),
+        prod,
+        name,
+        base: entry.base || 100,
+        speed: entry.speed,
+        steps,
+        demo: demo && ['name'],
+      })
+      await audit(change, '组装工艺配置', `${name} ${steps.length}道工序`)
+      return { code }
+    },
+  },
+
+  'GET /asm/reports': {
+    right: read,
+    run: async (reading) => ({
+      count: await ASSEMBLY_REPORTS.count(reading),
+      qty: await totalOf(reading, 'reportedPieces'),
+      wage: await totalOf(reading, 'reportedWages'),
+      newest: (await ASSEMBLY_REPORTS.all(reading, { newest: 200 })).toReversed(),
+    }),
+  },
+
+  'POST /asm/report': {
+    right: edit,
+    body: NewReport,
+    async run(change) {
+      const { art, qty, hours, mode, rate } = change.body
+      const routing = (await ASSEMBLY_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
+      if (qty <= 0) refuse('请填写组装数量')
+      if (rate <= 0) refuse('请填写单价/时薪')
+      const { wage, crew } = assemblyWage(routing, change.body)
+      const month = `ARJ-${thisMonth().replace('-', '')}`
+      const no = `${month}-${padded(await nextCount(change, month))}`
+      await logReport(change, {
+        no,
+        art,
+        fg: routing.prod,
+        name: routing.name,
+        qty,
+        mode,
+        rate,
+        wage,
+        hours,
+        labor: crew,
+        energy: hourlyFigures(routing).costH,
+        date: dayText(),
+        by: change.session.name,
+        filedBy: change.session.user,
+        st: '已审核',
+        at: timeText(),
+        demo: routing.demo && ['name'],
+      })
+      await audit(change, '组装报工', `${routing.name} ${qty}件，工资 ¥${wage.toFixed(2)}`)
+      return { no, wage }
+    },
+  },
+}
+
+export async function logReport(change: InCompany, report: AssemblyReport & Pick<Stamps, 'demo'>) {
+  await ASSEMBLY_REPORTS.put(change, report)
+  await addToTotals(change, { reportedPieces: report.qty, reportedWages: report.wage })
+}
+
+function stepOf(entry: StepEntry, at: number, goods: Awaited<ReturnType<typeof goodsNamed>>): AssemblyStep {
+  const { crew, workMode, energy: type, rate, price, kw, motors, flow, desc } = entry
+  return {
+    seq: at + 1,
+    name: entry.name.trim() || refuse(`第 ${at + 1} 道工序缺名称`),
+    mats: entry.mats.map(({ sku, name, per, unit }) => ({
+      ...(sku ? { sku, name } : goods(name)),
+      per,
+      unit,
+    })),
+    workMode,
+    desc,
+    labor: crew ? { n: crew } : undefined,
+    energy: type && rate ? { type, rate, unit: ENERGY_UNITS[type], price } : undefined,
+    motor: kw ? { kw, n: motors || 1 } : undefined,
+    fan: flow ? { flow } : undefined,
+  }
+}

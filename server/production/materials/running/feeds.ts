@@ -1,0 +1,80 @@
+/** Joins the lines with the routings' steps that they carry out, and those with stock, weights and prices. */
+import { doneBy } from '../../../../api/production/floor/step-codes'
+import { inputRates } from '../../../../api/production/materials/running/rules'
+import type { FedLine, StepFeed, Use } from '../../../../api/production/materials/running/lines'
+import type { LineStep } from '../../../../api/production/structure/lines'
+import { lineStepOutKind } from '../../../../api/production/structure/routing-rules'
+import type { StepInput } from '../../../../api/production/structure/routings'
+import { round } from '../../../../api/money'
+import { weightFor } from '../../../../api/warehouse/weights'
+import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
+import type { StockRow } from '../../../../api/warehouse/stock'
+import { inUnit } from '../../../../api/warehouse/units'
+import type { Acting } from '../../../base/lists'
+import { materialsByCode } from '../../../warehouse/materials'
+import { WEIGHTS } from '../../../warehouse/weights'
+import { stockRows } from '../../../warehouse/stock'
+import { WAREHOUSES } from '../../../warehouse/warehouses'
+import { LINES, ROUTINGS } from '../../structure/records'
+
+export async function fedLines(reading: Acting): Promise<FedLine[]> {
+  const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
+  const rowOf = byGoods(await stockRows(reading))
+  const warehouses = await WAREHOUSES.all(reading)
+  const weights = await WEIGHTS.all(reading)
+  const materials = reading.session.seesPrices ? await materialsByCode(reading) : undefined
+
+  function supplyOf(input: StepInput): Omit<Use, 'perH' | 'per10k'> {
+    const { unit, kind } = input
+    const atLine = rowOf(input, LINE_STORE)
+    const raw = rowOf(input, RAW_STORE)
+    const row = atLine ?? raw ?? rowOf(input)
+    const { name, sku: mat } = row ?? { name: input.name, sku: input.sku || input.name }
+    const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
+    const { kg, desc: spec } = weightFor(weights, mat)
+    // A stock that can't be told in the routing's unit covers nothing, until one of the two is put right.
+    const held = (of?: StockRow) => (of && inUnit(of.qty, of.unit, unit, kg)) ?? 0
+    const master = materials?.get(mat)
+    const price = round((master?.price ?? 0) * (inUnit(1, unit, master?.unit ?? unit, kg) ?? 0), 4)
+    return {
+      mat,
+      name,
+      unit,
+      kind,
+      lineStock: held(atLine),
+      stock: held(row),
+      rawStock: atLine ? held(raw) : 0,
+      wh,
+      kg,
+      spec,
+      price,
+    }
+  }
+
+  function feedOf(step: LineStep): StepFeed {
+    const found = doneBy(step, (code) => routings.get(code))
+    const outKind = lineStepOutKind(step, found?.step)
+    if (!found) return { outKind, outName: '', uses: [] }
+    const { demo, base } = found.routing
+    const uses = found.step.ins.map((input) => ({
+      ...supplyOf(input),
+      ...inputRates(input, base, step.speed),
+      demo: (demo ?? rowOf(input)?.demo) && ['name'],
+    }))
+    return { outKind, outName: found.step.outName, uses, demo: demo && ['outName'] }
+  }
+
+  return (await LINES.all(reading)).map((line) => ({ line, feeds: line.steps.map(feedOf) }))
+}
+
+/** Finds what `rowsOf` would find first, in one warehouse or in any: many steps use the same few goods. */
+function byGoods(stock: readonly StockRow[]) {
+  const first = new Map<string, StockRow>()
+  const codes = new Map<string, string>()
+  for (const row of stock.toReversed()) {
+    first.set(`${row.wh}\n${row.sku}`, row).set(`\n${row.sku}`, row)
+    codes.set(row.name, (codes.get(row.name) ?? row.sku) === row.sku ? row.sku : '')
+  }
+  return ({ sku, name }: Pick<StepInput, 'sku' | 'name'>, wh = '') =>
+    first.get(`${wh}\n${sku || codes.get(name)}`)
+}

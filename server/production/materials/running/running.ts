@@ -1,0 +1,94 @@
+/** The run state of each step of a line, and its downtime. */
+import { sum, toYuan } from '../../../../api/money'
+import { stepCode } from '../../../../api/production/floor/step-codes'
+import {
+  downMinutes,
+  type RunState,
+  stepKey,
+  stepLabel,
+} from '../../../../api/production/materials/running/rules'
+import { NewDowntime, NewState, type RunningApi } from '../../../../api/production/materials/running/lines'
+import type { Line, LineStep } from '../../../../api/production/structure/lines'
+import { dayText } from '../../../../api/times'
+import { type Endpoints, refuse } from '../../../base/endpoints'
+import { newId } from '../../../base/ids'
+import { type InCompany, list } from '../../../base/lists'
+import { audit } from '../../../base/audit'
+import { LINES } from '../../structure/records'
+import { demoDowntime, demoStepStates } from './demo'
+import { fedLines } from './feeds'
+import { edit, read } from '../records'
+
+export const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
+export const DOWNTIME = list('downtime', { key: 'id', read, at: ({ date }) => date, demo: demoDowntime })
+
+export const running: Endpoints<RunningApi> = {
+  'GET /mat/lines': { right: read, run: fedLines },
+
+  'GET /mat/line-wages': {
+    right: read,
+    async run(reading) {
+      const line = await LINES.get(reading, reading.query.line ?? '')
+      const done = new Set(line?.steps.flatMap(({ does }) => does))
+      const totals = await reading.sql<{ rt: string; id: number; reports: number; cents: number }>`
+        select rt, step_id as id, reports, cents from process_totals where company = ${reading.session.company}`
+      const own = totals.filter(({ rt, id }) => done.has(stepCode(rt, { id })))
+      return { reports: sum(own, ({ reports }) => reports), wage: toYuan(sum(own, ({ cents }) => cents)) }
+    },
+  },
+
+  'POST /mat/step-state': {
+    right: edit,
+    body: NewState,
+    async run(change) {
+      const { step: id, st } = change.body
+      const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')
+      if (id === undefined) {
+        for (const step of line.steps) await setState(change, line.id, step, st)
+        await audit(change, '产线状态调整', `${line.name} 全部${st}`)
+      } else {
+        const { step, at } = lineStepOf(line, id)
+        await setState(change, line.id, step, st)
+        await audit(change, '工序状态', `${line.name} 第${at + 1}道 ${step.name} → ${st}`)
+      }
+      return null
+    },
+  },
+
+  'POST /mat/downtime': {
+    right: edit,
+    body: NewDowntime,
+    async run(change) {
+      const { reason, from, to, note } = change.body
+      const line = (await LINES.get(change, change.body.line)) ?? refuse('产线不存在')
+      const { step, at } = lineStepOf(line, change.body.step)
+      const { min } = await DOWNTIME.put(change, {
+        id: newId(),
+        date: dayText(),
+        at: stepKey(line.id, step),
+        line: line.name,
+        step: stepLabel(step, at),
+        reason,
+        from,
+        to,
+        min: downMinutes(from, to),
+        by: change.session.name,
+        note,
+        demo: line.demo && ['line', 'step'],
+      })
+      if (min) await setState(change, line.id, step, '异常')
+      await audit(change, '停机登记', `${line.name} ${reason} ${min}分钟`)
+      return { min }
+    },
+  },
+}
+
+function setState(change: InCompany, lineId: string, step: LineStep, st: RunState) {
+  return STEP_RUN_STATE.put(change, { key: stepKey(lineId, step), st })
+}
+
+/** The step of a line with its position, from 0. */
+function lineStepOf({ steps }: Line, id: number) {
+  const at = steps.findIndex((step) => step.id === id)
+  return { step: steps[at] ?? refuse('工序不存在'), at }
+}

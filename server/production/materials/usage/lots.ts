@@ -1,0 +1,93 @@
+/**
+ * Batches of raw material that near the end of their shelf life, and their disposal. They are the batches of the stock
+ * by batch that have an expiry date; the demonstration has rows of its own.
+ */
+import { DEMO_COMPANY } from '../../../../api/demo'
+import { Disposal, type Lot, type LotsApi } from '../../../../api/production/materials/usage/lots'
+import { LOT_STATES } from '../../../../api/production/states'
+import { RAW_STORE } from '../../../../api/warehouse/rules'
+import { type Endpoints, refuse } from '../../../base/endpoints'
+import { type InCompany, list } from '../../../base/lists'
+import { audit } from '../../../base/audit'
+import { notify } from '../../../messaging/notices'
+import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
+import { materialsByCode } from '../../../warehouse/materials'
+import { bookStock, documentNumber, stockRows } from '../../../warehouse/stock'
+import { keeperOf, warehouseOf } from '../../../warehouse/warehouses'
+import { demoLots } from '../recipes/demo'
+
+const read = { module: 'wms' } as const
+const LOTS = list('lots', { key: 'no', read, demo: demoLots })
+
+export const lots: Endpoints<LotsApi> = {
+  'GET /lot/list': { right: read, run: allLots },
+
+  'POST /lot/dispose': {
+    right: { module: 'wms', edit: true },
+    body: Disposal,
+    async run(change) {
+      const { id, way } = change.body
+      const lot = (await allLots(change)).find((each) => each.id === id) ?? refuse('批次不存在')
+      if (!LOT_STATES[lot.st].unusual) refuse('该批次状态正常，无需处置')
+      const { no, sku, name, qty, unit, wh, loc } = lot
+      const leaves = way === '退货' || way === '报废'
+      let taken = 0
+      if (leaves) {
+        const [booked] = await bookStock(
+          change,
+          qty ? [{ sku, wh, qty: -qty, unit, short: 'takeAll' }] : [],
+          {
+            no: await documentNumber(change, way === '退货' ? 'RT' : 'SC'),
+            kind: way,
+            mat: name,
+            sku,
+            qty,
+            unit,
+            loc,
+            wh,
+            rel: `${no} 保质期处置`,
+            st: '已完成',
+          },
+        )
+        taken = Math.abs(booked?.moved ?? 0)
+      }
+      if (isDemo(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
+      else await disposeOfBatch(change, Number(id), way, leaves)
+      await audit(change, '批次处置', `${no} ${way}`)
+      const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
+      await notify(change, keeper.id, '⏳ 批次已处置', `${no} ${name}：${way}`, '批次')
+      return { taken }
+    },
+  },
+}
+
+const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
+
+async function allLots(reading: InCompany): Promise<Lot[]> {
+  if (isDemo(reading)) return (await LOTS.all(reading)).map((lot) => ({ ...lot, id: lot.no }))
+  const materials = await materialsByCode(reading)
+  const stock = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
+  const raw = new Set((await stockRows(reading, RAW_STORE)).map(({ sku }) => sku))
+  return (await datedBatches(reading)).map(
+    ({ id, sku, batch_no: no, mat_name, qty, left, way, ...batch }) => {
+      const known = materials.get(sku) ?? stock.get(sku)
+      // A batch that somebody entered by hand names no warehouse.
+      const wh = batch.wh || (raw.has(sku) ? RAW_STORE : (stock.get(sku)?.wh ?? RAW_STORE))
+      return {
+        id: String(id),
+        no,
+        sku,
+        name: known?.name ?? mat_name,
+        qty,
+        unit: known?.unit ?? '',
+        in: batch.in,
+        shelf: materials.get(sku)?.shelf ?? 0,
+        wh,
+        loc: batch.loc || '—',
+        left,
+        st: way ? '已处置' : left < 0 ? '过期' : left <= 30 ? '临期' : '正常',
+        way: way || undefined,
+      }
+    },
+  )
+}

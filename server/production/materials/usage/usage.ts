@@ -1,0 +1,83 @@
+/** What materials weigh, and checks of what a step really used. */
+import { round } from '../../../../api/money'
+import { usesOf } from '../../../../api/production/materials/usage/demand'
+import {
+  NewAudit,
+  NewWeight,
+  type UsageApi,
+  type Weighed,
+} from '../../../../api/production/materials/usage/usage'
+import { dayText } from '../../../../api/times'
+import { type Endpoints, refuse } from '../../../base/endpoints'
+import { newId } from '../../../base/ids'
+import { type InCompany, list } from '../../../base/lists'
+import { audit } from '../../../base/audit'
+import { WEIGHTS } from '../../../warehouse/weights'
+import { stockRows } from '../../../warehouse/stock'
+import { demoAudits } from '../running/demo'
+import { fedLines } from '../running/feeds'
+import { edit, read } from '../records'
+
+export const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
+
+export const usage: Endpoints<UsageApi> = {
+  'GET /mat/weights': { right: read, run: weighable },
+
+  'POST /mat/weight': {
+    right: edit,
+    body: NewWeight,
+    async run(change) {
+      const { mat, kg, unit } = change.body
+      if (kg <= 0) refuse('请填写每单位重量')
+      const { name, demo } =
+        (await weighable(change)).find((each) => each.mat === mat) ?? refuse('没有这种物料')
+      const desc = `${kg} kg/${unit.trim() || '桶'}`
+      await WEIGHTS.put(change, { sku: mat, name, kg, desc, demo })
+      await audit(change, '物料规格维护', `${name} ${desc}`)
+      return { desc }
+    },
+  },
+
+  'POST /mat/audit': {
+    right: edit,
+    body: NewAudit,
+    async run(change) {
+      const { line, step, mat, runH, actQty } = change.body
+      if (!actQty) refuse('请填写实称用量')
+      const fed = (await fedLines(change)).find((each) => each.line.id === line)
+      const use = fed && usesOf(fed).find((each) => fed.line.steps[each.at]!.id === step && each.mat === mat)
+      if (!fed || !use?.kg) return refuse('该工序未配置此耗材')
+      const check = await USAGE_AUDITS.put(change, {
+        id: newId(),
+        date: dayText(),
+        line: use.line,
+        step: use.label,
+        mat,
+        name: use.name,
+        unit: use.unit,
+        runH,
+        qty: round(fed.line.steps[use.at]!.speed * runH, 0),
+        stdQty: round(use.perH * runH),
+        actQty,
+        by: change.session.name,
+        demo: fed.line.demo && ['line', 'step'],
+      })
+      await audit(change, '用料核对', `${use.line} ${use.name} 标准${check.stdQty} 实称${actQty}`)
+      return check
+    },
+  },
+}
+
+/** The categories of what is weighed. */
+const WEIGHED = ['纸张', '油墨', '耗材']
+
+/** The materials that have a weight, then the stocked consumables that have none. */
+async function weighable(reading: InCompany): Promise<Weighed[]> {
+  const all = new Map<string, Weighed>()
+  for (const { sku, name, kg, desc, demo } of await WEIGHTS.all(reading))
+    all.set(sku, { mat: sku, name, kg, desc, demo: demo && ['name'] })
+  for (const { sku, name, cat, demo } of await stockRows(reading)) {
+    if (WEIGHED.includes(cat) && !all.has(sku)) all.set(sku, { mat: sku, name, demo: demo && ['name'] })
+  }
+  return [...all.values()]
+}

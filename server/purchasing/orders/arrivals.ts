@@ -1,0 +1,178 @@
+/** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
+import { round } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
+import { BUYING } from '../../../api/purchasing/duties'
+import type { Purchase } from '../../../api/purchasing/orders/orders'
+import {
+  type ArrivalsApi,
+  Arrival,
+  type PurchaseReturn,
+  ReturnClosing,
+} from '../../../api/purchasing/orders/arrivals'
+import { arrivalFault, rejectRate } from '../../../api/purchasing/orders/rules'
+import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/orders/states'
+import { dayText } from '../../../api/times'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { raiseInspection } from '../../equipment/quality/door'
+import { postPurchase } from '../../finance/ledger/automatic'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
+import { ownerOf } from '../../org/people'
+import { takeFirstPrice } from '../../warehouse/materials'
+import { bookStock, codesNamed, madeUpLine, stockAt } from '../../warehouse/stock'
+import { demoInspections } from '../demo'
+import { PURCHASES } from './orders'
+
+export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
+
+/** They hold no prices, and production traces its materials by them. */
+export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
+  key: 'no',
+  of: ({ sku, mat }) => sku || mat,
+  read: 'member',
+  demo: demoInspections,
+})
+
+const USUAL_PLACE = 'A-05'
+
+export const arrivals: Endpoints<ArrivalsApi> = {
+  'POST /pur/receipt/create': {
+    right: BUYING,
+    body: Arrival,
+    async run(change) {
+      const { iid, total, good, why, wh } = change.body
+      const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
+      const { no: po, vid, vendor, sku, mat, unit } = line
+      if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，不可质检`)
+      if (line.got !== change.body.got)
+        refuse(`该采购单刚登记过到货（已到 ${line.got} ${unit}），请核对后再提交`)
+      refuseFor(arrivalFault(change.body))
+
+      if (good > 0) {
+        const loc = change.body.loc.trim() || (await placeFor(change, sku, wh))
+        await bookStock(change, [{ sku, wh, qty: good, unit, loc, fresh: freshRow(change, line) }], {
+          kind: '入库',
+          mat,
+          sku,
+          qty: good,
+          unit,
+          loc,
+          wh,
+          rel: `${po} 质检合格入库`,
+          vid,
+          st: '已入库',
+        })
+        await postAccepted(change, line, good)
+      }
+      const bad = round(total - good, 6)
+      const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
+      const no = await ARRIVAL_INSPECTIONS.newKey(change, (count) => `QC-${1125 + count}`)
+      await ARRIVAL_INSPECTIONS.put(change, { no, po, vid, vendor, sku, mat, total, good, at: dayText() })
+      await raiseInspection(
+        change,
+        { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },
+        { ok_qty: good, ng_qty: bad, defect_type: bad > 0 ? why : '', inspector: change.session.name },
+      )
+      const got = round(line.got + total, 6)
+      const { st } = await PURCHASES.put(change, {
+        ...line,
+        got,
+        st: got >= line.qty ? '已入库' : '部分到货',
+      })
+
+      const rate = rejectRate(change.body)
+      if (rate > 10) {
+        const { id } = await ownerOf(change)
+        await notify(change, id, '⚠ 来料不合格率偏高', `${po} 不合格率 ${rate}%（${why}）`, '质检')
+      }
+      await audit(change, '到货质检', `${po} 合格${good} 不合格${bad}`)
+      return { st, returnNo }
+    },
+  },
+
+  'POST /pur/return/close': {
+    right: BUYING,
+    body: ReturnClosing,
+    async run(change) {
+      const { no, way } = change.body
+      const sentBack = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
+      if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
+      if (way === '让步接收') {
+        const { sku, mat, qty, unit } = sentBack
+        const loc = await placeFor(change, sku, RAW_STORE)
+        const booked = { sku, wh: RAW_STORE, qty, unit, loc }
+        await bookStock(change, [{ ...booked, fresh: freshRow(change, sentBack) }], {
+          ...booked,
+          kind: '入库',
+          mat,
+          rel: `${no} 让步接收入库`,
+          vid: sentBack.vid,
+          st: '已入库',
+        })
+        const line = (await PURCHASES.all(change)).find(
+          ({ no, sku }) => no === sentBack.po && sku === sentBack.sku,
+        )
+        if (line) await postAccepted(change, line, qty)
+      }
+      if (way === '换货') await awaitAgain(change, sentBack)
+      await RETURNS.put(change, { ...sentBack, st: '已完成', way })
+      await audit(change, '处理退货单', `${no} ${way}`)
+      return null
+    },
+  },
+}
+
+/** The newest inspection of some goods. Without a code, they are found where only one code has their name. */
+export async function lastInspection(reading: InCompany, { sku, name }: { sku?: string; name: string }) {
+  const codes = sku ? [sku] : (await codesNamed(reading, name)).map((row) => row.sku)
+  const [inspection] =
+    codes.length === 1 ? await ARRIVAL_INSPECTIONS.all(reading, { of: codes[0], newest: 1 }) : []
+  return inspection
+}
+
+/** The supplier sends the same quantity once more, so the order's line waits for it. */
+async function awaitAgain(change: InCompany, { po, sku, qty }: PurchaseReturn) {
+  const line = (await PURCHASES.all(change)).find((each) => each.no === po && each.sku === sku)
+  if (!line) return
+  const got = rest(line.got, qty)
+  await PURCHASES.put(change, { ...line, got, st: got ? '部分到货' : '已下单' })
+}
+
+/** Goods join what lies there already. */
+const placeFor = async (reading: InCompany, sku: string, wh: string) =>
+  (await stockAt(reading, sku, wh))?.loc ?? USUAL_PLACE
+
+async function postAccepted(change: Acting, line: Purchase, qty: number) {
+  const { no, vendor, mat, price = 0 } = line
+  await takeFirstPrice(change, line)
+  return postPurchase(change, { amount: qty * price, summary: `采购入库 ${no} ${mat} ${vendor}`.trim() })
+}
+
+async function sendBack(
+  change: Acting,
+  { no: po, vid, vendor, mat, sku, unit }: Purchase,
+  qty: number,
+  why: string,
+) {
+  const no = await RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
+  const goods = { no, mat, sku, qty, unit, st: '待退货' } as const
+  await RETURNS.put(change, { ...goods, po, vid, vendor, why, at: dayText() })
+  await bookStock(change, [], {
+    ...goods,
+    kind: '退货',
+    loc: '—',
+    rel: `${po} 质检不合格退货（${why}）`,
+    vid,
+  })
+  await audit(change, '质检不合格', `${po} ${qty}${unit} ${why}`)
+  return no
+}
+
+/** For a warehouse that doesn't hold the material yet. */
+const freshRow = (reading: InCompany, { mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
+  name: mat,
+  unit,
+  ...madeUpLine(reading, 20),
+})

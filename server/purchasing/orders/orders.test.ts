@@ -1,0 +1,154 @@
+import { expect, test } from 'vitest'
+import { dayText } from '../../../api/times'
+import { findCaller } from '../../base/caller'
+import { SUPPLIERS } from '../suppliers'
+import { linkedOrderCounts } from '../../sales/customers/trade'
+import { COMPANY, shareTestApp } from '../../testing/app'
+import { bookedFor } from '../../testing/books'
+import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
+import { stockAt } from '../../warehouse/stock'
+import { VENDORS } from '../../warehouse/vendors'
+import { PURCHASES, raisePurchase } from './orders'
+
+const app = await shareTestApp()
+const within = { sql: app.database.sql, session: { company: COMPANY } }
+const post = (path: string, body: object, token = app.admin) => app.call(`POST ${path}`, { token, body })
+const notices = async (token: string) =>
+  (await app.call('GET /notice/list', { token })).data!.list.map(({ title }) => title)
+const linesOf = (oid: number) => PURCHASES.all(within, { of: oid })
+
+async function order(qty: number, price: number, token = app.manager) {
+  const items = [{ sku: 'P-001', qty, price }]
+  return post('/pur/order/save', { supplier_id: 'S-002', expect_date: '', wh: 'WH-03', items }, token)
+}
+
+test('a supplier of the archive is linked to the orders that bear its name', async () => {
+  const session = (await findCaller(within.sql, `Bearer ${app.admin}`))!
+  const linkedTo = await linkedOrderCounts({ ...within, session })
+  const supplier = (await SUPPLIERS.get(within, 'S001'))!
+  const names = ['华林纸业·总部', '华林纸业 济南', '远山纸业', '·']
+  expect(names.map((name) => linkedTo({ ...supplier, name }))).toEqual([1, 1, 0, 0])
+})
+
+test('an order above the limit waits for a manager, and is decided once', async () => {
+  expect((await order(125, 400)).data).toMatchObject({ no: 'PO-3305', waits: false, due: dayText() })
+  expect((await order(1, 0)).msg).toBe('请填写有效数量与单价')
+  expect((await order(1, 1, app.staff)).status).toBe(403)
+  const { id, waits } = (await order(126, 400)).data
+  expect(waits).toBe(true)
+  expect(await notices(app.admin)).toEqual(['📑 采购单待审批'])
+
+  const arrival = {
+    iid: (await linesOf(id))[0]!.iid,
+    got: 0,
+    total: 1,
+    good: 1,
+    why: '—',
+    wh: 'WH-01',
+    loc: '',
+  }
+  expect((await post('/pur/receipt/create', arrival)).msg).toBe('该采购单状态为「待审批」，不可质检')
+  await post('/stock/perm/set', { user_id: 3, see_price: 1 })
+  expect((await post('/pur/order/status', { id, status: 1 }, app.staff)).status).toBe(403)
+  expect((await post('/pur/order/status', { id, status: 4, reason: ' ' })).msg).toBe('驳回必须填写原因')
+
+  const twice = await Promise.all([1, 1].map((status) => post('/pur/order/status', { id, status })))
+  expect(twice.map(({ msg }) => msg).sort()).toEqual(['该采购单状态为「已下单」，不可审批', undefined])
+  expect(await VENDORS.get(within, 'S-002')).toMatchObject({ amt: 96_000 + 50_000 + 50_400, orders: 10 })
+  expect(await notices(app.manager)).toEqual(['✅ 采购单已审批'])
+})
+
+test('the limit holds for all lines of an order together, and so does its rejection', async () => {
+  const lines = ['P-001', 'P-002'].map((sku) => ({ sku, mat: sku, unit: '卷', qty: 100, price: 300 }))
+  const { id, waits } = await app.database.change(async ({ sql }) =>
+    raisePurchase({ sql, session: (await findCaller(sql, `Bearer ${app.manager}`))! }, { lines }),
+  )
+  expect(waits).toBe(true)
+  const numbers = new Set((await PURCHASES.all(within)).map(({ no }) => no))
+  expect((await app.call('GET /lists/count?list=purchases', { token: app.admin })).data).toBe(numbers.size)
+  await post('/pur/order/status', { id, status: 4, reason: '太贵' })
+  expect((await linesOf(id)).map(({ st }) => st)).toEqual(['已驳回', '已驳回'])
+})
+
+test('an inspection stocks what is good once, and a concession stocks the rest once', async () => {
+  const { id } = (await order(500, 10)).data
+  const arrival = {
+    iid: (await linesOf(id))[0]!.iid,
+    got: 0,
+    total: 200,
+    good: 179,
+    why: '规格不符',
+    wh: 'WH-03',
+    loc: '',
+  }
+  expect((await post('/pur/receipt/create', { ...arrival, good: -1 })).msg).toBe('合格数量不能为负')
+  expect((await post('/pur/receipt/create', { ...arrival, why: '—' })).msg).toBe(
+    '存在不合格品，请选择不合格原因',
+  )
+
+  const twice = await Promise.all([arrival, arrival].map((body) => post('/pur/receipt/create', body)))
+  expect(twice.flatMap(({ data }) => data ?? [])).toEqual([{ st: '部分到货', returnNo: 'RT-1100' }])
+  expect(await stockAt(within, 'P-001', 'WH-03')).toMatchObject({ qty: 179, min: 20, loc: 'A-05' })
+  expect(await notices(app.admin)).toContain('⚠ 来料不合格率偏高')
+
+  await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1100', way: '让步接收' })))
+  expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })
+  // What the supplier exchanges comes once more.
+  const spoilt = { ...arrival, got: 200, total: 300, good: 290 }
+  expect((await post('/pur/receipt/create', spoilt)).data).toEqual({ st: '已入库', returnNo: 'RT-1101' })
+  await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1101', way: '换货' })))
+  expect(await linesOf(id)).toMatchObject([{ got: 490, st: '部分到货' }])
+  const more = { ...arrival, got: 490, total: 10, good: 10 }
+  expect((await post('/pur/receipt/create', more)).data).toEqual({ st: '已入库' })
+  expect(await bookedFor(app, app.admin, `PO-${id}`)).toEqual(
+    [1790, 210, 2900, 100].map((yuan) => `1403 ${yuan}, 2202 -${yuan}`),
+  )
+})
+
+test('a supplier keeps the texts that an edit leaves empty, and a quotation is compared with the current ones', async () => {
+  const blank = { cat: '', contact: '', phone: '', addr: '', term: '', mats: [] }
+  const { data: vendor } = await post('/pur/vendor/save', { ...blank, name: ' 远山纸业 ' })
+  expect(vendor).toMatchObject({
+    id: 'S-006',
+    name: '远山纸业',
+    cat: '其他',
+    contact: '—',
+    term: '月结 30 天',
+  })
+  const edit = { was: { name: '远山纸业', st: '合作中' }, now: { name: '', st: '暂停' } }
+  expect((await post('/pur/vendor/edit', { id: vendor.id, ...edit })).data).toMatchObject({
+    name: '远山纸业',
+    st: '暂停',
+  })
+
+  const quoted = { vid: vendor.id, sku: 'P-001', price: 430, taxRate: 13, valid: '' }
+  expect((await post('/pur/quotation/save', quoted)).data).toMatchObject({
+    quotation: { id: 'Q-3311' },
+    lowest: 420,
+  })
+  // The only other quotation of this material, at 260, has expired.
+  expect((await post('/pur/quotation/save', { ...quoted, sku: 'P-012' })).data.lowest).toBe(430)
+})
+
+test('what was ordered before it had a price is bought at the material’s price, and its first delivery sets that of others', async () => {
+  const texts = { spec: '', std: '', use: '', loc: '', cat: '其他', min: 0, shelf: 0, price: 0 }
+  const material = async (name: string) =>
+    (await post('/mat/save', { ...texts, name, unit: '公斤' })).data.sku
+  const [rod, tube] = [await material('铜棒'), await material('铜管')]
+  const { id } = await app.database.change(async ({ sql }) =>
+    raisePurchase(
+      { sql, session: (await findCaller(sql, `Bearer ${app.manager}`))! },
+      { lines: [{ sku: rod, mat: '铜棒', unit: '公斤', qty: 10, price: 0 }] },
+    ),
+  )
+  const approved = { id, status: 1 }
+  expect((await post('/pur/order/status', approved)).msg).toContain('铜棒 还没有价格')
+  await post('/mat/edit', { sku: rod, was: { price: 0 }, now: { price: 52.5 } })
+  expect((await post('/pur/order/status', approved)).ok).toBe(true)
+  expect(await linesOf(id)).toMatchObject([{ st: '已下单', price: 52.5 }])
+
+  await app.database.change((change) =>
+    takeFirstPrice({ ...within, ...change }, { sku: tube, unit: '吨', price: 61_235 }),
+  )
+  expect(await MATERIALS.get(within, tube)).toMatchObject({ price: 61.235 })
+})

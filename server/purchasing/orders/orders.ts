@@ -1,0 +1,147 @@
+/** The warehouse's purchase orders, and the approval of those above the limit. */
+import { round, yuan } from '../../../api/money'
+import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
+import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/orders/orders'
+import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
+import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
+import { shortName } from '../../../api/warehouse/vendors'
+import { dayText } from '../../../api/times'
+import { RAW_STORE } from '../../../api/warehouse/rules'
+import { checkedDay } from '../../base/days'
+import { type Endpoints, refuse } from '../../base/endpoints'
+import { type Acting, type InCompany, list } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
+import { audit } from '../../base/audit'
+import { notify } from '../../messaging/notices'
+import { ownerOf } from '../../org/people'
+import { materialsByCode } from '../../warehouse/materials'
+import { stockRowOf } from '../../warehouse/stock'
+import { warehouseOf } from '../../warehouse/warehouses'
+import { vendorName, VENDORS } from '../../warehouse/vendors'
+import { demoPurchases } from '../demo'
+
+/** `{ of: oid }` finds the lines of one order. */
+export const PURCHASES = list('purchases', {
+  key: 'iid',
+  of: ({ oid }) => oid,
+  lines: true,
+  read: { module: 'wms' },
+  hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
+  demo: demoPurchases,
+})
+
+/** The lines that suppliers have, or will have once they are approved. */
+export const purchased = PURCHASES.telling(({ oid, vendor, at, st, sku, unit, qty, got, price }) => {
+  return { oid, vendor, at, st, sku, unit, qty, got, price }
+})
+
+export const orders: Endpoints<OrdersApi> = {
+  'POST /pur/order/save': {
+    right: ORDERING,
+    body: NewPurchase,
+    async run(change) {
+      const { supplier_id: vid, expect_date, wh, items } = change.body
+      const lines = []
+      for (const { sku, qty, price } of items) {
+        if (!(price > 0)) refuse('请填写有效数量与单价')
+        const { name, unit } = (await stockRowOf(change, sku)) ?? refuse('没有这种物料')
+        lines.push({ sku, mat: name, unit, qty, price })
+      }
+      return raisePurchase(change, { vid, wh, due: checkedDay(expect_date, '交期'), lines })
+    },
+  },
+
+  'POST /pur/order/status': {
+    right: APPROVING,
+    body: Decision,
+    async run(change) {
+      const { id, status, reason = '' } = change.body
+      const waiting = await PURCHASES.all(change, { of: id })
+      const { no, st, byId } = waiting[0] ?? refuse('采购单不存在')
+      if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
+      const lines = status === 1 ? await priced(change, waiting) : waiting
+      for (const line of lines)
+        await PURCHASES.put(change, { ...line, st: status === 1 ? '已下单' : '已驳回' })
+      if (status === 1) {
+        await countForVendor(change, lines)
+        await audit(change, '审批采购单', `${no} ${yuan(amountOf(lines))}`)
+        await notify(change, byId, '✅ 采购单已审批', `${no} · ${goodsOf(lines)} 已下单`, '采购')
+      } else {
+        if (!reason.trim()) refuse('驳回必须填写原因')
+        await audit(change, '驳回采购单', `${no} ${reason}`)
+        await notify(change, byId, '❌ 采购单被驳回', `${no}：${reason}`, '采购')
+      }
+      return null
+    },
+  },
+}
+
+/** What was ordered before it had a price is bought at the one that the material has by now. */
+async function priced(reading: InCompany, lines: Purchase[]) {
+  const materials = await materialsByCode(reading)
+  const now = lines.map((line) => ({ ...line, price: line.price || (materials.get(line.sku)?.price ?? 0) }))
+  const unknown = now.filter(({ price }) => !price).map(({ mat }) => mat)
+  if (unknown.length) refuse(`${unknown.join('、')} 还没有价格，请先在「原料档案」填写参考单价，再审批`)
+  return now
+}
+
+export interface Demand {
+  /** An id of `VENDORS`; without one, the order names no supplier. */
+  vid?: string
+  /** Where the goods are to go; the raw-material warehouse unless it is given. */
+  wh?: string
+  /** The day of delivery; today unless it is given. */
+  due?: string
+  /** A price of 0 stands for one that isn't known. */
+  lines: readonly { sku: string; mat: string; unit: string; qty: number; price: number }[]
+  /** The order waits for its approval, also where it needs none by itself. */
+  waits?: boolean
+}
+
+/** Goods of an unknown price may cost more than the limit. */
+export const needsApproval = (lines: Demand['lines']) =>
+  amountOf(lines) > APPROVAL_LIMIT || lines.some(({ price }) => !price)
+
+/**
+ * Makes one order in the caller's name. Within the limit it is placed at once; above it, it waits, and the owner is
+ * told. The caller checks the right.
+ */
+export async function raisePurchase(
+  change: Acting,
+  { vid = '', wh = RAW_STORE, due, lines, waits = needsApproval(lines) }: Demand,
+) {
+  if (!lines.length || lines.some(({ qty, price }) => !(qty > 0 && price >= 0)))
+    refuse('请填写有效数量与单价')
+  const vendor = await vendorName(change, vid)
+  await warehouseOf(change, wh)
+  const amount = amountOf(lines)
+  const oid = await nextCount(change, 'purchase numbers', async () => 3302 + (await PURCHASES.count(change)))
+  const head = { oid, no: `PO-${oid}`, vid, vendor, wh, at: dayText(), due: due || dayText(), got: 0 }
+  const stored = []
+  for (const { sku, mat, unit, qty, price } of lines) {
+    const line = { iid: await PURCHASES.newKey(change, (count) => count), sku, mat, unit, qty, price }
+    const st = waits ? '待审批' : '已下单'
+    stored.push(await PURCHASES.put(change, { ...head, ...line, st, byId: change.session.user }))
+  }
+
+  await audit(change, '新建采购单', `${head.no} ${vendor} ${yuan(amount)}${waits ? '（待审批）' : ''}`)
+  if (waits) {
+    const isPriced = lines.every(({ price }) => price)
+    const why = isPriced
+      ? `${amount > APPROVAL_LIMIT ? '' : '同批'}超 ${yuan(APPROVAL_LIMIT)}`
+      : '有物料未定价'
+    const told = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（${why}）`
+    await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购')
+  } else await countForVendor(change, stored)
+  return { id: oid, no: head.no, due: head.due, waits }
+}
+
+/** Adds a placed order to what its supplier's card shows. */
+async function countForVendor(change: InCompany, lines: Purchase[]) {
+  const vendor = await VENDORS.get(change, lines[0]!.vid)
+  if (!vendor) return
+  const amt = round((vendor.amt ?? 0) + amountOf(lines))
+  await VENDORS.put(change, { ...vendor, amt, orders: (vendor.orders ?? 0) + 1 })
+}
+
+const goodsOf = (lines: Purchase[]) => lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('、')

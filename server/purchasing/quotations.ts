@@ -1,0 +1,68 @@
+/** What suppliers have quoted. */
+import { DEMO_COMPANY } from '../../api/demo'
+import { BUYING } from '../../api/purchasing/duties'
+import {
+  NewQuotation,
+  type PriceBookEntry,
+  type QuotationsApi,
+} from '../../api/purchasing/quotations/quotations'
+import { currentQuotations, priceBookOf, withTax } from '../../api/purchasing/quotations/rules'
+import { shortName } from '../../api/warehouse/vendors'
+import { dayText } from '../../api/times'
+import { checkedDay } from '../base/days'
+import { type Endpoints, refuse } from '../base/endpoints'
+import { type InCompany, list } from '../base/lists'
+import { audit } from '../base/audit'
+import { notify } from '../messaging/notices'
+import { ownerOf } from '../org/people'
+import { MATERIALS } from '../warehouse/materials'
+import { VENDORS } from '../warehouse/vendors'
+import { demoPriceBook, demoQuotations } from './demo'
+
+export const SUPPLIER_QUOTATIONS = list('supplierQuotations', {
+  read: 'prices',
+  key: 'id',
+  of: ({ sku }) => sku,
+  demo: demoQuotations,
+})
+
+export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: demoPriceBook })
+
+/** The demonstration company has a fixed book. A real company's follows from its current quotations. */
+export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {
+  return reading.session.company === DEMO_COMPANY
+    ? PRICE_BOOK.all(reading)
+    : priceBookOf(await SUPPLIER_QUOTATIONS.all(reading))
+}
+
+export const quotations: Endpoints<QuotationsApi> = {
+  'POST /pur/quotation/save': {
+    right: BUYING,
+    body: NewQuotation,
+    async run(change) {
+      const { vid, sku, price, taxRate, valid } = change.body
+      if (!(price > 0)) refuse('请输入报价')
+      const vendor = (await VENDORS.get(change, vid)) ?? refuse('供应商不存在')
+      const { name: mat, unit } = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
+      const others = currentQuotations(await SUPPLIER_QUOTATIONS.all(change, { of: sku })).get(sku) ?? []
+      const quotation = await SUPPLIER_QUOTATIONS.put(change, {
+        id: await SUPPLIER_QUOTATIONS.newKey(change, (count) => `Q-${3305 + count}`),
+        vid,
+        vendor: vendor.name,
+        sku,
+        mat,
+        unit,
+        price,
+        taxRate,
+        taxIn: withTax(price, taxRate),
+        valid: checkedDay(valid, '有效期') || dayText(30),
+        quoteDate: dayText(),
+      })
+      const told = `${shortName(vendor.name)} ${mat} ¥${price}`
+      await audit(change, '录入报价', told)
+      const { id } = await ownerOf(change)
+      await notify(change, id, '📄 新报价单', `${told}（含税 ¥${quotation.taxIn}）`, '报价')
+      return { quotation, lowest: Math.min(price, ...others.map((each) => each.price)) }
+    },
+  },
+}
