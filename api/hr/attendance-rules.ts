@@ -1,5 +1,6 @@
 /** How punches are judged: the fence, the shift that a moment belongs to, lateness, leaving early, and what a month adds up to. */
-import { daysOfMonth, dayText, isWorkDay, timeText } from '../times'
+import type { Stay } from '../org/employee-rules'
+import { daysOfMonth, dayText, isDay, isWorkDay, timeText } from '../times'
 import type { Hours } from './attendance'
 import type { Tally } from './statistics'
 
@@ -97,7 +98,8 @@ export function countDays(days: readonly Day[]): Omit<Tally, 'otH'> {
   }
 }
 
-/** The working days of a month up to today. */
-export function workDaysOf(month: string, today = dayText()) {
-  return daysOfMonth(month).filter((day) => day <= today && isWorkDay(day)).length
+/** How many of the month's working days up to `last` somebody belonged to the company. */
+export function workDaysOf(month: string, { join = '', left = '' }: Stay = {}, last = dayText()) {
+  const isHere = (day: string) => !(isDay(join) && day < join) && !(isDay(left) && day > left)
+  return daysOfMonth(month).filter((day) => day <= last && isWorkDay(day) && isHere(day)).length
 }

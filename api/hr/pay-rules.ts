@@ -1,6 +1,9 @@
 /** How pay is reckoned. Figures that the rules give are whole yuan. */
 import { stateOf } from '../approval/documents/record'
 import { round, sum } from '../money'
+import type { Stay } from '../org/employee-rules'
+import { lastDayOf } from '../times'
+import { workDaysOf } from './attendance-rules'
 import type { Calculation } from './payroll'
 
 export const ALL_DEPTS = '全部部门'
@@ -55,10 +58,18 @@ function withheld(income: number, insured: number) {
   return { ins, fund, tax: yuan(Math.max(0, (income - ins - fund - TAX_FREE) * 0.03)) }
 }
 
-/** A payslip's first figures. */
-export function calcPay(salary: number, otH: number): Figures {
-  const [base, ot, perf] = [yuan(salary), overtimePay(salary, otH), yuan(salary * 0.1)]
-  return { base, ot, perf, bonus: 0, deduct: 0, ...withheld(base + ot + perf, salary) }
+/** Whoever began or left within the month is paid by the day for it, up to the salary. */
+export function salaryDue(salary: number, month: string, stay: Stay) {
+  const last = lastDayOf(month)
+  const days = workDaysOf(month, stay, last)
+  if (days === workDaysOf(month, {}, last)) return salary
+  return Math.min(salary, (salary / STANDARD_DAYS) * days)
+}
+
+/** A payslip's first figures. `due` is the part of the salary that the month brings. */
+export function calcPay(salary: number, otH: number, due = salary): Figures {
+  const [base, ot, perf] = [yuan(due), overtimePay(salary, otH), yuan(due * 0.1)]
+  return { base, ot, perf, bonus: 0, deduct: 0, ...withheld(base + ot + perf, due) }
 }
 
 const wageTypeOf = (pos: string) =>
@@ -104,14 +115,19 @@ const leaveCut = (salary: number, hours: number) => yuan((salary / STANDARD_DAYS
 /** `otH` are the hours that the overtime pay is for, and `unpaid` is the part of `deduct` for leave without pay. */
 export type Reckoned = Figures & { otH?: number; unpaid?: number }
 
-/** A slip's figures after the automatic calculation. Time pay never falls below the salary and its 10 %. */
-export function calculated({ bonus, deduct, unpaid = 0 }: Reckoned, salary: number, auto: AutoPay): Reckoned {
+/** A slip's figures after the automatic calculation. Time pay never falls below what is due of the salary, and its 10 %. */
+export function calculated(
+  { bonus, deduct, unpaid = 0 }: Reckoned,
+  salary: number,
+  auto: AutoPay,
+  due = salary,
+): Reckoned {
   const { wt, amount, otH, leaveH } = auto
   if (wt === '计件') {
     const earned = { base: amount, ot: 0, perf: 0, bonus: 0, deduct: 0, otH: 0, unpaid: 0 }
     return { ...earned, ...withheld(amount, amount) }
   }
-  const [base, ot, perf] = [yuan(salary), overtimePay(salary, otH), yuan(salary * 0.1)]
+  const [base, ot, perf] = [yuan(due), overtimePay(salary, otH), yuan(due * 0.1)]
   const cut = leaveCut(salary, leaveH)
   const gross = base + ot + perf + bonus
   // What somebody typed among the other deductions stays.

@@ -3,7 +3,7 @@ import { instantOf } from '../times'
 import type { Hours } from './attendance'
 import { countDays, type Day, judgeIn, judgeOut, shiftAt } from './attendance-rules'
 import { parseImport } from './import-rules'
-import { autoPayFor, calcPay, payCalc, taxByCumulative } from './pay-rules'
+import { autoPayFor, calcPay, payCalc, salaryDue, taxByCumulative } from './pay-rules'
 
 const DAY = { in: '08:30', out: '17:30', flex: 10, late: 5, absent: 60 } as Hours
 const NIGHT = { in: '20:00', out: '05:00', flex: 0, late: 3, absent: 30 } as Hours
@@ -44,6 +44,18 @@ test('first figures and automatic pay', () => {
   expect([autoPayFor('总经理', 35_000, work).amount, autoPayFor('模切工', 0, work).amount]).toEqual([
     41_135, 9600,
   ])
+})
+
+// March 2027 begins on a Monday and has 23 working days. In May, the 3rd is the first one.
+test.each([
+  ['2027-03', {}, 6525],
+  ['2027-03', { left: '2027-03-12' }, 3000],
+  ['2027-03', { join: '2027-03-15' }, 3900],
+  ['2027-03', { join: '2027-03-02' }, 6525],
+  ['2027-05', { join: '2027-05-03' }, 6525],
+  ['2027-03', { join: '2027-03-08', left: '2027-03-12' }, 1500],
+])('in %s, who stayed for %o is due %i of 6,525', (month, stay, due) => {
+  expect(salaryDue(6525, month, stay)).toBe(due)
 })
 
 test.each([

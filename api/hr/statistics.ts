@@ -53,6 +53,6 @@ export interface Risks {
 export interface StatisticsApi {
   'GET /att/stats': { data: DayStatistics }
   /** `?month=`, this one without it. */
-  'GET /att/month': { data: { month: string; expected: number; people: (Personal & Tally)[] } }
+  'GET /att/month': { data: { month: string; people: (Personal & Tally & { expected: number })[] } }
   'GET /hr/risk': { data: Risks }
 }

@@ -1,33 +1,17 @@
-/** The kinds that "审批播报" lists. */
-export const APPROVAL_KINDS = [
-  '审批',
-  'submit',
-  'pass',
-  'reject',
-  'assess',
-  '传阅',
-  '催阅',
-  '合同',
-] as const satisfies NoticeKind[]
+/** What an approval tells. "审批播报" lists these kinds. */
+export const APPROVAL_KINDS = ['审批', 'submit', 'pass', 'reject', 'assess', '传阅', '催阅', '合同'] as const
 
 /**
- * What a notice is about. `client/messaging/notices/notice-kinds.ts` says for each what it opens, and what key of a record
- * the notice then carries.
+ * What a notice is about. `client/messaging/notices/notice-kinds.ts` says for each what it opens, and what key of a
+ * record the notice then carries.
  */
 export type NoticeKind =
   | 'info'
-  // Approvals.
-  | '审批'
-  | 'submit'
-  | 'pass'
-  | 'reject'
-  | '传阅'
-  | '催阅'
-  | '合同'
+  | (typeof APPROVAL_KINDS)[number]
   // People and accounts.
   | '外勤'
+  | '补卡'
   | '工资'
-  | 'assess'
   | '账号'
   | '手机号'
   | '实名认证'

@@ -1,6 +1,6 @@
 /** The rules of employee records that both sides apply. */
 import type { ContractState } from '../hr/choices'
-import { dayText, daysBetween } from '../times'
+import { dayText, daysBetween, instantOf } from '../times'
 import type { EmployeeState } from './people'
 
 /** Whose records somebody may see in full. */
@@ -32,6 +32,19 @@ const EMPLOYEE_STATES = { 在职: { works: true }, 离职: { works: false } } sa
 export const isWorking = ({ st = '在职' }: { st?: EmployeeState }) =>
   // Older records may hold other texts.
   EMPLOYEE_STATES[st]?.works ?? true
+
+/** The days on which somebody began and ended here. */
+export interface Stay {
+  join?: string
+  left?: string
+}
+
+/** Whether somebody worked here on a day of the month, also if they have left since. */
+export function workedIn(employee: Stay & { st?: EmployeeState }, month: string) {
+  const { join = '', left = '' } = employee
+  const isHere = isWorking(employee) || left.slice(0, 7) >= month
+  return isHere && !(instantOf(join) && join.slice(0, 7) > month)
+}
 
 interface Contract {
   /** The employee is on trial. */

@@ -40,6 +40,8 @@ export const Employee = Type.Object({
 export type Employee = Static<typeof Employee> & {
   /** The day on which who has left did so. Older records lack it. */
   left?: string
+  /** The account is disabled, so nothing that somebody must do on a device of their own can be given to them. */
+  barred?: true
 }
 export type EmployeeState = NonNullable<Employee['st']>
 

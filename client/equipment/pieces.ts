@@ -4,8 +4,8 @@ import { html } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import { field } from '../kit/form'
 import { empty, type View } from '../kit/page'
-import { namesOfEmployees } from '../org/people/choices'
-import { workingEmployees } from '../org/people/employees'
+import { canBeAsked, namesOfEmployees } from '../org/people/choices'
+import { type Employee, workingEmployees } from '../org/people/employees'
 import { myUser } from '../shell/company'
 import { here, redrawInPlace } from '../shell/routing'
 import { saved } from '../shell/saving'
@@ -25,20 +25,25 @@ export const small = (text: View) => html`<small class="dev-small">${text}</smal
 export const bars = (list: View[], wide = false) =>
   list.length ? html`<div class="dev-bars ${wide ? 'two-figures' : ''}">${list}</div>` : empty('暂无数据')
 
-/** One of the company's people, the user at first. It answers the employee's number, as not everybody has an account. */
-export function personField(label: string, chosen = myUser().id) {
+/**
+ * One of the company's people, the user at first. It answers the employee's number, as not everybody has an account.
+ * Where the chosen one is asked to do something, it says who can't be told.
+ */
+export function personField(label: string, chosen = myUser().id, { isAsked = false } = {}) {
   const people = workingEmployees()
   const nameOf = namesOfEmployees(people)
   const first = people.find(({ userId }) => userId === chosen) ?? people[0]
+  const labelOf = (employee: Employee) =>
+    isAsked && !canBeAsked(employee) ? `${nameOf(employee)} · 无可用账号，收不到通知` : nameOf(employee)
   return field.select(
     label,
-    people.map((employee) => [employee.no, nameOf(employee)] as const),
+    people.map((employee) => [employee.no, labelOf(employee)] as const),
     { value: first?.no, required: true },
   )
 }
 
-/** The chosen person as actions take them: the user id is 0 without an account. */
+/** The chosen person as actions take them: the user id is 0 without an account that works. */
 export function personChosen(no: string) {
-  const { name, userId = 0 } = workingEmployees().find((employee) => employee.no === no)!
-  return { name, userId }
+  const employee = workingEmployees().find((each) => each.no === no)!
+  return { name: employee.name, userId: canBeAsked(employee) ? employee.userId! : 0 }
 }

@@ -33,7 +33,7 @@ const FUNCTIONS = [
   tile('park', '🌐', '智慧园区', 'vPark', 'park'),
   tile('meet', '🏛', '会议中心', 'vMeet'),
   tile('office', '🏢', '智能办公', 'vHome', 'office'),
-  tile('hr', '👥', '智能人事', 'vHr'),
+  tile('hr', '👥', '智能人事', 'vHr', 'hr'),
   tile('fin', '💰', '费控中心', 'vCost'),
   tile('appr_doc', '✅', '审批中心', 'vNewDoc', 'appr'),
   tile('appr_todo', '📋', '待办中心', 'vTodo', 'appr'),

@@ -6,6 +6,7 @@ import { fmt, tag } from '../kit/figures'
 import { card, type View } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { worded } from '../shell/industry-words'
+import { may } from '../shell/may'
 import { inIndustryWords } from '../shell/mirrors'
 import { apiGet, settled } from '../shell/rest'
 import { nav, show } from '../shell/routing'
@@ -17,6 +18,7 @@ onReload(() => (tasks = undefined))
 
 /** Without an answer, what was known stays. */
 export async function loadTasks() {
+  if (!may({ module: 'mes' })) return void (tasks = undefined)
   const reply = await settled(apiGet('/floor/tasks'))
   if (reply.ok || !reply.offline) tasks = reply.data?.map(inIndustryWords)
 }
@@ -31,7 +33,11 @@ export function toReport(): View {
         icon: '✍️',
         title: '今日待报工',
         mark: count ? tag(`${count} 个`, 'amber') : nothing,
-        text: count ? '请及时提交，以免影响工时统计' : '今天没有分配给你的工序',
+        text: count
+          ? '请及时提交，以免影响工时统计'
+          : tasks.length
+            ? '派给你的工序在下方「生产任务列表」'
+            : '今天没有分配给你的工序',
         open: () => nav('report'),
       }),
     ]),

@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { freshDatabase } from '../testing/app'
+import { freshDatabase, shareTestApp } from '../testing/app'
+import { openCompany } from '../testing/company'
+import { material } from '../testing/materials'
+import { MATERIALS } from '../warehouse/materials'
 import { openDatabase } from './database'
 import { baseTables } from './tables'
-import { type Upgrade, upgradeCompanies } from './upgrades'
+import { filled, type Upgrade, upgradeCompanies } from './upgrades'
 
 test('an upgrade runs once for each company that was there, however many back ends start together', async () => {
   const place = await freshDatabase()
@@ -27,4 +30,19 @@ test('an upgrade runs once for each company that was there, however many back en
     { company: 1 },
     { company: 2 },
   ])
+})
+
+test('a row that is older than a field gets its value, and one that has the field keeps its own', async () => {
+  const app = await shareTestApp()
+  const { inside } = await openCompany(app, 720)
+  const { use, ...old } = material({ sku: 'OLD', name: '纸' })
+  await inside((change) => MATERIALS.put(change, old as typeof old & { use: string }))
+  await inside((change) => MATERIALS.put(change, material({ sku: 'NEW', name: '墨', use: '印刷' })))
+
+  const [[name, upgrade]] = Object.entries(filled('materials', MATERIALS, { use: '通用' })) as [
+    [string, Upgrade],
+  ]
+  await app.database.change((change) => upgrade({ ...change, session: { company: 720 } }))
+  const uses = await inside(async (reading) => (await MATERIALS.all(reading)).map((row) => row.use))
+  expect([name, use, uses.toSorted()]).toEqual(['materials.use', '', ['印刷', '通用']])
 })

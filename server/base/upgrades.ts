@@ -1,4 +1,5 @@
 /** Puts what companies have stored into the form that today's code reads, where a table's step in SQL can't do it. */
+import type { ListName, Lists } from '../../api/lists'
 import type { Change, Database } from './database'
 import type { InCompany, List } from './lists'
 
@@ -24,6 +25,20 @@ export async function upgradeCompanies(database: Database, upgrades: Record<stri
     })
   }
 }
+
+/** An upgrade for each of these fields: rows that were stored before it existed get this value. */
+export const filled = <Name extends ListName>(
+  name: Name,
+  list: List<Lists[Name]>,
+  fields: Partial<Lists[Name]>,
+) =>
+  Object.fromEntries(
+    Object.entries(fields).map(([field, value]): [string, Upgrade] => [
+      `${name}.${field}`,
+      (change) =>
+        renewRows(change, list, (row) => (field in (row as object) ? undefined : { ...row, [field]: value })),
+    ]),
+  )
 
 /** Stores each row of a list that `renew` answers in another form. It answers nothing for a row that stays as it is. */
 export async function renewRows<Row>(

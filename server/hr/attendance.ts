@@ -42,16 +42,19 @@ export const attendance: Endpoints<AttendanceApi> = {
   'GET /att/mine': {
     right: 'member',
     async run(reading) {
-      const emp = (await ownRecord(reading))?.no ?? ''
+      const own = await ownRecord(reading)
+      const emp = own?.no ?? ''
       const { shift, group: ownGroup } = (await dutiesAt(reading))(emp)
       const { users: _, ...group } = ownGroup
       const days = await daysOf(reading, emp, dayText(-LOGGED_DAYS), dayText())
       const now = days.find(({ day }) => day === shift.day)
       return {
         group,
-        in: now?.came || (now?.vouched_in ? '已确认' : ''),
+        in:
+          now?.came ||
+          (now?.vouched_in ? '已确认' : (await beganInField(reading, emp, shift.day)) ? '待确认' : ''),
         out: now?.went ?? '',
-        month: { ...(await tallyOf(reading, emp, thisMonth())), expected: workDaysOf(thisMonth()) },
+        month: { ...(await tallyOf(reading, emp, thisMonth())), expected: workDaysOf(thisMonth(), own) },
         log: await logOf(reading, emp, days),
       }
     },
@@ -67,12 +70,14 @@ export const attendance: Endpoints<AttendanceApi> = {
       const whereabouts = insideFence(group, change.body.coord)
       const [day, hm] = [shift.day, timeText(now).slice(11, 16)]
       const [before] = await daysOf(change, emp, day, day)
-      // A passed field punch or fix card has begun the shift as well as a punch.
+      // A field punch or fix card has begun the shift as well as a punch, also while it waits for the supervisor.
       const begun = before?.came
         ? `已于 ${before.came} 打过上班卡`
         : before?.vouched_in
           ? '上班卡已经主管确认'
-          : ''
+          : (await beganInField(change, emp, day))
+            ? '外勤上班卡正在等待主管确认'
+            : ''
       if (before?.went) refuse('今日已完成上下班打卡')
       if (begun && !change.body.out) refuse(begun)
       if (!begun && change.body.out) refuse('本班次还没有打上班卡')
@@ -149,6 +154,12 @@ function insideFence({ coord, place, range }: Hours, position: string) {
       `当前位置距打卡点：${metres < 0 ? '未知' : `${Math.round(metres)} 米`}\n`,
       '请到打卡点范围内打卡，或使用下方「🛵 外勤打卡」',
     ].join('\n'),
+  )
+}
+
+async function beganInField(reading: InCompany, emp: string, day: string) {
+  return (await FIELD_PUNCHES.all(reading, { of: emp, newest: 20 })).some(
+    (punch) => punch.day === day && punch.kind === '上班打卡' && punch.st === '待确认',
   )
 }
 

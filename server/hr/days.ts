@@ -25,8 +25,8 @@ export async function clockOut(
   hm: string,
   st: string,
 ) {
-  await sql`update attendance set went = ${hm}, went_st = ${st}
-    where company = ${session.company} and day = ${day} and emp = ${emp}`
+  await sql`insert into attendance (company, day, emp, went, went_st) values (${session.company}, ${day}, ${emp}, ${hm}, ${st})
+    on conflict (company, day, emp) do update set went = excluded.went, went_st = excluded.went_st`
 }
 
 export async function vouch(

@@ -111,6 +111,15 @@ test('a field punch counts once somebody else has confirmed it', async () => {
   await boss.must('POST /att/field/decide', { no: lost.no, ok: false, op: '位置不明' })
 })
 
+test('a fix card reaches who decides about it, and the decision reaches who asked', async () => {
+  const told = async (who: typeof boss) => (await who.must('GET /notice/list')).list[0]?.title
+  const card = { date: dayText(-9), period: '下班卡', reason: '手机没电' } as const
+  const { id, name } = await worker.must('POST /att/fix/submit', card)
+  expect(await told(boss)).toBe(`🩹 ${name} 申请补卡，请审批`)
+  await boss.must('POST /att/fix/decide', { no: id, ok: true })
+  expect(await told(worker)).toBe(`✅ 补卡已通过：${card.date}`)
+})
+
 test('the roster’s hours hold for their day, and a passed field punch is followed by clocking out', async () => {
   const [day, nextDay] = [dayText(-4), dayText(-3)]
   const at = (hm: string, on = day) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${on} ${hm}`) })
@@ -140,10 +149,13 @@ test('the roster’s hours hold for their day, and a passed field punch is follo
     unlocated: false,
     photo: 'a.png',
   }
+  // A punch that still waits to be confirmed is followed by it as well.
   const { no } = await boss.must('POST /att/field/submit', { ...field, picture: PICTURE })
-  await boss.must('POST /att/field/decide', { no, ok: true, op: '' })
+  expect((await boss.must('GET /att/mine')).in).toBe('待确认')
   at('17:40')
   expect((await boss.must('POST /att/punch', { out: true, coord: '' }))[0]).toBe('下班打卡成功')
+  await boss.must('POST /att/field/decide', { no, ok: true, op: '' })
+  expect(await boss.must('GET /att/mine')).toMatchObject({ in: '已确认', out: '17:40' })
 })
 
 test('leave is each person’s own, comes back with a withdrawal or rejection, and follows its document', async () => {

@@ -10,16 +10,17 @@ import {
   type PunchRequestsApi,
 } from '../../api/hr/punch-requests'
 import { Verdict } from '../../api/hr/requests'
+import type { Employee } from '../../api/org/people'
 import { dayText, timeText } from '../../api/times'
 import { approvalRights } from '../approval/forms/lists'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type Acting, list } from '../base/lists'
+import { type Acting, type InCompany, list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { employeeByNo, ownRecord } from '../org/employees'
-import { headsOf, ownerOf } from '../org/people'
+import { headsOf, membersWho, ownerOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
@@ -145,9 +146,17 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const reason = change.body.reason.trim() || refuse('请填写补卡原因')
       const date = checkedDay(change.body.date, '补卡日期')
       if (date > dayText()) refuse('补卡日期不能晚于今天')
-      const person = personOf(await myself(change))
+      const own = await myself(change)
       const id = await FIX_CARDS.newKey(change, monthly('BK'))
-      return FIX_CARDS.put(change, { id, ...person, date, period: change.body.period, reason, st: '待审批' })
+      const { period } = change.body
+      await notify(
+        change,
+        await fixersOf(change, own),
+        `🩹 ${own.name} 申请补卡，请审批`,
+        `${date} ${period} · ${reason}`,
+        '补卡',
+      )
+      return FIX_CARDS.put(change, { id, ...personOf(own), date, period, reason, st: '待审批' })
     },
   },
 
@@ -163,9 +172,20 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date)
         await vouch(change, card.emp, card.date, card.period !== '下班卡', card.period !== '上班卡')
+      const to = (await employeeByNo(change, card.emp))?.userId ?? []
+      await notify(change, to, `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`, card.period, '补卡')
       return null
     },
   },
+}
+
+/** Who hears of a fix card: the heads of the person's department, else the administrators, where they may decide. */
+async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
+  const fixers = await membersWho(change, EDIT)
+  const heads = new Set((await headsOf(change, deptId)).map(({ id }) => id))
+  const others = fixers.filter(({ id }) => id !== userId)
+  const nearest = others.filter(({ id }) => heads.has(id))
+  return (nearest.length ? nearest : others.filter(({ role }) => role === 'admin')).map(({ id }) => id)
 }
 
 /** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */

@@ -1,11 +1,12 @@
 /** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
 import { cameTooLate, type Day, hasCome, isLate, workDaysOf } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
-import { contractOf, contractState } from '../../api/org/employee-rules'
+import { contractOf, contractState, inScope, workedIn } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { daysBetween, daysFrom, dayText, isWorkDay } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
+import { employeesOf, scopeOf } from '../org/employees'
 import { everybodysDays } from './days'
 import { ATTENDANCE_GROUPS } from './groups'
 import { dutiesAt, type Duty } from './hours'
@@ -58,7 +59,7 @@ export const statistics: Endpoints<StatisticsApi> = {
     right: READ,
     async run(reading) {
       const month = checkedMonth(reading.query.month)
-      return { month, expected: workDaysOf(month), people: await monthOfPeople(reading, month) }
+      return { month, people: await monthOfPeople(reading, month) }
     },
   },
 
@@ -108,13 +109,13 @@ const presence = (name: string, some: Present[]) => ({
 
 const lateAmong = (people: Present[]) => people.filter(({ day }) => isLate(day)).length
 
-/** The month of each working employee whose record the caller keeps. */
+/** The month of each employee whose record the caller keeps, also of who has left within it. */
 export async function monthOfPeople(reading: Acting, month: string) {
   const tallyOf = await talliesOf(reading, month)
-  return (await workingInScope(reading)).map((each) => ({
-    ...personOf(each),
-    ...tallyOf(each.no),
-  }))
+  const scope = await scopeOf(reading)
+  return (await employeesOf(reading.sql, reading.session.company))
+    .filter((each) => inScope(scope, each) && workedIn(each, month))
+    .map((each) => ({ ...personOf(each), ...tallyOf(each.no), expected: workDaysOf(month, each) }))
 }
 
 /** Where somebody stands in the shift that runs now. */

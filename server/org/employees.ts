@@ -22,7 +22,7 @@ import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
 import { logOrg } from './log'
 import { departmentId, departmentNames, NO_DEPT } from './department-ids'
-import { checkedName, postOf } from './people'
+import { activeMembers, checkedName, postOf } from './people'
 import { linkRecord, linkRecords, linkStep, placeMember } from './record-links'
 
 export const employeesTables = [
@@ -40,9 +40,14 @@ export const employees: Endpoints<EmployeesApi> = {
     async run(reading) {
       const scope = await scopeOf(reading)
       const people = await employeesOf(reading.sql, reading.session.company)
-      return people.map((employee) => {
+      const members = new Set((await activeMembers(reading)).map(({ id }) => id))
+      const shown = (employee: Employee) => {
         if (scope.all || employee.no === scope.no) return employee
         return inScope(scope, employee) ? { ...employee, salary: undefined } : card(employee)
+      }
+      return people.map((employee) => {
+        const { userId } = employee
+        return { ...shown(employee), barred: userId && !members.has(userId) ? true : undefined }
       })
     },
   },

@@ -2,6 +2,7 @@
 import { joined } from '../../api/joined'
 import type { WarehouseApi } from '../../api/warehouse'
 import type { Subsystem } from '../base/subsystem'
+import { filled } from '../base/upgrades'
 import { batches, batchTables, demoBatches } from './batches'
 import { counts } from './counts'
 import { stockTheDemo } from './demo-rows'
@@ -10,7 +11,7 @@ import { ledger } from './ledger'
 import { carriers } from './logistics/carriers'
 import { shipments } from './logistics/shipments'
 import { lowStock, stockWarnings } from './low-stock'
-import { forgetMadeUpLines, materials, storeOneWording } from './materials'
+import { forgetMadeUpLines, LATER_FIELDS, MATERIALS, materials, storeOneWording } from './materials'
 import { priceRights } from './price-rights'
 import { stockTables } from './stock'
 import { transfers } from './transfers'
@@ -31,7 +32,12 @@ export const warehouse: Subsystem<WarehouseApi> = {
   ),
   tables: { stock: stockTables, batches: batchTables },
   demo: { stock: stockTheDemo, batches: demoBatches },
-  upgrades: { forgetInventedCapacity, categoriesInOneWording: storeOneWording, forgetMadeUpLines },
+  upgrades: {
+    forgetInventedCapacity,
+    categoriesInOneWording: storeOneWording,
+    forgetMadeUpLines,
+    ...filled('materials', MATERIALS, LATER_FIELDS),
+  },
   waiting: [lowStock],
   figures: [stockWarnings],
 }

@@ -1,7 +1,7 @@
 /** The material master. */
 import { DEMO_COMPANY } from '../../api/demo'
 import { round } from '../../api/money'
-import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
+import { type Material, MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import { declared } from '../base/edits'
@@ -24,6 +24,11 @@ export const MATERIALS = list('materials', {
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoMaterials,
 })
+
+type FirstField =
+  'sku' | 'name' | 'cat' | 'spec' | 'unit' | 'vendor' | 'price' | 'min' | 'shelf' | 'std' | 'use' | 'loc'
+/** What materials hold in a field that is younger than they are. The compiler asks for each that isn't optional. */
+export const LATER_FIELDS: Omit<Material, FirstField> = {}
 
 const right = { module: 'wms', edit: true } as const
 

@@ -12,6 +12,8 @@ export interface Expense extends Place {
   by: string
   memo: string
   st: Status
+  /** The caller filed it, so somebody else has to pass it. */
+  own?: true
 }
 
 export interface OwnClaim extends Omit<Expense, 'st'> {

@@ -60,6 +60,7 @@ test('a shop has the shorter page, with its own rows for those who lead it', () 
   expect(ofStaff).toContain('企业认证')
   expect(ofStaff).not.toContain('我的排班')
   expect(open('manager', shop).filter((label) => !ofStaff.includes(label))).toEqual([
+    '我的网店',
     '订单与商品',
     '平台账号',
     '智能人事',

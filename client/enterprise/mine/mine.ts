@@ -17,6 +17,7 @@ import { industryName, rePickIndustry } from '../../shell/platform/industry-choi
 import { INDUSTRY } from '../../shell/industry-words'
 import { toldInIndustryWords } from '../../shell/mirrors'
 import { openAdmin, openPage } from '../../shell/pages'
+import { may } from '../../shell/may'
 import { c, here, nav, type PlainScreen, show } from '../../shell/routing'
 import { signOut, loadProfile } from '../../shell/session'
 import { vSwitchCompany } from '../../shell/company-switch'
@@ -172,14 +173,14 @@ function shopGroups(): Group[] {
       entry('📱', '更换手机号', changePhone),
       entry('📱', '我的二维码', 'vMyQr', '加好友'),
       entry('💰', '工资条', () => nav('salary')),
-      entry('🏪', '我的网店', 'vShop', '管理'),
+      may('shop.view') && entry('🏪', '我的网店', 'vShop', '管理'),
     ],
     ['企业资质', entry('🛡', '企业认证', 'vCompanyVerify', html`<span class="amber">营业执照</span>`)],
     [
       '店铺管理',
-      leads && entry('🧾', '订单与商品', 'vShop'),
-      leads && entry('🔌', '平台账号', 'vShopPlat', '淘宝/拼多多/抖店'),
-      leads && entry('👥', '智能人事', () => nav('hr'), isAdmin ? '可编辑' : '仅查看'),
+      leads && may('shop.view') && entry('🧾', '订单与商品', 'vShop'),
+      leads && may('shop.view') && entry('🔌', '平台账号', 'vShopPlat', '淘宝/拼多多/抖店'),
+      leads && may('hr.view') && entry('👥', '智能人事', () => nav('hr'), isAdmin ? '可编辑' : '仅查看'),
       leads && entry('🧭', '巡检管理', 'vInspect'),
       isAdmin && entry('🏢', '组织架构', 'vOrg'),
       isAdmin && entry('🔑', '人员账户', 'vAccount', waiting ? `${waiting} 待审核` : ''),

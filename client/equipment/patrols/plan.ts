@@ -9,7 +9,7 @@ import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, empty, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { loadEmployees, namesOfEmployees } from '../../org/people/choices'
+import { canBeAsked, loadEmployees, namesOfEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
 import { calledToday } from '../../org/people/employees'
 import { myUser } from '../../shell/company'
@@ -70,10 +70,12 @@ function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: 
 /** Only employees with an account can patrol, or be told of a finding. */
 function people() {
   const nameOf = namesOfEmployees()
-  return workingEmployees().flatMap((employee) => {
-    const { userId, name, dept, isHead } = employee
-    return userId ? [{ id: userId, name, label: nameOf(employee), dept, isHead }] : []
-  })
+  return workingEmployees()
+    .filter(canBeAsked)
+    .map((employee) => {
+      const { userId, name, dept, isHead } = employee
+      return { id: userId!, name, label: nameOf(employee), dept, isHead }
+    })
 }
 
 function namesOf(ids: number[]) {

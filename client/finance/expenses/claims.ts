@@ -54,7 +54,7 @@ export function claimRows(
 }
 
 export function claimList(claims: Expenses, tab: Status | '全部', paging: Paging & { reload: Reload }) {
-  const line = ({ no, date, dept, item, amt, by, memo, st }: Expense) =>
+  const line = ({ no, date, dept, item, amt, by, memo, st, own }: Expense) =>
     row({
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
@@ -62,7 +62,9 @@ export function claimList(claims: Expenses, tab: Status | '全部', paging: Pagi
       buttons: stateOf(st).waits &&
         may(BUDGETING) && [
           button('驳回', () => decideClaim(no, 'reject', paging.reload), 'small danger'),
-          button('通过', () => decideClaim(no, 'pass', paging.reload), 'small main'),
+          own
+            ? html`<span class="note">由其他主管审批</span>`
+            : button('通过', () => decideClaim(no, 'pass', paging.reload), 'small main'),
         ],
     })
   return card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录'))

@@ -1,5 +1,5 @@
 /** The company's expense items, with what is budgeted and spent under each. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { ItemStats } from '../../../api/finance/expenses/budgets'
 import { hasData } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
@@ -47,10 +47,14 @@ function itemRow(item: ItemStats, reload: Reload) {
     ],
     buttons: may(BUDGETING) && [
       button('重命名', () => renameItem(name, reload), 'small'),
-      button('删除', () => deleteItem(item, reload), hasData(item) ? 'small' : 'small danger'),
+      mayDelete(item)
+        ? button('删除', () => deleteItem(item, reload), hasData(item) ? 'small' : 'small danger')
+        : nothing,
     ],
   })
 }
+
+const mayDelete = (item: ItemStats) => !hasData(item) || may({ role: 'admin' })
 
 function addItem(reload: Reload) {
   const entry = form({
@@ -105,10 +109,6 @@ function deleteItem(item: ItemStats, reload: Reload) {
     await reload()
   }
   if (!withData) return myConfirm('删除科目', `科目「${name}」无关联数据，可直接删除。`, '删除', remove)
-  if (!may({ role: 'admin' })) {
-    const has = `科目「${name}」已存在 ${docs} 笔费用、预算 ${yuan(budget)}。\n\n`
-    return myConfirm('无权限删除', [has, html`有数据的科目仅<b>管理层</b>可删除，请联系管理员。`])
-  }
   const has = `科目「${name}」已有数据：\n· 预算 ${yuan(budget)}（${depts} 个部门）\n· 已用 ${yuan(used)}\n· 关联单据 ${docs} 笔\n\n`
   const warning = html`删除后科目将从列表移除，<b>历史单据数据仍保留</b>但不再归入该科目。此操作需谨慎。`
   myConfirm('确认删除该科目？', [has, warning], '确认删除', remove)

@@ -115,11 +115,11 @@ function chooseMonth() {
 async function exportAttendance(month: string) {
   const reply = await here(apiGet(`/att/month?month=${month}`))
   if (!reply.ok) return say(`导出失败：${reply.msg}`)
-  const { expected, people } = reply.data
+  const { people } = reply.data
   const file = `考勤月报_${month}.csv`
   saveTable(file, [
     ['姓名', '部门', '应出勤', '实出勤', '迟到', '早退', '旷工', '请假', '加班(h)'],
-    ...people.map(({ name, dept, days, late, early, absent, leave, otH }) => [
+    ...people.map(({ name, dept, expected, days, late, early, absent, leave, otH }) => [
       name,
       dept,
       expected,

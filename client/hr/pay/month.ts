@@ -3,6 +3,7 @@ import { type Figures, money, payMonthCN, payTotals } from '../../../api/hr/pay-
 import type { Payslip } from '../../../api/hr/payroll'
 import { thisMonth } from '../../../api/times'
 import { chips } from '../../kit/choices'
+import type { Colour } from '../../kit/colours'
 import { tag, toned } from '../../kit/figures'
 import { facts } from '../../kit/page'
 import { apiGet } from '../../shell/rest'
@@ -23,8 +24,8 @@ export const monthChips = (months: string[], month: string, choose: (month: stri
     choose,
   )
 
-export const payStateTag = (st: Payslip['st']) =>
-  tag(st, st === '已确认' ? 'green' : st === '已发放' ? 'blue' : 'amber')
+const COLOURS: Record<Payslip['st'], Colour> = { 待发放: 'amber', 已发放: 'blue', 已确认: 'green' }
+export const payStateTag = (st: Payslip['st']) => tag(st, COLOURS[st])
 export const minus = (amount: number) => (amount ? `-${money(amount)}` : money(0))
 
 export function totals(slips: readonly Figures[], netLabel: string) {

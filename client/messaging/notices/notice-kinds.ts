@@ -33,6 +33,7 @@ export const KINDS = {
   合同: { open: (id) => (id ? show('vCtrReviewDetail', Number(id)) : show('vCtrReviewList')) },
 
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
+  补卡: { open: () => show(may('hr.edit') ? 'vFixApprove' : 'vFixCard') },
   工资: { open: (month) => show('vMyPayslip', month) },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.

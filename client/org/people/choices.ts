@@ -11,6 +11,9 @@ export async function loadEmployees(): Promise<Reply<null>> {
   return { ok: true, data: null }
 }
 
+/** Whether somebody can be told of a task, and do it on a device of their own. */
+export const canBeAsked = ({ userId, barred }: Employee) => userId !== undefined && !barred
+
 /** A name as pickers show it: namesakes with their department and the end of their phone number, else their number. */
 export function namesOfEmployees(people: readonly Employee[] = workingEmployees()) {
   const names = toldApart(

@@ -8,7 +8,7 @@ import { field, form } from '../../kit/form'
 import { facts, type View } from '../../kit/page'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { namesOfEmployees } from './choices'
+import { canBeAsked, namesOfEmployees } from './choices'
 import { workingEmployees, reloadEmployees, type Employee } from './employees'
 import { toldInIndustryWords } from '../../shell/mirrors'
 
@@ -55,7 +55,7 @@ export const passing = (duties: Leaving['duties']) => duties.filter(({ passes })
 
 /** The colleague who takes over, where the user may hand over something. */
 export function successor(duties: Leaving['duties'], leaver?: number) {
-  const people = workingEmployees().filter(({ userId }) => userId && userId !== leaver)
+  const people = workingEmployees().filter((each) => canBeAsked(each) && each.userId !== leaver)
   const nameOf = namesOfEmployees(people)
   const what = passing(duties).map(({ what }) => what)
   return field.select(

@@ -1,6 +1,7 @@
 /** The lists that a user may take out of the system, and what a line of each one's CSV holds. */
 import type { Reply } from '../../../api/contract'
 import type { Cell } from '../../../api/csv'
+import type { Material } from '../../../api/warehouse/materials'
 import type { StockDocument } from '../../../api/warehouse/stock'
 import { loadLists } from '../../shell/mirrors'
 import { EMPLOYEES, reloadEmployees } from '../people/employees'
@@ -16,6 +17,12 @@ import { categoryName, WSTOCK } from '../../warehouse/stock/records'
 
 /** A field, where needed with what stands for a missing one, or what is made of a row. */
 type Column<Row> = keyof Row | [field: keyof Row, missing: Cell] | ((row: Row) => Cell)
+
+/** Says of every field whether it stands in the CSV, or what does instead. The compiler asks for a field that is new. */
+const columnsOf = <Row extends object>(fields: Record<keyof Row, boolean | ((row: Row) => Cell)>) =>
+  Object.entries<boolean | ((row: Row) => Cell)>(fields).flatMap(([field, told]): Column<Row>[] =>
+    told ? [told === true ? (field as keyof Row) : told] : [],
+  )
 
 export interface Module {
   name: string
@@ -105,7 +112,21 @@ export const MODULES = [
     as: 'materials',
     rows: () => MATERIALS,
     load: () => loadLists(MATERIALS),
-    columns: ['sku', 'name', categoryName, 'spec', 'unit', 'price', 'min'],
+    columns: columnsOf<Material>({
+      sku: true,
+      name: true,
+      cat: categoryName,
+      spec: true,
+      unit: true,
+      price: true,
+      min: true,
+      shelf: false,
+      vid: false,
+      vendor: false,
+      std: false,
+      use: false,
+      loc: false,
+    }),
   }),
   module({
     name: '供应商报价',

@@ -24,7 +24,7 @@ import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
 import { QUALITY_LOG } from '../../equipment/quality/records'
-import { entries, statusTag } from './pieces'
+import { entries, ofEachState, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
 import { FINISHED_GOODS, LOCAL_MATERIALS, PLANNED_ORDERS, SEMI_FINISHED } from './schedule/records'
 
@@ -127,9 +127,11 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
   const current = ({ ops }: WorkOrder) => ops.find(isRunning)
   return [
     kpisInLine(
-      kpi('在产工单', fmt(counts.生产中), '单', '生产中'),
-      kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
-      kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+      ...ofEachState({
+        生产中: kpi('在产工单', fmt(counts.生产中), '单', '生产中'),
+        待开工: kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
+        已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+      }),
     ),
     card(
       '今日排产',

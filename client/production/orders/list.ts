@@ -10,7 +10,7 @@ import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
@@ -19,7 +19,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
-import { entries, statusTag } from './pieces'
+import { entries, ofEachState, statusTag } from './pieces'
 import { loadWorkOrders } from './records'
 
 const [ordersReach, picksReach] = [reach(), reach(20)]
@@ -38,14 +38,16 @@ export async function vWorkOrders() {
   c(
     page(
       {
-        back: backTo('返回 ERP', 'vErp'),
+        back: may('erp.view') ? backTo('返回 ERP', 'vErp') : backTo('返回 MES 生产', 'vMes'),
         title: '🏭 生产工单',
         sub: '派工 → 领料 → 生产 → 成品入库',
       },
       kpis(
-        kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
-        kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
-        kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+        ...ofEachState({
+          待开工: kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
+          生产中: kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
+          已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
+        }),
         kpi('工单总数', fmt(counts.total), '单', '本月累计'),
       ),
       card('工单列表', workOrderTable(workOrders)),
@@ -117,10 +119,16 @@ function pickTable(picks: MaterialPick[]) {
           >`,
         'name',
       ],
-      ['数量', ({ items }) => sum(items, ({ qty }) => qty), 'n'],
+      ['数量', picked, 'n'],
       ['领料人', ({ by }) => by],
       ['时间', ({ at }) => shortTime(at)],
     ],
     { none: '暂无领料' },
   )
+}
+
+/** Bars, kilograms and pieces have no sum. */
+function picked({ items }: MaterialPick) {
+  const units = new Set(items.map(({ unit }) => unit))
+  return units.size > 1 ? `${items.length} 项` : `${fmt(sum(items, ({ qty }) => qty))} ${[...units].join('')}`
 }

@@ -3,7 +3,7 @@ import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { userOf } from '../../../api/production/floor/crews'
-import { isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
+import { firstWord, isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import { link, links } from '../../kit/buttons'
@@ -19,9 +19,10 @@ import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
+import { isDemoCo } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
-import { LINES } from '../structure/records'
+import { LINES, ROUTINGS } from '../structure/records'
 import { firstOf, inOwnWords, machineChoices, quantityField, titleLine, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
@@ -29,10 +30,18 @@ type Request = Promise<Reply<Stored<'workOrders'>>>
 /** Sends an action, draws the work order as it then stands, and tells the user how it went. */
 type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void>
 
+/** The steps of the product's routing come first: what workers report there counts for an operation of the same name. */
+function operationNames({ prod }: WorkOrder) {
+  const routings = isDemoCo() ? [] : ROUTINGS.filter((each) => firstWord(each.prod) === firstWord(prod))
+  const steps = new Set(routings.flatMap(({ steps }) => steps.map(({ name }) => name)))
+  const usual = inOwnWords(USUAL_OPERATIONS).filter(([name]) => !steps.has(name))
+  return [...[...steps].map((name) => [name, name] as const), ...usual]
+}
+
 export async function vWoOps(woNo: string) {
-  let [workOrder] = await ready([LINES], loadWorkOrder(woNo), loadWorkers())
+  let [workOrder] = await ready([LINES, ROUTINGS], loadWorkOrder(woNo), loadWorkers())
   const next = form({
-    name: firstOf('工序名称', inOwnWords(USUAL_OPERATIONS)),
+    name: firstOf('工序名称', operationNames(workOrder)),
     machine: firstOf(worded('机台'), [...machineChoices(), ['—', '—']]),
     owner: firstOf('负责人', workerChoices()),
     qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),

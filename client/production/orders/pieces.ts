@@ -1,7 +1,8 @@
 /** What several screens of the work orders draw alike. */
+import type { TemplateResult } from 'lit-html'
 import { round, yuan } from '../../../api/money'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { asOptions } from '../../kit/choices'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -10,6 +11,7 @@ import { entrances } from '../../kit/rows'
 import { DEPTS } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
+import { mayOpen } from '../../shell/screen-rights'
 import { isDemoCo } from '../../shell/storage/lists'
 import { LINES } from '../structure/records'
 import './orders.css'
@@ -22,6 +24,9 @@ export function statusTag({ st }: Pick<WorkOrder, 'st'>) {
   return tag(st, WORK_ORDER_STATES[st].tone)
 }
 
+/** A figure for each state of the work orders, in this order. The compiler asks for the one of a new state. */
+export const ofEachState = (figures: Record<WorkOrderState, TemplateResult>) => Object.values(figures)
+
 export const wholeYuan = (amount: number) => yuan(round(amount, 0))
 
 export const costsLocked = (...lines: string[]) =>
@@ -29,12 +34,16 @@ export const costsLocked = (...lines: string[]) =>
 
 export type Entry = readonly [icon: string, title: string, text: string, screen: PlainScreen]
 
-/** Ways into other screens, in the industry's words. */
+/** Ways into those screens that the user may open, in the industry's words. */
 export function entries(list: readonly (Entry | false)[]) {
   return entrances(
-    ...list.map(
-      (each) => each && ([each[0], worded(each[1]), worded(each[2]), () => show(each[3] as 'vMes')] as const),
-    ),
+    ...list
+      .filter((each) => each !== false)
+      .filter(([, , , screen]) => mayOpen(screen))
+      .map(
+        ([icon, title, text, screen]) =>
+          [icon, worded(title), worded(text), () => show(screen as 'vMes')] as const,
+      ),
   )
 }
 

@@ -1,11 +1,12 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
-import { inWan, yuan } from '../../../api/money'
+import { inWan, sum, yuan } from '../../../api/money'
 import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
+import { statesWith } from '../../../api/states'
 import { dayText } from '../../../api/times'
 import { button, link, links, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -34,7 +35,8 @@ export async function vPurchases() {
     return lockPanel({ ...head, title: '采购订单' }, '价格数据仅管理层可见', '采购单价与金额属于敏感数据。')
   state.v = 'po'
   await ready([PURCHASES, RETURNS, MATERIALS])
-  const [waiting, placed, partly] = [count('待审批'), count('已下单'), count('部分到货')]
+  const waiting = count('待审批')
+  const awaited = statesWith(PURCHASE_STATES, 'awaited')
   c(
     page(
       { ...head, title: '📑 采购订单' },
@@ -42,7 +44,7 @@ export async function vPurchases() {
         kpi('采购单数', fmt(PURCHASES.by('no').size), '单', '本月累计'),
         kpi('采购金额', inWan(amountOf(PURCHASES)), '万元', '含在途'),
         kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
-        kpi('待收货', placed + partly, '单', `已下单 ${placed} / 部分到货 ${partly}`, 'wn'),
+        kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
       ),
       ways(

@@ -44,7 +44,10 @@ export function vAR() {
           'fin.edit',
           button('+ 应收单', () => editReceivable(reload), 'main'),
         ),
-        button('客户信用', () => show('vCRM', 'credit')),
+        ifMay(
+          'crm.view',
+          button('客户信用', () => show('vCRM', 'credit')),
+        ),
       ),
       card('账龄分布', buckets.map(bucketBar)),
       list.length

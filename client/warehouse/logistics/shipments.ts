@@ -2,8 +2,9 @@
 import { html } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { LogisticsOrder } from '../../../api/warehouse/logistics'
-import { nextStep } from '../../../api/warehouse/logistics/rules'
+import { type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
 import { actions, busy, button } from '../../kit/buttons'
+import type { Colour } from '../../kit/colours'
 import { ask, askText } from '../../kit/dialogs'
 import { fmt, tag } from '../../kit/figures'
 import { card, page, type View } from '../../kit/page'
@@ -43,9 +44,16 @@ export async function vLogiOrders() {
   )
 }
 
+const COLOURS: Record<LogisticsState, Colour> = {
+  待接单: 'amber',
+  已接单: 'green',
+  运输中: 'blue',
+  已签收: 'green',
+}
+
 function shipmentRow(order: LogisticsOrder) {
   const { st, wh } = order
-  const mark = tag(st, st === '待接单' ? 'amber' : st === '运输中' ? 'blue' : 'green')
+  const mark = tag(st, COLOURS[st])
   return row({
     title: order.no,
     mark: may('wms.edit')

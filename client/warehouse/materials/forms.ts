@@ -1,4 +1,5 @@
 /** A new material, and the change of one. */
+import type { MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { inTrade } from '../../shell/industry-words'
@@ -40,7 +41,7 @@ export async function vMatNew() {
     std: field.text('执行标准', { hint: 'GB/T xxxx' }),
     use: field.text('主要用途', { hint: '用于…' }),
     loc: field.text('默认库位', { value: 'A-01' }),
-  })
+  } satisfies Record<keyof NewMaterial, unknown>)
   c(
     page(
       { back: backTo('返回原料档案', 'vMaterials'), title: '新增原料', sub: '建立物料主数据' },
@@ -73,7 +74,7 @@ export async function vMatEdit(sku: string) {
     shelf: field.number('保质期（月）', { value: material.shelf, min: 0 }),
     use: field.text('主要用途', { value: material.use }),
     loc: field.text('默认库位', { value: material.loc }),
-  })
+  } satisfies Record<keyof MaterialFields, unknown>)
   const edit = () =>
     entry.edit(({ price = 0, min = 0, shelf = 0, ...texts }) => ({ ...texts, price, min, shelf }))
   const detail = () => show('vMatDetail', sku)

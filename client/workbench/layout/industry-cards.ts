@@ -6,10 +6,11 @@ import { card, type View } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { worded, INDUSTRY } from '../../shell/industry-words'
 import { nav, show } from '../../shell/routing'
+import { mayOpen } from '../../shell/screen-rights'
 import { isDemoCo } from '../../shell/storage/lists'
 import { VIEWS } from '../../shell/views'
 
-/** Cards whose action isn't allowed are left out; without any, so is the section. */
+/** Cards whose action isn't allowed, or whose screen the user may not open, are left out; without any, so is the section. */
 export function industryCards(industry: IndustryHome | undefined): View {
   const shown = (industry?.cards ?? []).flatMap(({ icon, name, act }) => {
     const open = opening(act)
@@ -27,6 +28,9 @@ type Named<Act> = Act extends `${infer Name}()` ? Name : never
 /** What a tap on the card does. The stored text is only ever compared, never run. */
 export function opening(act: string): (() => unknown) | undefined {
   const key = navKey(act)
-  if (key) return Object.hasOwn(VIEWS, key) ? () => nav(key) : undefined
-  return isCardAction(act) ? () => show(act.slice(0, -2) as Named<CardAction>) : undefined
+  if (key)
+    return Object.hasOwn(VIEWS, key) && mayOpen(VIEWS[key as keyof typeof VIEWS]) ? () => nav(key) : undefined
+  if (!isCardAction(act)) return undefined
+  const screen = act.slice(0, -2) as Named<CardAction>
+  return mayOpen(screen) ? () => show(screen) : undefined
 }

@@ -144,11 +144,17 @@ test('maintenance that two people tick off is logged once, under its owner', asy
   expect(await newestNotice(app.staff)).toMatchObject({ title: '🗓 保养完成' })
 })
 
-test('a worker performs the maintenance that they are named for, and no other', async () => {
+test('a worker whose role leaves out devices performs the maintenance that they are named for, and no other', async () => {
+  await post('/perm/role/save', { name: '门卫', note: '', perms: ['notice.view'] }, app.admin)
+  const roleId = (await get('/perm/roles', app.admin)).find(({ name }: any) => name === '门卫').id
+  await post('/perm/assign', { uid: 3, roleId }, app.admin)
   const plans = await rowsOf('maintenancePlans')
+  const own = plans.filter(({ ownerId }) => ownerId === 3)
+  expect((await get('/lists/window?list=maintenancePlans', app.staff)).rows).toEqual(own)
   const done = ({ id, rev }: any) => post('/device/maintenance/done', { id, rev }, app.staff)
-  expect((await done(plans.find(({ ownerId }) => ownerId === 3))).ok).toBe(true)
+  expect((await done(own[0])).ok).toBe(true)
   expect((await done(plans.find(({ ownerId }) => ownerId !== 3))).status).toBe(403)
+  await post('/perm/assign', { uid: 3, roleId: 0 }, app.admin)
 })
 
 test('a known fault gets a number that was never used, and an edit keeps what it leaves empty', async () => {

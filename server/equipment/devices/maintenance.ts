@@ -9,11 +9,11 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read } from './records'
+import { DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS } from './records'
 
 export const maintenance: Endpoints<MaintenanceApi> = {
   'POST /device/maintenance/done': {
-    right: read,
+    right: 'member',
     body: Performed,
     async run(change) {
       const plan = (await MAINTENANCE_PLANS.get(change, change.body.id)) ?? refuse('保养计划不存在')
@@ -46,12 +46,12 @@ export const maintenance: Endpoints<MaintenanceApi> = {
   },
 }
 
-/** Whoever is named for a plan performs it, like those who keep the devices. */
+/** Whoever is named for a plan performs it, whatever role they have, like those who keep the devices. */
 const mayPerform = ({ ownerId }: MaintenancePlan, caller: Caller) =>
   ownerId === caller.user || mayUse(caller, edit)
 
 export const maintenanceDue: Teller<Reminder> = {
-  right: read,
+  right: 'member',
   async tell(sql, session) {
     const due = (await MAINTENANCE_PLANS.all({ sql, session })).filter(
       (plan) => isDue(plan) && mayPerform(plan, session),

@@ -25,9 +25,12 @@ export const REPAIRS = list('repairs', {
 })
 export const SPARES = list('spares', { key: 'sku', read, demo: demo.spares })
 export const SPARE_USES = list('spareUses', { key: 'id', read, demo: demo.spareUses })
+/** Whoever is named for a plan sees it, and production's boards count the due ones. */
 export const MAINTENANCE_PLANS = list('maintenancePlans', {
   key: 'id',
-  read: { module: ['device', 'mes', 'dashboard'] },
+  read: 'member',
+  visible: ({ ownerId }, caller) =>
+    ownerId === caller.user || mayUse(caller, { module: ['device', 'mes', 'dashboard'] }),
   demo: demo.plans,
 })
 export const MAINTENANCE_LOG = list('maintenanceLog', { key: 'id', read, demo: demo.maintenanceLog })

@@ -38,7 +38,7 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   })
 }
 
-const finishedWork = WORKORDERS.telling(({ no, st }) => (st === '已完工' ? no : undefined))
+const finishedWork = WORKORDERS.telling(({ no, st }) => (WORK_ORDER_STATES[st].open ? undefined : no))
 
 /** The numbers of the jobs that are finished. */
 export async function finishedJobs(reading: InCompany) {

@@ -18,7 +18,7 @@ import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { claimDocuments } from '../../approval/documents/store'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
@@ -158,7 +158,7 @@ async function bookClaim(change: InCompany, row: Row, date: string) {
 
 /** Without a place, the claims of the whole company. */
 async function expensesOf(
-  reading: InCompany,
+  reading: Acting,
   place: Pick<Placed, 'deptId' | 'itemId'> | undefined,
   most: number,
 ): Promise<Expenses> {
@@ -177,7 +177,14 @@ async function expensesOf(
       where company = ${session.company} and st = ${st} and (${everywhere} = 1 or (dept_id = ${deptId} and item_id = ${itemId}))`
     totals[st] = { count: total!.count, amt: toYuan(total!.cents) }
   }
-  return { list: rows.sort((a, b) => b.id - a.id).map(await expensesNamed(reading)), totals }
+  const named = await expensesNamed(reading)
+  const list = rows
+    .sort((a, b) => b.id - a.id)
+    .map((row) => ({
+      ...named(row),
+      ...(row.by_id === session.user && !session.owner && { own: true as const }),
+    }))
+  return { list, totals }
 }
 
 async function countOf({ sql, session }: InCompany) {

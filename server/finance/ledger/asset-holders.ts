@@ -1,6 +1,7 @@
 /** Who has an asset: a department and a keeper, typed or chosen by name, and known by their ids from then on. */
 import type { AssetRecord } from '../../../api/finance/ledger/assets'
 import { toldApart } from '../../../api/namesakes'
+import { isWorking } from '../../../api/org/employee-rules'
 import { type Who, whoIs } from '../../../api/org/who'
 import type { InCompany } from '../../base/lists'
 import { departmentNames } from '../../org/department-ids'
@@ -11,9 +12,7 @@ type Holders = Pick<AssetRecord, 'use_dept' | 'deptId' | 'keeper' | 'keeperIs'>
 
 export async function holdersOf(reading: InCompany) {
   const depts = await departmentNames(reading)
-  const employees = (await employeesOf(reading.sql, reading.session.company)).filter(
-    ({ st }) => st !== '离职',
-  )
+  const employees = (await employeesOf(reading.sql, reading.session.company)).filter(isWorking)
   const people = toldApart(
     employees,
     ({ name }) => name,

@@ -8,6 +8,7 @@ import {
   calculated,
   calculatedForDemo,
   ofDept,
+  salaryDue,
   taxByCumulative,
   type Work,
 } from '../../../api/hr/pay-rules'
@@ -48,8 +49,8 @@ export const calculations: Endpoints<CalculationsApi> = {
       const reckon = change.session.company === DEMO_COMPANY ? calculatedForDemo : calculated
       const open = ofDept(await basisOf(change, checkedMonth(month)), dept).filter(({ slip }) => isOpen(slip))
       const [idle, busy] = [open.filter(hasNoReports), open.filter((each) => !hasNoReports(each))]
-      for (const { slip, salary, auto } of busy)
-        await keepSlip(change, { ...slip, ...reckon(slip, salary, auto) })
+      for (const { slip, salary, auto, due } of busy)
+        await keepSlip(change, { ...slip, ...reckon(slip, salary, auto, due) })
       return { count: busy.length, idle: idle.map(({ slip }) => slip.name) }
     },
   },
@@ -92,9 +93,10 @@ async function basisOf(reading: Acting, month: string) {
   const workOf = await workIn(reading, month, [...employees.values()])
   return slips.map((slip) => {
     const { no, name, dept } = slip
-    const { pos, salary: agreed } = employees.get(no)!
-    const salary = agreed || slip.base
-    return { slip, dept, salary, auto: autoPayFor(pos, salary, workOf(no, name)) }
+    const employee = employees.get(no)!
+    const salary = employee.salary || slip.base
+    const due = employee.salary ? salaryDue(salary, month, employee) : salary
+    return { slip, dept, salary, due, auto: autoPayFor(employee.pos, salary, workOf(no, name)) }
   })
 }
 

@@ -3,11 +3,11 @@
  * employee's record, so a newcomer has one at once.
  */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { calcPay } from '../../../api/hr/pay-rules'
+import { calcPay, salaryDue } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
-import { inScope, isWorking, type Scope } from '../../../api/org/employee-rules'
+import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
-import { instantOf, monthBefore, thisMonth } from '../../../api/times'
+import { monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
@@ -26,11 +26,8 @@ export const payslipsTables = [
 const openMonths = () => [thisMonth(), monthBefore(thisMonth())]
 
 /** Whoever worked here on a day of the month has a slip for it, also after leaving. */
-export function isOnPayroll(employee: Employee, month: string) {
-  const { join = '', left = '' } = employee
-  const isHere = isWorking(employee) || left.slice(0, 7) >= month
-  return openMonths().includes(month) && isHere && !(instantOf(join) && join.slice(0, 7) > month)
-}
+export const isOnPayroll = (employee: Employee, month: string) =>
+  openMonths().includes(month) && workedIn(employee, month)
 
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
 
@@ -74,7 +71,7 @@ export async function payrollOf(reading: Acting, month: string) {
       dept,
       pos,
       month,
-      ...calcPay(salary, hoursOf(no)),
+      ...calcPay(salary, hoursOf(no), salaryDue(salary, month, employee)),
       otH: hoursOf(no),
       st: '待发放',
       paidAt: '',

@@ -53,7 +53,7 @@ type Meant = Pick<PersonFields, 'name' | 'emp' | 'job_no' | 'person_type'>
  */
 export async function employeeMeant({ sql, session }: InCompany, { name, emp, job_no, person_type }: Meant) {
   if (person_type !== '员工') return ''
-  const working = (await employeesOf(sql, session.company)).filter(({ st }) => st !== '离职')
+  const working = (await employeesOf(sql, session.company)).filter(isWorking)
   if (emp) return working.find(({ no }) => no === emp)?.no ?? refuse('该员工不存在或已离职，请重新选择')
   const named = working.filter((each) => bareName(each.name) === bareName(name))
   const found = named.find(({ no }) => no === job_no.trim()) ?? theOneCalled(named, name)
@@ -64,7 +64,7 @@ export async function employeeMeant({ sql, session }: InCompany, { name, emp, jo
 export const linkHolders: Upgrade = async (change) => {
   const { sql, session } = change
   await enrolMembers(change)
-  const working = (await employeesOf(sql, session.company)).filter(({ st }) => st !== '离职')
+  const working = (await employeesOf(sql, session.company)).filter(isWorking)
   for (const { id, name, job_no, person_type, dept, demo } of await holdersOf(sql, session.company)) {
     const named = working.filter((each) => bareName(each.name) === bareName(name))
     const found = named.find(({ no }) => no === job_no) ?? onlyOneNamed(named, name)

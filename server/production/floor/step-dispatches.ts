@@ -11,6 +11,7 @@ import {
   type StepDispatchesApi,
   type Task,
 } from '../../../api/production/floor/step-dispatches'
+import { firstWord } from '../../../api/production/orders/rules'
 import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
@@ -138,9 +139,11 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const orders = []
       for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
         const op = ops.find(({ name, st }) => name === found?.step.name && OPERATION_STATES[st].open)
-        if (!op) continue
+        // An order whose operations nobody has set up is made by its product's routing.
+        const isMadeHere = !ops.length && found && firstWord(prod) === firstWord(found.routing.prod)
+        if (!op && !isMadeHere) continue
         const picked = [...(await pickedFor(reading, no))]
-        orders.push({ no, prod, ownerId: op.ownerId, picked, demo: demo && ['prod'] })
+        orders.push({ no, prod, ownerId: op?.ownerId, picked, demo: demo && ['prod'] })
       }
       return orders
     },

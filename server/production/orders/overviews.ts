@@ -10,7 +10,7 @@ import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/orders/arrivals'
-import { ORDERS } from '../../sales/orders/orders'
+import { countOrders, ORDERS } from '../../sales/orders/orders'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
@@ -38,7 +38,7 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/counts': {
     right: read,
     async run(reading) {
-      const openOrders = (await ORDERS.count(reading)) - (await ORDERS.count(reading, '已完成'))
+      const openOrders = await countOrders(reading, 'open')
       return { ...(await workOrderCounts(reading)), openOrders, output: await finishedToday(reading) }
     },
   },

@@ -187,7 +187,7 @@ async function membersOfTeam(change: InCompany, team: string) {
 async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {
   const { sql, session } = change
   for (let count = 1; ; count++) {
-    const sku = `FG-${order.slice(-4)}${count > 1 ? `-${count}` : ''}`
+    const sku = `FG-${order.slice(-4).replace('-', '')}${count > 1 ? `-${count}` : ''}`
     const [holder] = await sql<{ prod: string; unit: string }>`
       select prod, unit from goods_codes where company = ${session.company} and sku = ${sku}`
     if (holder?.prod === prod && holder.unit === unit) return sku

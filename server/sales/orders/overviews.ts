@@ -5,7 +5,8 @@ import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
-import { ORDER_STATES, type OrderState, SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
+import { ORDER_STATES, SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
+import { statesWith } from '../../../api/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
@@ -20,7 +21,7 @@ import { worthOf } from '../../warehouse/ledger'
 import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { openWork } from './chain-work'
-import { ORDERS } from './orders'
+import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { receivableSums } from './bills'
 import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
@@ -141,7 +142,9 @@ async function purchasing(reading: InCompany) {
 /** All that customers have paid, and the orders that aren't finished. */
 export async function salesTotals(reading: InCompany) {
   const payments = await paid(reading)
-  const open = (await Promise.all(statesWith('open').map((of) => ORDERS.all(reading, { of })))).flat()
+  const open = (
+    await Promise.all(statesWith(ORDER_STATES, 'open').map((of) => ORDERS.all(reading, { of })))
+  ).flat()
   return {
     received: amountOf(payments),
     payments: payments.length,
@@ -149,9 +152,6 @@ export async function salesTotals(reading: InCompany) {
     open: open.length,
   }
 }
-
-const statesWith = (meaning: 'open' | 'undispatched') =>
-  (Object.keys(ORDER_STATES) as OrderState[]).filter((st) => ORDER_STATES[st][meaning])
 
 export const ordersOfToday: Teller<Figure> = {
   right: ERP,
@@ -168,8 +168,7 @@ export const ordersOfToday: Teller<Figure> = {
 export const ordersToDispatch: Teller<Figure> = {
   right: ERP,
   async tell(sql, session) {
-    const counts = statesWith('undispatched').map((of) => ORDERS.count({ sql, session }, of))
-    const value = sum(await Promise.all(counts))
+    const value = await countOrders({ sql, session }, 'undispatched')
     return value ? { label: '待派工单', value, unit: '单', note: '待排产的订单', warns: true } : undefined
   },
 }

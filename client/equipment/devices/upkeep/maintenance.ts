@@ -11,28 +11,37 @@ import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
 import { myUser } from '../../../shell/company'
-import { may } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c } from '../../../shell/routing'
+import { c, doNav } from '../../../shell/routing'
 import { act } from '../../pieces'
 import { short, toLedger, wrapped } from '../pieces'
 import { planColour, planTag } from '../tags'
 import { deviceName, DEVICES, MAINTENANCE_LOG, MAINTENANCE_PLANS } from '../records'
 
+/** Whoever may not see the ledger still finds the plans that they are named for. */
 export async function vMaintPlans() {
-  await ready([DEVICES, MAINTENANCE_PLANS, MAINTENANCE_LOG])
+  const seesLedger = may('device.view')
+  await ready([DEVICES, MAINTENANCE_PLANS, ...(seesLedger ? [MAINTENANCE_LOG] : [])])
   const overdue = MAINTENANCE_PLANS.filter((plan) => planStatus(plan) === '已逾期')
   const named = overdue.map((plan) => `${deviceName(plan)}（${plan.type}）`).join('、')
   const month = dayText().slice(0, 7)
   c(
     page(
-      { back: toLedger(), title: '🗓 设备保养计划', sub: '周期保养 · 到期提醒' },
+      {
+        back: seesLedger ? toLedger() : ['返回工作台', () => doNav('wk')],
+        title: '🗓 设备保养计划',
+        sub: '周期保养 · 到期提醒',
+      },
       kpis(
         kpi('保养计划', MAINTENANCE_PLANS.length, '项', '在册计划'),
         kpi('已逾期', overdue.length, '项', '需立即处理', overdue.length ? 'dn' : ''),
         kpi('即将到期', MAINTENANCE_PLANS.filter(isDue).length - overdue.length, '项', '3 天内到期', 'wn'),
-        kpi('本月完成', MAINTENANCE_LOG.filter(({ at }) => at.startsWith(month)).length, '次', '保养记录'),
+        ifMay(
+          'device.view',
+          kpi('本月完成', MAINTENANCE_LOG.filter(({ at }) => at.startsWith(month)).length, '次', '保养记录'),
+        ),
       ),
       overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
       card(
@@ -56,22 +65,23 @@ export async function vMaintPlans() {
           { none: '暂无保养计划，系统不提供计划录入' },
         ),
       ),
-      card(
-        '保养记录',
-        table(
-          MAINTENANCE_LOG.toReversed(),
-          [
-            ['单号', ({ id }) => id],
-            ['设备', deviceName, 'name'],
-            ['类型', ({ type }) => type],
-            ['保养项', ({ items }) => wrapped(items)],
-            ['执行人', ({ by }) => by],
-            ['日期', ({ at }) => short(at)],
-          ],
-          { none: '暂无记录' },
-        ),
-      ),
+      ifMay('device.view', card('保养记录', logTable())),
     ),
+  )
+}
+
+function logTable() {
+  return table(
+    MAINTENANCE_LOG.toReversed(),
+    [
+      ['单号', ({ id }) => id],
+      ['设备', deviceName, 'name'],
+      ['类型', ({ type }) => type],
+      ['保养项', ({ items }) => wrapped(items)],
+      ['执行人', ({ by }) => by],
+      ['日期', ({ at }) => short(at)],
+    ],
+    { none: '暂无记录' },
   )
 }
 

@@ -2,6 +2,7 @@
 import { nothing } from 'lit-html'
 import type { Release } from '../../../../api/messaging/releases'
 import { button } from '../../../kit/buttons'
+import type { Colour } from '../../../kit/colours'
 import { tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -10,6 +11,8 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
+
+const COLOURS: Record<Release['st'], Colour> = { 待审批: 'amber', 已放行: 'green', 已驳回: 'red' }
 
 export function vReleases() {
   return service({
@@ -27,10 +30,7 @@ function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, r
   }
   return row({
     title: `${by} → ${to}`,
-    mark: [
-      tag(st, st === '待审批' ? 'amber' : st === '已放行' ? 'green' : 'red'),
-      hits.length ? tag(`命中词：${hits.join('、')}`) : nothing,
-    ],
+    mark: [tag(st, COLOURS[st]), hits.length ? tag(`命中词：${hits.join('、')}`) : nothing],
     text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
     buttons: st === '待审批' && [
       button('驳回', () => decide(false), 'small danger'),

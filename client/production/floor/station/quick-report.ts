@@ -147,13 +147,13 @@ export function quickReport(
   }
 }
 
-/** The work order that has given this step of the product to the worker at the device, where only one has. */
+/** The work order that has given this step of the product to the worker at the device, or else to nobody, where only one has. */
 function ownOrder({ routing }: Station, orders: StepOrder[]) {
   const user = userOf({ id: atDevice.worker ?? WORKERS[0]?.id ?? '', name: '' })
-  const own = orders.filter(
-    ({ prod, ownerId }) => ownerId && ownerId === user && firstWord(prod) === firstWord(routing.prod),
-  )
-  return own.length === 1 ? own[0]!.no : undefined
+  const ofProduct = orders.filter(({ prod }) => firstWord(prod) === firstWord(routing.prod))
+  const own = ofProduct.filter(({ ownerId }) => ownerId && ownerId === user)
+  const [order, other] = own.length ? own : ofProduct.filter(({ ownerId }) => !ownerId)
+  return other ? undefined : order?.no
 }
 
 function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {

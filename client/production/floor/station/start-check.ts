@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { crewOf, mostWorkers, START_CHECKS } from '../../../../api/production/floor/crews'
 import type { DutyMode } from '../../../../api/production/floor/shifts'
 import type { StepInput } from '../../../../api/production/structure/routings'
+import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
@@ -16,6 +17,7 @@ import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
+import { heldFor } from '../../goods'
 import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone, stack } from '../../structure/pieces'
@@ -51,7 +53,7 @@ function drawCheck({ routing, step, code }: Station, worker: string) {
   atDevice.worker = worker
   const env = START_CHECKS.map(() => true)
   let mode: DutyMode = '专职'
-  const isCovered = step.ins.every((input) => stockOf(input).covers)
+  const isCovered = step.ins.every((input) => atHand(input).covers)
 
   const scInConfirm = () =>
     saved(apiPost('/floor/check-in', { code, worker, mode, env, dev: devId() }), {
@@ -106,9 +108,15 @@ function materials(inputs: StepInput[]) {
   return table(inputs, [
     ['物料', ({ name }) => wrapping(name)],
     ['需用', quantity, 'n'],
-    ['线边库/仓', (input) => quantity(stockOf(input)), 'n'],
-    ['状态', (input) => coverTag(stockOf(input))],
+    ['线边库/仓', (input) => quantity(atHand(input)), 'n'],
+    ['状态', (input) => coverTag(atHand(input))],
   ])
+}
+
+/** What lies beside the line already, such as a pick for the work order, or else the store. */
+function atHand(input: StepInput) {
+  const beside = heldFor(input, LINE_STORE)
+  return beside.covers ? beside : stockOf(input)
 }
 
 function coverTag({ covers }: ReturnType<typeof stockOf>) {

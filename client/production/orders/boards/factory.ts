@@ -7,6 +7,7 @@ import { firstWord, percentDone } from '../../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
+import { statesWith } from '../../../../api/states'
 import { isLow } from '../../../../api/warehouse/rules'
 import { button, ways } from '../../../kit/buttons'
 import { nowHM, todayHM } from '../../../kit/dates'
@@ -28,6 +29,7 @@ import { putOffIdleEnd } from '../../../shell/ways-in/lockout'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { deviceOf, DEVICES, MAINTENANCE_PLANS } from '../../../equipment/devices/records'
 import { LINES } from '../../structure/records'
+import { ofEachState } from '../pieces'
 import { loadWorkOrders } from '../records'
 import '../orders.css'
 import './wall.css'
@@ -39,7 +41,8 @@ const TICK = 10_000
 
 const LISTS = [LINES, WSTOCK, DEVICES, MAINTENANCE_PLANS]
 const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/counts')] as const
-const TV_STATES = ['生产中', '待开工'] as const
+/** Those in production come before those that wait. */
+const TV_STATES = statesWith(WORK_ORDER_STATES, 'open').toReversed()
 const tvRequests = () => [...requests(ON_TV), ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st))] as const
 
 export async function vBoard() {
@@ -62,9 +65,11 @@ export async function vBoard() {
       { title: '📺 全厂生产看板', sub: `实时汇总 · ${todayHM()}` },
       kpis(
         kpi('今日产量', output.value, output.unit, output.note),
-        kpi('在产工单', fmt(counts.生产中), '', '生产中'),
-        kpi('待开工', fmt(counts.待开工), '', '已派工'),
-        kpi('已完工', fmt(counts.已完工), '', '待入库/已入库'),
+        ...ofEachState({
+          生产中: kpi('在产工单', fmt(counts.生产中), '', '生产中'),
+          待开工: kpi('待开工', fmt(counts.待开工), '', '已派工'),
+          已完工: kpi('已完工', fmt(counts.已完工), '', '待入库/已入库'),
+        }),
       ),
       kpis(
         kpi('运行产线', `${running}/${LINES.length}`, '', '产线状态', running < LINES.length ? 'wn' : ''),

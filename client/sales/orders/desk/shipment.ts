@@ -4,6 +4,7 @@ import { round } from '../../../../api/money'
 import { SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { type Draft, field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
+import { inTrade } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -68,7 +69,11 @@ export async function vShipNew() {
       },
     ),
     qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
-    qty: field.text('发货数量（展示）', { hint: '如 8 万副', required: '请填写发货数量', max: 40 }),
+    qty: field.text('发货数量（展示）', {
+      hint: inTrade('如 8 万副', '如 800 件'),
+      required: '请填写发货数量',
+      max: 40,
+    }),
     amount: field.number('金额（元）', { min: 0 }),
     carrier: field.text('物流单号', { hint: '如 顺达物流 SD88201', max: 100 }),
     st: field.select('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[], {
