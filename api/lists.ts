@@ -34,6 +34,8 @@ export interface ListChanges<Row = unknown> {
 
 /** A part of a list that grows for ever. */
 export interface Window {
+  /** Only the row of this key. */
+  key?: string | number
   /** The rows of one record or person. */
   of?: string | number
   /** The rows of a year, a month or a day: "2026", "2026-12", "2026-12-26". */

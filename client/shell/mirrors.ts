@@ -96,6 +96,15 @@ export async function windowOf<Name extends ListName>(list: Name, window: Window
   return reply as Reply<{ rows: Stored<Name>[]; more: boolean }>
 }
 
+/** One row of a list; none for a key that the user may not see, or that is gone. */
+export async function rowOf<Name extends ListName>(
+  list: Name,
+  key: string | number,
+): Promise<Reply<Stored<Name> | undefined>> {
+  const reply = await settled(windowOf(list, { key }))
+  return reply.ok ? { ...reply, data: reply.data.rows[0] } : reply
+}
+
 /** The newest rows of a mirror's list, without loading the mirror. */
 export const windowOn = (list: readonly object[], newest: number) =>
   windowOf(mirrors.get(list)!.name, { newest })
@@ -103,9 +112,9 @@ export const windowOn = (list: readonly object[], newest: number) =>
 /** Whether the page has the list, so that a load brings only what has changed. */
 export const isLoaded = (list: readonly object[]) => mirrors.get(list)!.isLoaded
 
-/** How many rows a list has, for a screen that shows nothing else of it. */
-export function countOf(list: ListName) {
-  return apiGet(`/lists/count?list=${list}`)
+/** How many rows a list has, or how many belong to `of`, for a screen that shows nothing else of them. */
+export function countOf(list: ListName, of?: string) {
+  return apiGet(`/lists/count?${new URLSearchParams({ list, ...(of && { of }) })}`)
 }
 
 /** What the back end sums up of the demonstration's records, in the words of the device's industry. */

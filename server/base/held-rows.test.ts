@@ -1,54 +1,57 @@
 import { expect, test } from 'vitest'
 import { DEMO_COMPANY } from '../../api/demo'
-import { demoWorkOrders } from '../production/orders/demo'
-import { WORKORDERS } from '../production/orders/records'
+import { demoPicks } from '../production/orders/demo'
+import { PICKS } from '../production/orders/records'
 import { openTestApp } from '../testing/app'
 import { memoryOf, withMemory } from './held-rows'
 import { type InCompany, readAhead } from './lists'
+
+const pickedForTwo = PICKS.telling(({ no, wo, rev }) => (wo === 'WO-2' ? { no, rev } : undefined))
 
 test('rows from memory are what the database holds, after every kind of change', async () => {
   const { database } = await openTestApp()
   const session = { company: 9 }
   const sql = withMemory(database)
-  const put = (change: InCompany, i: number, st: '生产中' | '已完工' = '生产中') =>
-    WORKORDERS.put(change, { ...demoWorkOrders()[0]!, no: `WO-${i}`, st })
+  const put = (change: InCompany, i: number, wo = 'WO-1') =>
+    PICKS.put(change, { ...demoPicks()[0]!, no: `PL-${i}`, wo })
   const many = (count: number) => async (reading: InCompany) => {
     for (let i = 0; i < count; i++) await put(reading, i)
   }
   const changes: ((reading: InCompany) => Promise<unknown>)[] = [
     many(200),
-    (at) => put(at, 7, '已完工'),
+    (at) => put(at, 7, 'WO-2'),
     (at) => put(at, 7),
-    (at) => WORKORDERS.remove(at, 'WO-3'),
+    (at) => PICKS.remove(at, 'PL-3'),
     (at) => put(at, 500).then(() => put(at, 3)),
     (at) =>
-      put(at, 9, '已完工')
-        .then(() => WORKORDERS.all(at))
+      put(at, 9, 'WO-2')
+        .then(() => PICKS.all(at))
         .then(() => Promise.reject('undone')),
     many(1001),
   ]
   for (const change of changes) {
     await database.change((at) => change({ sql: at.sql, session })).catch((why) => expect(why).toBe('undone'))
-    for (const [company, of] of [[9], [9, '生产中'], [DEMO_COMPANY]] as const) {
-      const read = (sql: InCompany['sql']) => WORKORDERS.all({ sql, session: { company } }, { of })
+    for (const [company, of] of [[9], [9, 'WO-1'], [DEMO_COMPANY]] as const) {
+      const read = (sql: InCompany['sql']) => PICKS.all({ sql, session: { company } }, { of })
       expect(await read(sql)).toEqual(await read(database.sql))
     }
+    const told = await pickedForTwo({ sql, session })
+    expect(told).toEqual(await pickedForTwo({ sql: database.sql, session }))
   }
 
-  const first = async () => (await WORKORDERS.all({ sql, session }))[0]!
+  const first = async () => (await PICKS.all({ sql, session }))[0]!
   expect(await first()).toBe(await first())
-  await expect(first().then(({ ops }) => ops.pop())).rejects.toThrow(TypeError)
+  await expect(first().then(({ items }) => items.pop())).rejects.toThrow(TypeError)
 })
 
 test('after a start, the first reader of a long list finds it in memory', async () => {
   const { database } = await openTestApp()
   const session = { company: DEMO_COMPANY }
   await database.change(async ({ sql }) => {
-    for (let i = 0; i < 200; i++)
-      await WORKORDERS.put({ sql, session }, { ...demoWorkOrders()[0]!, no: `WO-${i}` })
+    for (let i = 0; i < 400; i++) await PICKS.put({ sql, session }, { ...demoPicks()[0]!, no: `PL-${i}` })
     await sql`insert into sessions (token, user_id, company, device_type, device_id, device_name, created_at, last_at)
       values ('at work', 1, ${DEMO_COMPANY}, 'pc', '', '', 0, ${Date.now()})`
   })
   await readAhead(database)
-  expect([...memoryOf(withMemory(database))!.keys()]).toEqual([expect.stringContaining('workOrders')])
+  expect([...memoryOf(withMemory(database))!.keys()]).toContainEqual(expect.stringContaining('picks'))
 })

@@ -15,21 +15,24 @@ interface Held<Row = unknown> {
   version: number
   entries: Entry<Row>[]
   size: number
+  /** Characters that had to be read for it. */
+  read: number
 }
 
 type Stored = { place: number; data: string | null }
 
-/** Where the rows of one list, or of one part of it, come from. */
+/** Where the rows of one list, of one part of it, or what is told of them come from. */
 interface Origin<Row> {
   name: string
   version: number
   all(): Promise<Stored[]>
   changes(since: number, most: number): Promise<Stored[]>
-  belongs(row: Row): boolean
+  /** What is kept of a stored row; undefined for one that doesn't belong here. */
+  kept(row: any): Row | undefined
 }
 
 /** Characters of JSON for all companies together. What was read longest ago goes first. */
-const MOST_TEXT = 48_000_000
+const MOST_TEXT = 80_000_000
 /** A shorter list is read from the database as quickly. */
 const WORTH_HOLDING = 50_000
 /** After more changes than these, the rows are read afresh. */
@@ -51,7 +54,7 @@ export const memoryOf = (sql: Sql & { memory?: Memory }) => sql.memory
 export async function heldRows<Row>(memory: Memory, origin: Origin<Row>): Promise<Row[]> {
   const held = await upToDate(memory.get(origin.name) as Held<Row> | undefined, origin)
   memory.delete(origin.name)
-  if (held.size >= WORTH_HOLDING) memory.set(origin.name, held)
+  if (held.read >= WORTH_HOLDING) memory.set(origin.name, held)
   let size = 0
   for (const [name, each] of [...memory].toReversed())
     if ((size += each.size) > MOST_TEXT) memory.delete(name)
@@ -66,11 +69,22 @@ async function upToDate<Row>(before: Held<Row> | undefined, origin: Origin<Row>)
   const changed = new Set(read.map(({ place }) => place))
   const entries = isNear ? before.entries.filter(({ place }) => !changed.has(place)) : []
   for (const { place, data } of read) {
-    const row: Row | null = data && frozen(JSON.parse(data))
-    if (row && origin.belongs(row)) entries.push({ place, row, size: data!.length })
+    const whole = data && JSON.parse(data)
+    const row = whole && origin.kept(whole)
+    if (row === undefined || row === null) continue
+    const size = row === whole ? data!.length : JSON.stringify(row).length
+    entries.push({ place, row: frozen(row), size })
   }
   entries.sort((a, b) => a.place - b.place)
-  return { version, entries, size: entries.reduce((sum, { size }) => sum + size, 0) }
+  return {
+    version,
+    entries,
+    size: entries.reduce((sum, { size }) => sum + size, 0),
+    read: Math.max(
+      before?.read ?? 0,
+      read.reduce((sum, { data }) => sum + (data?.length ?? 0), 0),
+    ),
+  }
 }
 
 function frozen<Value>(value: Value) {

@@ -89,8 +89,8 @@ export interface Source extends Sights<any, any> {
   changes(reading: InCompany, since: number, most: number): Promise<Changed[]>
   /** The rows of a window whose place is below `before`, newest first. */
   page?(reading: InCompany, window: Window, before: number): Promise<Omit<Changed, 'version'>[]>
-  /** How many rows the caller sees. */
-  count?(reading: Acting): Promise<number>
+  /** How many rows the caller sees, or how many of them belong to `of`. */
+  count?(reading: Acting, of?: Window['of']): Promise<number>
   /** Stores the rows with which a company begins. */
   begin?(change: InCompany, owner: Owner): Promise<void>
 }
@@ -98,7 +98,7 @@ export interface Source extends Sights<any, any> {
 /** Every list that has been declared, by name. */
 export const sources = new Map<string, Source>()
 
-const heldLists: Pick<List<unknown>, 'all'>[] = []
+const heldLists: ((reading: InCompany) => Promise<unknown>)[] = []
 
 /** Takes the held lists of the companies that were last at work into memory, so that nobody waits for them after a start. */
 export async function readAhead(database: Database) {
@@ -106,7 +106,7 @@ export async function readAhead(database: Database) {
   const last = await sql<{ company: number }>`
     select company from sessions group by company order by max(last_at) desc limit 3`
   // The memory gives up first what it took first.
-  for (const session of last.toReversed()) for (const each of heldLists) await each.all({ sql, session })
+  for (const session of last.toReversed()) for (const read of heldLists) await read({ sql, session })
 }
 
 export function mirrored(name: ListName, source: Source) {
@@ -148,6 +148,14 @@ export interface List<Row> {
   all(reading: InCompany, window?: Window): Promise<(Row & Stamps)[]>
   /** As `all`, but only the rows and fields that the caller may see: for replies. */
   shown(reading: Acting, window?: Window): Promise<(Row & Stamps)[]>
+  /**
+   * Makes a reader of what `tell` answers for each row, oldest first; a row of which it tells nothing is left out. It is
+   * for sums over lists that grow for ever: a GET has the answers in memory, and only changed rows are read again.
+   * Declare it beside the endpoints, not in them.
+   */
+  telling<Told>(
+    tell: (row: Row & Stamps) => Told | undefined,
+  ): (reading: InCompany) => Promise<readonly Told[]>
   /** How many rows there are, or how many belong to `of`. */
   count(reading: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
@@ -164,6 +172,11 @@ export function list<Name extends ListName, Sight = undefined>(
   options: Options<Lists[Name], Sight>,
 ): List<Lists[Name]> {
   type Row = Stored<Name>
+  const tellers: ((row: Row) => unknown)[] = []
+  /** All that is told of each row, so that a changed row is read once for all of its readers. */
+  const toldFromMemory = (reading: InCompany) =>
+    fromMemory(reading, 'told', (row) => tellers.map((tell) => tell(row)))
+
   const self: List<Lists[Name]> = {
     key: options.key,
 
@@ -189,9 +202,28 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async all(at, window = {}) {
       if (options.held && memoryOf(at.sql) && !window.during && window.newest === undefined)
-        return fromMemory(at, window.of)
+        return fromMemory(
+          at,
+          'rows',
+          (row) =>
+            window.of === undefined || String(options.of?.(row) ?? '') === String(window.of)
+              ? row
+              : undefined,
+          window.of,
+        )
       const rows = await pageOf(name, at, window, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
+    },
+
+    telling<Told>(tell: (row: Row) => Told | undefined) {
+      if (!tellers.length) heldLists.push(toldFromMemory)
+      const at = tellers.push(tell) - 1
+      return async (reading: InCompany) => {
+        const told = memoryOf(reading.sql)
+          ? (await toldFromMemory(reading)).map((all) => all[at] as Told | undefined)
+          : (await self.all(reading)).map((row) => tell(row))
+        return told.filter((each) => each !== undefined)
+      }
     },
 
     async shown(at, window) {
@@ -246,31 +278,36 @@ export function list<Name extends ListName, Sight = undefined>(
     select place, version, data from list_rows
     where company = ${session.company} and list = ${name} and version > ${since} order by version limit ${most}`
 
-  async function fromMemory(reading: InCompany, of: Window['of']) {
+  async function fromMemory<Kept>(
+    reading: InCompany,
+    what: 'rows' | 'told',
+    kept: (row: Row) => Kept | undefined,
+    of?: Window['of'],
+  ) {
     const { company } = reading.session
     const [now] = await reading.sql<{ version: number }>`
       select version from list_versions where company = ${company} and list = ${name}`
-    return heldRows<Row>(memoryOf(reading.sql)!, {
-      name: JSON.stringify([company, name, of]),
+    return heldRows<Kept>(memoryOf(reading.sql)!, {
+      name: JSON.stringify([company, name, what, of]),
       version: now?.version ?? 0,
       all: () => pageOf(name, reading, { of }, EVERYTHING),
       changes: (since, most) => changes(reading, since, most),
-      belongs: (row) => of === undefined || String(options.of?.(row) ?? '') === String(of),
+      kept,
     })
   }
 
-  if (options.held) heldLists.push(self)
+  if (options.held) heldLists.push((reading) => self.all(reading))
   mirrored(name, {
     ...(options as Sights<any, any>),
     changes,
     page: (reading, window, before) => pageOf(name, reading, window, before),
-    async count(reading) {
-      if (options.visible) return (await self.shown(reading)).length
-      if (!options.lines) return self.count(reading)
+    async count(reading, of) {
+      if (options.visible) return (await self.shown(reading, { of })).length
+      if (!options.lines || of !== undefined) return self.count(reading, of)
       const [records] = await reading.sql<{
         count: number
       }>`select count(distinct ref) as count from list_rows
-        where company = ${reading.session.company} and list = ${name} and data is not null`
+         where company = ${reading.session.company} and list = ${name} and data is not null`
       return records!.count
     },
     async begin(change, owner) {
@@ -288,12 +325,16 @@ export function list<Name extends ListName, Sight = undefined>(
 function pageOf(
   name: string,
   { sql, session: { company } }: InCompany,
-  { of, during = '', newest = EVERYTHING }: Window,
+  { key, of, during = '', newest = EVERYTHING }: Window,
   before: number,
 ) {
   type Row = { place: number; data: string }
   // Every date and time text that begins with `during` sorts before this one, in any collation.
   const after = `${during}z`
+  if (key !== undefined)
+    return sql<Row>`select place, data from list_rows
+      where company = ${company} and list = ${name} and key = ${String(key)} and place < ${before}
+        and data is not null`
   if (of !== undefined)
     return sql<Row>`select place, data from list_rows
       where company = ${company} and list = ${name} and ref = ${String(of)} and place < ${before} and data is not null

@@ -90,18 +90,22 @@ export const dossiers: Endpoints<DossiersApi> = {
   'GET /hr/counts': {
     right: READ,
     async run(reading) {
-      const count = (rows: { st: string }[], st = '待审批') => rows.filter((row) => row.st === st).length
       return {
-        leaves: count(await LEAVES.all(reading)),
-        transfers: count(await TRANSFERS.all(reading)),
-        overtime: count(await OVERTIME.all(reading)),
-        archives: count(await ARCHIVES.all(reading), '调出中'),
+        leaves: (await waitingLeaves(reading)).length,
+        transfers: (await waitingTransfers(reading)).length,
+        overtime: (await waitingOvertime(reading)).length,
+        archives: (await ARCHIVES.all(reading)).filter(({ st }) => st === '调出中').length,
         groups: await ATTENDANCE_GROUPS.count(reading),
         assess: (await ASSESSMENTS.shown(reading, { during: thisMonth() })).length,
       }
     },
   },
 }
+
+const isWaiting = ({ st }: { st: string }) => st === '待审批' || undefined
+const waitingLeaves = LEAVES.telling(isWaiting)
+const waitingTransfers = TRANSFERS.telling(isWaiting)
+const waitingOvertime = OVERTIME.telling(isWaiting)
 
 type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
 

@@ -5,7 +5,7 @@ import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
 import { stockRows, toldInStock } from '../warehouse/stock'
 import { awaitedLines } from './hub/records'
-import { PURCHASES } from './orders/orders'
+import { purchased } from './orders/orders'
 
 interface Coming {
   /** In the unit of the stock. */
@@ -25,7 +25,7 @@ export async function goodsToCome(reading: InCompany) {
     if (told === undefined) coming.set(sku, { qty: before, untold: [...(untold ?? []), `${qty} ${unit}`] })
     else coming.set(sku, { qty: round(before + told, 6), untold })
   }
-  for (const line of await PURCHASES.all(reading)) await add(line.sku, stillToCome(line), line.unit)
+  for (const line of await purchased(reading)) await add(line.sku, stillToCome(line), line.unit)
 
   const named = byOwnName([...known.values()])
   for (const { sku, name, unit, toReceive } of await awaitedLines(reading)) {

@@ -44,14 +44,14 @@ export const lists: Endpoints<ListsApi> = {
     async run(reading) {
       const source = sourceOf(reading.query.list ?? '')
       if (!source.count) refuse('这份数据不能单独计数')
-      return mayUse(reading.session, source.read) ? source.count(reading) : 0
+      return mayUse(reading.session, source.read) ? source.count(reading, reading.query.of) : 0
     },
   },
 
   'GET /lists/window': {
     right: 'member',
     async run(reading) {
-      const { list = '', of, during, newest } = reading.query
+      const { list = '', key, of, during, newest } = reading.query
       const source = sourceOf(list)
       if (!source.page) refuse('这份数据不能分段读取')
       if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
@@ -62,7 +62,7 @@ export const lists: Endpoints<ListsApi> = {
       let step = source.visible ? FIRST_STEP : Math.min(FIRST_STEP, most + 1)
       // Rows that the caller may not see are passed over, until the window is full or enough has been read.
       for (const room = { rows: 4 * MOST_ROWS, text: 4 * MOST_TEXT }; hasRoom(room);) {
-        const page = await source.page(reading, { of, during, newest: step }, before)
+        const page = await source.page(reading, { key, of, during, newest: step }, before)
         rows.push(...page.flatMap(({ data }) => show(JSON.parse(data!)) ?? []))
         if (rows.length > most || page.length < step)
           return { rows: rows.slice(0, most), more: rows.length > most }

@@ -1,5 +1,3 @@
-import type { Hooks } from '../../shell/hooks'
-
 export const screens = {
   vApprovalCenter: () => import('./centre/centre'),
   vBatchApprove: () => import('./centre/batch'),
@@ -15,5 +13,3 @@ export const screens = {
   vNewDocForm: () => import('./filing/new-document'),
   vApprHistory: () => import('./filing/history'),
 }
-
-export const hooks: Hooks = { bars: [async () => (await import('./business-lists')).loadBusinessLists()] }

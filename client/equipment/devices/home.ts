@@ -9,6 +9,7 @@ import {
   isUsable,
   planStatus,
 } from '../../../api/equipment/devices/rules'
+import { sum } from '../../../api/money'
 import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -28,11 +29,10 @@ import {
   brandAndModel,
   categories,
   categoryName,
+  countOpenRepairs,
   deviceName,
   DEVICES,
   MAINTENANCE_PLANS,
-  openRepairs,
-  REPAIRS,
 } from './records'
 
 const ONLY_STOPPED = '*异常'
@@ -40,9 +40,11 @@ const ONLY_STOPPED = '*异常'
 let shownCategory = ''
 onReload(() => (shownCategory = ''))
 
+let openRepairs = 0
+
 export async function vEquipHome() {
   state.v = 'equiphome'
-  await ready([DEVICES, REPAIRS, MAINTENANCE_PLANS])
+  openRepairs = sum(await ready([DEVICES, MAINTENANCE_PLANS], ...countOpenRepairs()))
   drawHome()
 }
 
@@ -54,7 +56,7 @@ function chooseCategory(filter: string) {
 function drawHome() {
   const stopped = DEVICES.filter(isStopped)
   const unchecked = DEVICES.filter((device) => isUnchecked(device)).length
-  const [due, open] = [MAINTENANCE_PLANS.filter(isDue), openRepairs().length]
+  const [due, open] = [MAINTENANCE_PLANS.filter(isDue), openRepairs]
   const alerts = [
     ...stopped.map(({ id, name, st }) =>
       row({ title: `⚠ ${name} · ${st}`, edge: 'red', open: () => show('vEquipDetail', id) }),

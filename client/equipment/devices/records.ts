@@ -3,7 +3,7 @@ import type { Device } from '../../../api/equipment/devices/records'
 import { DEVICE_CATEGORIES } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { worded } from '../../shell/industry-words'
-import { mirror } from '../../shell/mirrors'
+import { countOf, mirror } from '../../shell/mirrors'
 
 // With the copy, a scanned label still finds its device's name without a network.
 export const DEVICES = mirror('devices', { copy: 'ly_dev_v1' })
@@ -31,4 +31,6 @@ export function categories() {
   })).filter(({ devices }) => devices.length)
 }
 
-export const openRepairs = () => REPAIRS.filter(({ st }) => REPAIR_STATES[st].open)
+/** Requests for the numbers of repairs in each state that is open. */
+export const countOpenRepairs = () =>
+  Object.entries(REPAIR_STATES).flatMap(([st, { open }]) => (open ? countOf('repairs', st) : []))

@@ -1,4 +1,5 @@
 /** The board of the devices' statuses. */
+import { sum } from '../../../api/money'
 import { isStopped, isUsable } from '../../../api/equipment/devices/rules'
 import { DEVICE_STATES, DEVICE_STATUSES } from '../../../api/equipment/states'
 import { barRow, kpi, kpis, toned } from '../../kit/figures'
@@ -11,11 +12,11 @@ import { isDemoCo } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { meanUtilisation, powerOf } from './figures'
 import { toHome } from './pieces'
-import { categories, categoryName, DEVICES, openRepairs, REPAIRS } from './records'
+import { categories, categoryName, DEVICES, countOpenRepairs } from './records'
 
 export async function vEquipBoard() {
-  await ready([DEVICES, REPAIRS])
-  const [stopped, open] = [DEVICES.filter(isStopped).length, openRepairs().length]
+  const open = sum(await ready([DEVICES], ...countOpenRepairs()))
+  const stopped = DEVICES.filter(isStopped).length
   const counts = DEVICE_STATUSES.map((st) => ({
     st,
     count: DEVICES.filter((device) => device.st === st).length,

@@ -24,10 +24,9 @@ import { field, form } from '../../kit/form'
 import { card, facts, locked, notes, page } from '../../kit/page'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
-import { ORDERS } from '../../sales/orders/orders'
 import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
-import { inWords } from '../../shell/mirrors'
+import { inWords, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -42,8 +41,7 @@ const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
   if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
-  await ready([ORDERS, LINES], loadDepts())
-  const order = ORDERS.by('id').get(orderId)
+  const [order] = await ready([LINES], rowOf('orders', orderId), loadDepts())
   if (!order) return say('订单不存在')
   const { qty = 10_000, unit } = quantityOf(order.qty)
   const named = `${order.id} · ${order.prod}`

@@ -5,7 +5,6 @@ import { mirror } from '../../shell/mirrors'
 export const ROUTINGS = mirror('routings', { copy: 'ly_routings_v2' })
 export const WORKSHOPS = mirror('workshops')
 export const LINES = mirror('lines')
-export const LINE_DISPATCHES = mirror('lineDispatches')
 
 export const routingOf = (code: string) => ROUTINGS.by('code').get(code)
 export const workshopOf = (id: string) => WORKSHOPS.by('id').get(id)

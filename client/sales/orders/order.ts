@@ -12,12 +12,12 @@ import { timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { inTrade } from '../../shell/industry-words'
 import { may } from '../../shell/may'
+import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { ORDERS } from './orders'
 import { amountOf, money, monthDay, orderTag } from './pieces'
 
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
@@ -25,9 +25,12 @@ const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 export async function openOrder(id: string) {
   state.v = 'order'
   state.order = id
-  const [expenses] = await ready([ORDERS], apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`))
+  const [order, expenses] = await ready(
+    [],
+    rowOf('orders', id),
+    apiGet(`/sales/expenses?order=${encodeURIComponent(id)}`),
+  )
   const back = backTo('返回订单列表', 'vErp')
-  const order = ORDERS.by('id').get(id)
   if (!order) return c(page({ back, title: '订单详情' }, empty('订单不存在')))
   const { del, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
   const steps = tl.map(([title, time, reached]) => {

@@ -1,4 +1,5 @@
 /** What the cockpit and the reports add up, for 300 people. */
+import { customerId } from '../../../api/sales/customers/party-rules'
 import { daysFrom, dayText, isWorkDay } from '../../../api/times'
 import { fileDocument } from '../../../server/approval/documents/door'
 import type { Acting } from '../../../server/base/lists'
@@ -20,10 +21,15 @@ import { copy, overYears } from './years'
 export async function fillOrdersAndLogs(change: Acting, years = 1) {
   await copy(change, ORDERS, years, 10_000, ({ i, at, isOld }) => ({
     id: `SO-${i}`,
+    party: customerId(1 + (i % 500)),
     st: i % 10 || isOld ? '已完成' : '生产中',
     tl: [['接单', at.slice(0, 16), 'done']],
   }))
-  await copy(change, PAYMENTS, years, 10_000, ({ i, day }) => ({ no: `R-${i}`, at: day }))
+  await copy(change, PAYMENTS, years, 10_000, ({ i, day }) => ({
+    no: `R-${i}`,
+    party: customerId(1 + (i % 500)),
+    at: day,
+  }))
   await copy(change, FIELD_PUNCHES, years, 5000, ({ i, day, isOld }) => ({
     no: `W-${i}`,
     emp: `E${1000 + (i % 300)}`,

@@ -17,6 +17,7 @@ export async function fillWorkOrders(change: Acting, years = 1) {
       no,
       at,
       st,
+      ...(isOld && { done: workOrder.qty, inDone: true }),
       plan: isOld ? day : dayText(i % 4),
       due: isOld ? day : dayText(3 + (i % 4)),
     })

@@ -38,11 +38,12 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   })
 }
 
+const finishedWork = WORKORDERS.telling(({ no, st }) => (WORK_ORDER_STATES[st].open ? undefined : no))
+
 /** The numbers of the jobs that are finished. */
 export async function finishedJobs(reading: InCompany) {
-  const dispatched = (await WORKORDERS.all(reading)).filter(({ st }) => !WORK_ORDER_STATES[st].open)
   const chained = (await chainWork(reading)).filter(({ finished }) => finished)
-  return [...dispatched.map(({ no }) => no), ...chained.map(({ wo_no }) => wo_no)]
+  return [...(await finishedWork(reading)), ...chained.map(({ wo_no }) => wo_no)]
 }
 
 export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {

@@ -28,11 +28,14 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
   },
 }
 
-async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
-  const payments = reading.session.seesPrices ? (await SUPPLIER_PAYMENTS.all(reading)).toReversed() : []
-  return payments.map(({ no: source, sup, invoice: { no, amt, date, img } }) => {
+const purchaseInvoices = SUPPLIER_PAYMENTS.telling(
+  ({ no: source, sup, invoice: { no, amt, date, img } }): LedgerLine => {
     return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
-  })
+  },
+)
+
+async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
+  return reading.session.seesPrices ? (await purchaseInvoices(reading)).toReversed() : []
 }
 
 async function claimLines(

@@ -8,7 +8,7 @@ import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { receivableSums } from '../../sales/orders/bills'
-import { PAYMENTS } from '../../sales/orders/records'
+import { paid } from '../../sales/orders/records'
 import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
@@ -119,9 +119,7 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
   const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
   const leftOver = toYuan(overhead.open - overhead.credit)
-  const owed = round(
-    (await receivableSums(reading)).bal - sum(await PAYMENTS.all(reading), ({ advance }) => advance),
-  )
+  const owed = round((await receivableSums(reading)).bal - sum(await paid(reading), ({ advance }) => advance))
   const booked = toYuan(balances.get('1122')!.end)
   return checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
@@ -204,12 +202,14 @@ async function invoiceChecks(reading: InCompany) {
   })
 }
 
+const costedWork = WORK_COSTS.telling(({ wo_no }) => wo_no)
+
 async function costingChecks(reading: InCompany) {
   const period = thisMonth()
   const { wizard_done } = await configOf(reading)
   const [bills, sheets] = [await PRODUCT_BILLS.count(reading), await SHEETS.count(reading, period)]
   const finished = await finishedJobs(reading)
-  const costed = new Set((await WORK_COSTS.all(reading)).map(({ wo_no }) => wo_no))
+  const costed = new Set(await costedWork(reading))
   const open = finished.filter((no) => !costed.has(no)).length
   return [
     ...checks('成本核算', 'vInitWiz', '去设置', {

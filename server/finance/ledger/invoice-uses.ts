@@ -14,21 +14,22 @@ interface Use {
   by: Pick<FinanceInvoice, 'payment' | 'claim'>
 }
 
+const usedByPurchases = SUPPLIER_PAYMENTS.telling(({ no: payment, invoice }): Use => ({
+  number: invoice?.no,
+  amt: invoice?.amt,
+  by: { payment },
+}))
+
 /** Answers a function that tells which payment order or reimbursement books an invoice. */
 export async function invoiceUses(reading: InCompany) {
   const { sql, session } = reading
-  const purchases = (await SUPPLIER_PAYMENTS.all(reading)).map(({ no: payment, invoice }): Use => ({
-    number: invoice?.no,
-    amt: invoice?.amt,
-    by: { payment },
-  }))
   const paid = await sql<{ number: string; cents: number; claim: string }>`
     select figures.invoice_no as number, figures.backed_cents as cents, doc.no as claim from claim_figures as figures
     join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
     join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
     where figures.company = ${session.company} and figures.invoice_no <> ''`
   const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
-  const uses = groupBy([...claims, ...purchases], ({ number }) => number)
+  const uses = groupBy([...claims, ...(await usedByPurchases(reading))], ({ number }) => number)
 
   // Documents don't know an invoice's code. Where two invoices share their 8 digits, the amount tells them apart.
   const shared = await sql<{ number: string }>`select number from fin_invoices

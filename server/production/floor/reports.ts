@@ -11,11 +11,12 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
+import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
-import { workOrderOf, WORKORDERS } from '../orders/records'
+import { unfinishedWorkOrders, workOrderOf, WORKORDERS } from '../orders/records'
 
 export const reportTables = [
   `create table prod_reports (
@@ -58,28 +59,23 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const me = { id: reading.session.user, name: reading.session.name }
-      const isWanted = ({ ops }: WorkOrder, at: number) =>
-        !reading.query.top || at < TOP_ROWS || ops.some((op) => isOpenFor(op, me))
-      const all = await WORKORDERS.all(reading)
-      const orders = all
-        .toReversed()
-        .filter(isWanted)
-        .map(({ no, prod, qty, unit, ops, demo }) => ({
-          no,
-          prod,
-          qty,
-          unit,
-          ops: ops.map((op) => ({
-            id: op.id,
-            seq: op.seq,
-            name: op.name,
-            machine: op.machine,
-            isMine: isOpenFor(op, me) || undefined,
-            isDone: !OPERATION_STATES[op.st].open || undefined,
-          })),
-          demo,
-        }))
-      return { orders, more: orders.length < all.length }
+      const wanted = reading.query.top ? await newestAndOwn(reading, me) : await WORKORDERS.all(reading)
+      const orders = wanted.toReversed().map(({ no, prod, qty, unit, ops, demo }) => ({
+        no,
+        prod,
+        qty,
+        unit,
+        ops: ops.map((op) => ({
+          id: op.id,
+          seq: op.seq,
+          name: op.name,
+          machine: op.machine,
+          isMine: isOpenFor(op, me) || undefined,
+          isDone: !OPERATION_STATES[op.st].open || undefined,
+        })),
+        demo,
+      }))
+      return { orders, more: orders.length < (await WORKORDERS.count(reading)) }
     },
   },
 
@@ -141,6 +137,16 @@ export function reportOf(row: ReportColumns): Report {
 }
 
 /** Tells managers on the workbench, which is their way to the reports. */
+/** The newest work orders, and before them the older ones that the user has yet to finish something of. */
+async function newestAndOwn(reading: InCompany, me: { id: number; name: string }) {
+  const newest = await WORKORDERS.all(reading, { newest: TOP_ROWS })
+  const listed = new Set(newest.map(({ no }) => no))
+  const own = (await unfinishedWorkOrders(reading))
+    .filter(({ no, ops }) => !listed.has(no) && ops.some((op) => isOpenFor(op, me)))
+    .toReversed()
+  return [...own, ...newest]
+}
+
 export const waitingReports: Teller<Reminder> = {
   right: PLANNING,
   async tell(sql, { company }) {

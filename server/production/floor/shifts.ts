@@ -21,9 +21,20 @@ export const shiftTables = [
   `alter table shifts add column kwh_cost double precision not null default 0;
   drop index shifts_by_day;
   create index shifts_by_day on shifts (company, day, is_open, step, demo, kwh, kwh_cost, hours)`,
+  // Shifts grow for ever, so their sums are kept beside them. "powered" are those whose energy was reported.
+  `create table shift_sums (
+    company bigint not null, step text not null, worker text not null, name text not null, demo bigint not null,
+    newest bigint not null, closed bigint not null, powered bigint not null, out_qty double precision not null,
+    hours double precision not null, kwh double precision not null, air double precision not null,
+    cost double precision not null, primary key (company, step, worker));
+  insert into shift_sums
+    select company, step, worker, max(name), max(demo), max(id), sum(1 - is_open), sum(has_energy), sum(out_qty),
+      sum(case when has_energy = 1 then hours else 0 end), sum(kwh), sum(air), sum(cost)
+    from shifts group by company, step, worker`,
 ]
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {
+  await countShift({ sql, session }, shift.id, -1)
   const { id, code, step, worker, by, st, outQty = 0, hours = 0, energy, demo } = shift
   const used = (item: string) => energy?.rows.find((row) => row.item === item)
   await sql`insert into shifts
@@ -34,6 +45,20 @@ export async function keepShift({ sql, session }: InCompany, shift: Shift) {
     on conflict (company, id) do update set
       is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, hours = excluded.hours,
       kwh = excluded.kwh, kwh_cost = excluded.kwh_cost, air = excluded.air, cost = excluded.cost, data = excluded.data`
+  await countShift({ sql, session }, id, 1)
+}
+
+/** Adds the stored shift to the sums, or takes it out of them before it changes. */
+async function countShift({ sql, session }: InCompany, id: number, sign: 1 | -1) {
+  await sql`insert into shift_sums
+    select company, step, worker, name, demo, id, ${sign} * (1 - is_open), ${sign} * has_energy, ${sign} * out_qty,
+      ${sign} * has_energy * hours, ${sign} * kwh, ${sign} * air, ${sign} * cost
+    from shifts where company = ${session.company} and id = ${id}
+    on conflict (company, step, worker) do update set
+      name = excluded.name, demo = excluded.demo, newest = excluded.newest, closed = shift_sums.closed + excluded.closed,
+      powered = shift_sums.powered + excluded.powered, out_qty = shift_sums.out_qty + excluded.out_qty,
+      hours = shift_sums.hours + excluded.hours, kwh = shift_sums.kwh + excluded.kwh,
+      air = shift_sums.air + excluded.air, cost = shift_sums.cost + excluded.cost`
 }
 
 /** The open shifts of one step, or of all, oldest first. */
@@ -98,10 +123,10 @@ export const shifts: Endpoints<
     right: { module: 'mes' },
     async run({ sql, session }) {
       const [totals] = await sql<LedgerTotals>`
-        select count(case when day = ${dayText()} then 1 end) as today, count(case when is_open = 0 then 1 end) as closed,
-          coalesce(sum(out_qty), 0) as "outQty", coalesce(sum(cost), 0) as "energyCost",
-          count(distinct step) as steps, count(distinct worker) as workers
-        from shifts where company = ${session.company}`
+        select (select count(*) from shifts where company = ${session.company} and day = ${dayText()}) as today,
+          cast(coalesce(sum(closed), 0) as bigint) as closed, coalesce(sum(out_qty), 0) as "outQty",
+          coalesce(sum(cost), 0) as "energyCost", count(distinct step) as steps, count(distinct worker) as workers
+        from shift_sums where company = ${session.company}`
       return { ...totals!, outQty: round(totals!.outQty, 3), energyCost: round(totals!.energyCost) }
     },
   },
@@ -110,13 +135,13 @@ export const shifts: Endpoints<
     right: { module: 'mes' },
     async run({ sql, session }) {
       const bySteps = await sql<Summed>`
-        select step as name, max(demo) as demo, count(*) as shifts, sum(hours) as hours, sum(kwh) as kwh,
-          sum(air) as air, sum(cost) as cost
-        from shifts where company = ${session.company} and has_energy = 1 group by step order by max(id) desc`
+        select step as name, max(demo) as demo, cast(sum(powered) as bigint) as shifts, sum(hours) as hours,
+          sum(kwh) as kwh, sum(air) as air, sum(cost) as cost
+        from shift_sums where company = ${session.company} and powered > 0 group by step order by max(newest) desc`
       const byWorkers = await sql<Summed>`
-        select max(name) as name, 0 as demo, count(*) as shifts, sum(hours) as hours, sum(kwh) as kwh,
-          sum(air) as air, sum(cost) as cost
-        from shifts where company = ${session.company} and has_energy = 1 group by worker order by max(id) desc`
+        select max(name) as name, 0 as demo, cast(sum(powered) as bigint) as shifts, sum(hours) as hours,
+          sum(kwh) as kwh, sum(air) as air, sum(cost) as cost
+        from shift_sums where company = ${session.company} and powered > 0 group by worker order by max(newest) desc`
       return { bySteps: dearestFirst(bySteps), byWorkers: dearestFirst(byWorkers) }
     },
   },

@@ -15,7 +15,7 @@ import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
-import { ORDERS } from '../../sales/orders/orders'
+import { ordered } from '../../sales/orders/orders'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
@@ -24,6 +24,16 @@ const read = { module: 'mes' } as const
 const priced = { ...read, prices: true } as const
 /** What the demonstration company pays for a material that nobody has quoted. */
 const DEMO_PRICE = 80
+
+/** What the margins need of each work order and sales order, and the operations over their hours. */
+const worked = WORKORDERS.telling((workOrder) => {
+  const { no, prod, order, qty, unit, demo } = workOrder
+  return { no, prod, order, qty, unit, demo, operations: operationsCost(workOrder) }
+})
+const overrun = WORKORDERS.telling((workOrder) => {
+  const overruns = overrunsOf(workOrder)
+  return overruns.length ? { overruns, demo: workOrder.demo } : undefined
+})
 
 export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/cost': {
@@ -39,14 +49,14 @@ export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/margins': {
     right: priced,
     async run(reading) {
-      const all = await WORKORDERS.all(reading)
+      const all = await worked(reading)
       const sharing = groupBy(all, ({ order }) => order)
       const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
-      const sold = new Map((await ORDERS.all(reading)).map((order) => [order.id, order]))
+      const sold = new Map((await ordered(reading)).map((order) => [order.id, order]))
       const priceOf = await materialPrices(reading)
       let unpriced = false
       const rows = all.toReversed().map((workOrder): Margin => {
-        const { no, prod, order, demo } = workOrder
+        const { no, prod, order, operations, demo } = workOrder
         const { cost, detail } = materialCost(picks.get(no) ?? [], priceOf)
         unpriced ||= detail.some(({ price }) => price === undefined)
         return {
@@ -55,7 +65,7 @@ export const costs: Endpoints<CostsApi> = {
           order: sold.has(order) ? order : '',
           revenue: shareOf(workOrder, sharing.get(order)!, sold.get(order)),
           material: cost,
-          operations: operationsCost(workOrder),
+          operations,
           demo: demo && ['prod'],
         }
       })
@@ -78,11 +88,11 @@ export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/overruns': {
     right: read,
     async run(reading) {
-      const found = (await WORKORDERS.all(reading)).toReversed().flatMap((workOrder) =>
-        overrunsOf(workOrder).map((overrun) => ({
-          ...overrun,
-          extra: reading.session.seesPrices ? overrun.extra : undefined,
-          demo: workOrder.demo && ['name'],
+      const found = (await overrun(reading)).toReversed().flatMap(({ overruns, demo }) =>
+        overruns.map((each) => ({
+          ...each,
+          extra: reading.session.seesPrices ? each.extra : undefined,
+          demo: demo && ['name'],
         })),
       )
       return found.toSorted((a, b) => b.percent - a.percent)
@@ -90,10 +100,12 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
+type Made = Pick<WorkOrder, 'qty' | 'unit'>
+
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
-function shareOf({ qty, unit }: WorkOrder, all: WorkOrder[], order?: SalesOrder) {
+function shareOf({ qty, unit }: Made, all: readonly Made[], order?: Pick<SalesOrder, 'qty' | 'amount'>) {
   if (!order?.amount) return 0
-  const told = (each: Pick<WorkOrder, 'qty' | 'unit'>) => inUnit(each.qty, each.unit, unit) ?? each.qty
+  const told = (each: Made) => inUnit(each.qty, each.unit, unit) ?? each.qty
   const ordered = quantityOf(order.qty)
   const wanted = ordered.qty ? (inUnit(ordered.qty, ordered.unit, unit) ?? 0) : 0
   // More may be made than was ordered, but no more is paid.

@@ -18,6 +18,8 @@ import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, W
 
 const read = { module: 'mes' } as const
 
+const names = WORKORDERS.telling(({ no, prod, demo }) => ({ no, prod, demo }))
+
 export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wos': {
     right: read,
@@ -43,8 +45,7 @@ export const overviews: Endpoints<OverviewsApi> = {
 
   'GET /prod/wo/names': {
     right: read,
-    run: async (reading) =>
-      (await WORKORDERS.all(reading)).toReversed().map(({ no, prod, demo }) => ({ no, prod, demo })),
+    run: async (reading) => (await names(reading)).toReversed(),
   },
 
   'GET /prod/wo/origin': {

@@ -1,7 +1,6 @@
 /** The work orders and their picks, as every part of production reads them. */
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
-import { statesWith } from '../../../api/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
@@ -13,7 +12,6 @@ const SIGHTS: Sights<WorkOrder> = {
 
 export const WORKORDERS = list('workOrders', {
   key: 'no',
-  held: true,
   ...SIGHTS,
   of: ({ st }) => st,
   at: ({ at }) => at,
@@ -40,12 +38,11 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
   return shownTo(session, SIGHTS, undefined)(workOrder)!
 }
 
+const unfinished = WORKORDERS.telling((order) => (WORK_ORDER_STATES[order.st].open ? order : undefined))
+
 /** The work orders that are not finished, newest first. */
 export async function unfinishedWorkOrders(reading: InCompany) {
-  const open = []
-  for (const of of statesWith(WORK_ORDER_STATES, 'open'))
-    open.push(...(await WORKORDERS.all(reading, { of })))
-  return open.toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
+  return (await unfinished(reading)).toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
 }
 
 /** Two that were made in the same second go by their numbers. */

@@ -45,7 +45,6 @@ export const INBOUND_NOTES = list('inboundNotes', {
   demo: demoNotes,
 })
 export const SUPPLIER_PAYMENTS = list('supplierPayments', {
-  held: true,
   read: 'prices',
   key: 'no',
   of: ({ supId }) => supId,

@@ -30,6 +30,11 @@ export const PURCHASES = list('purchases', {
   demo: demoPurchases,
 })
 
+/** The lines that suppliers have, or will have once they are approved. */
+export const purchased = PURCHASES.telling(({ oid, vendor, at, st, sku, unit, qty, got, price }) => {
+  return { oid, vendor, at, st, sku, unit, qty, got, price }
+})
+
 export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/save': {
     right: ORDERING,

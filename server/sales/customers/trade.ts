@@ -7,19 +7,19 @@ import type { Customer, Party, Supplier } from '../../../api/sales/customers/par
 import { isCustomer } from '../../../api/sales/customers/party-rules'
 import type { Dealings } from '../../../api/sales/customers/trade'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { belongsTo, orderedAt } from '../../../api/sales/orders/rules'
+import { orderedAt } from '../../../api/sales/orders/rules'
 import { ORDER_STATES, SO } from '../../../api/sales/orders/states'
 import { documentsNaming } from '../../approval/documents/mentions'
 import type { Acting } from '../../base/lists'
-import { PURCHASES } from '../../purchasing/orders/orders'
+import { purchased } from '../../purchasing/orders/orders'
 import { orderSummary } from '../orders/chain-orders'
-import { ORDERS } from '../orders/orders'
+import { ordered, ordersOf } from '../orders/orders'
 import { receivablesOf } from '../orders/bills'
 import { CHAIN_ORDERS, PAYMENTS } from '../orders/records'
 
 /** For a caller who may see the customer: that includes the amounts of its orders. */
 export async function dealingsOf(reading: Acting, customer: Customer): Promise<Dealings> {
-  const orders = (await ORDERS.all(reading)).filter(belongsTo(customer)).toReversed()
+  const orders = await ordersOf(reading, customer)
   const own = { of: customer.id }
   const chained = (await CHAIN_ORDERS.all(reading, own)).toReversed().map(orderSummary)
   const numbers = new Set(chained.map(({ order_no }) => order_no))
@@ -41,8 +41,8 @@ function unchained(order: SalesOrder): Dealings['chainOrders'][number] {
 
 /** Answers how many sales orders a customer has, or how many purchase orders a supplier. */
 export async function linkedOrderCounts(reading: Acting) {
-  const byCustomer = groupBy(await ORDERS.all(reading), ({ party }) => party)
-  const byVendor = [...groupBy(await PURCHASES.all(reading), ({ vendor }) => vendor)]
+  const byCustomer = groupBy(await ordered(reading), ({ party }) => party)
+  const byVendor = [...groupBy(await purchased(reading), ({ vendor }) => vendor)]
   function purchasesFrom(supplier: Supplier) {
     const stems = namesOf(supplier).flatMap((name) => name.split(/[ ·]/)[0] || [])
     const lines = byVendor.flatMap(([vendor, lines]) =>

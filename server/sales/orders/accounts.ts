@@ -15,9 +15,9 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { addCustomer, CUSTOMERS } from '../customers/parties'
-import { ORDERS } from './orders'
+import { ordered, ordersOf } from './orders'
 import { agesByCustomer } from './bills'
-import { ERP, ERP_EDIT, SHIPMENTS } from './records'
+import { ERP, ERP_EDIT, shippedTo } from './records'
 
 type Own =
   | 'GET /sales/accounts'
@@ -51,10 +51,10 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     right: ERP,
     async run(at) {
       const ages = await realAges(at)
-      const orders = groupBy(await ORDERS.all(at), ({ party }) => party)
+      const orders = groupBy(await ordered(at), ({ party }) => party)
       return (await CUSTOMERS.all(at)).map((customer) => {
         const { id, n, term, back, demo } = customer
-        const ordered = sum(orders.get(id) ?? [], ({ amount = 0 }) => amount)
+        const ordered = sum(orders.get(id) ?? [], ({ amount }) => amount)
         const owed = ages && { due: cusDue(customer), lateDays: ages.get(id)?.lateDays ?? 0 }
         return { n, term, back, demo, ordered, owed }
       })
@@ -71,8 +71,8 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     right: ERP,
     async run(at) {
       const customer = at.query.id ? await CUSTOMERS.get(at, at.query.id) : (await CUSTOMERS.all(at))[0]
-      const orders = customer ? (await ORDERS.all(at)).filter(belongsTo(customer)) : []
-      return orders.toReversed().map(({ id, prod, amount, demo }) => ({ id, prod, amount, demo }))
+      const orders = customer ? await ordersOf(at, customer) : []
+      return orders.map(({ id, prod, amount, demo }) => ({ id, prod, amount, demo }))
     },
   },
 
@@ -101,9 +101,9 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     right: 'member',
     async run(at) {
       const customer = (await CUSTOMERS.seen(at, at.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
-      const shipments = (await SHIPMENTS.all(at)).filter(belongsTo(customer))
+      const shipments = (await shippedTo(at)).filter(belongsTo(customer))
       return {
-        orders: (await ORDERS.all(at)).filter(belongsTo(customer)).toReversed(),
+        orders: await ordersOf(at, customer),
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
       }

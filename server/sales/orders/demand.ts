@@ -86,6 +86,11 @@ function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): P
   return { unmade: items.map(unmadeOf), atHand }
 }
 
+const unreceived = WORKORDERS.telling((workOrder) => {
+  const { no, order, done, inDone } = workOrder
+  return inDone ? undefined : { no, order, done, spoilt: spoiltOf(workOrder) }
+})
+
 /**
  * The same for the orders that production makes, by their ids. A work order whose goods were received has nothing left
  * of its materials, also where some of its pieces were spoilt.
@@ -94,7 +99,7 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
   const found = new Map<number, Progress>()
   const dispatched = orders.filter((order) => order.dispatched)
   if (!dispatched.length) return found
-  const running = (await WORKORDERS.all(reading)).filter(({ inDone }) => !inDone)
+  const running = await unreceived(reading)
   const work = groupBy(running, ({ order }) => order)
   const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
   const stock = new Map((await stockRows(reading)).map((row) => [row.sku, row]))
@@ -105,7 +110,7 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
       add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
     const done = sum(own, (each) => each.done)
     // Spoilt pieces have used up materials too.
-    const worked = filled(order, done + sum(own, spoiltOf))
+    const worked = filled(order, done + sum(own, ({ spoilt }) => spoilt))
     const used: Quantities = new Map()
     for (const [item, { product_code, produced_qty }] of worked.entries())
       addNeeds(used, bills, product_code, produced_qty - order.items[item]!.produced_qty)

@@ -3,7 +3,7 @@ import { DEMO_CUSTOMERS } from '../../../api/demo'
 import { sum } from '../../../api/money'
 import { customerId } from '../../../api/sales/customers/party-rules'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { orderedAt } from '../../../api/sales/orders/rules'
+import { belongsTo, orderedAt } from '../../../api/sales/orders/rules'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { statesWith } from '../../../api/states'
 import { dayText } from '../../../api/times'
@@ -11,12 +11,21 @@ import { type InCompany, list } from '../../base/lists'
 
 export const ORDERS = list('orders', {
   key: 'id',
-  held: true,
   read: { module: 'erp' },
   of: ({ st }) => st,
   at: orderedAt,
   demo: demoOrders,
 })
+
+/** Who ordered, and for how much. */
+export const ordered = ORDERS.telling(({ id, party = '', amount = 0, qty }) => ({ id, party, amount, qty }))
+
+/** A customer's orders, newest first. */
+export async function ordersOf(reading: InCompany, customer: { id: string }) {
+  const own = (await ordered(reading)).filter(belongsTo(customer)).toReversed()
+  const found = await Promise.all(own.map(({ id }) => ORDERS.get(reading, id)))
+  return found.filter((order) => order !== undefined)
+}
 
 /** How many orders are in a state that means this. */
 export async function countOrders(reading: InCompany, meaning: 'open' | 'undispatched') {

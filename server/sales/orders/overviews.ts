@@ -16,7 +16,7 @@ import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
 import { unfinishedWorkOrders } from '../../production/orders/records'
-import { PURCHASES } from '../../purchasing/orders/orders'
+import { purchased } from '../../purchasing/orders/orders'
 import { worthOf } from '../../warehouse/ledger'
 import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
@@ -24,7 +24,7 @@ import { openWork } from './chain-work'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { receivableSums } from './bills'
-import { CHAIN, CHAIN_ORDERS, ERP, PAYMENTS, SHIPMENTS } from './records'
+import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
@@ -50,7 +50,7 @@ export const overviews: Endpoints<
     async run(at) {
       const during = thisMonth()
       const totalOf = (rows: { amount?: number }[]) => ({ count: rows.length, amount: amountOf(rows) })
-      const shipments = await SHIPMENTS.all(at)
+      const shipments = await shippedTo(at)
       return {
         ordered: totalOf(await ORDERS.all(at, { during })),
         paid: totalOf(await PAYMENTS.all(at, { during })),
@@ -125,7 +125,7 @@ export const overviews: Endpoints<
 /** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(reading: InCompany) {
   const month = thisMonth()
-  const placed = (await PURCHASES.all(reading)).filter(({ st }) => PURCHASE_STATES[st].placed)
+  const placed = (await purchased(reading)).filter(({ st }) => PURCHASE_STATES[st].placed)
   const open = placed.filter(stillToCome)
   const [hub] = await reading.sql<Trade>`
     select count(*) filter (where transit_qty > 0) as open_orders, coalesce(sum(transit_amt), 0) as open_amount,
@@ -141,7 +141,7 @@ async function purchasing(reading: InCompany) {
 
 /** All that customers have paid, and the orders that aren't finished. */
 export async function salesTotals(reading: InCompany) {
-  const payments = await PAYMENTS.all(reading)
+  const payments = await paid(reading)
   const open = (
     await Promise.all(statesWith(ORDER_STATES, 'open').map((of) => ORDERS.all(reading, { of })))
   ).flat()

@@ -15,19 +15,21 @@ export const CHAIN_EDIT = { module: 'chain', edit: true } as const
 
 export const SHIPMENTS = list('shipments', {
   key: 'no',
-  held: true,
   read: ERP,
   of: ({ order }) => order,
   demo: demoShipments,
 })
 export const PAYMENTS = list('payments', {
   key: 'no',
-  held: true,
   read: ERP,
   of: ({ party }) => party,
   at: ({ at }) => at,
   demo: demoPayments,
 })
+export const shippedTo = SHIPMENTS.telling(({ party, st }) => ({ party, st }))
+/** What customers have paid, and what of it no receivable has taken yet. */
+export const paid = PAYMENTS.telling(({ amount, advance }) => ({ amount, advance }))
+
 export const INVOICES = list('salesInvoices', { key: 'id', read: ERP, demo: demoInvoices })
 
 export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })

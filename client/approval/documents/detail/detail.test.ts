@@ -63,12 +63,11 @@ beforeEach(() => {
 
 test('the approver of a quote sees its row and its flow, and rejects there only with an opinion', async () => {
   enter({ user: 2 })
-  const quotes = { cursor: '1', afresh: true, more: false, rows: [[1, QUOTE] as [number, object]] }
   const decision = { do: 'decide', seen: 0, ok: false, op: '太低' } as const
   const rejected = act(doc, { id: 2, name: '陈国梁' }, decision, AT) as typeof doc
   const sent = answer({
     'GET /approval/doc': doc,
-    'GET /lists': { quotes },
+    'GET /lists/window': { rows: [QUOTE], more: false },
     'POST /approval/decide': rejected,
   })
   await show('vFlowInfo', 'Q-1')
@@ -87,7 +86,7 @@ test('the approver of a quote sees its row and its flow, and rejects there only 
 
 test('who may not read the quotes gets the values of the document, and no buttons before their turn', async () => {
   enter({ user: 1 })
-  answer({ 'GET /approval/doc': doc, 'GET /lists': { quotes: false } })
+  answer({ 'GET /approval/doc': doc })
   await show('vTodoDetail', 'Q-1')
   expect(shown()).toMatch(/实际报价¥60,000单据编号Q-1.*当前节点：一级审批（陈国梁）/)
   expect(shown()).not.toContain('驳回')

@@ -3,17 +3,14 @@ import { valueText } from '../../../../api/approval/documents/overviews'
 import type { ApprovalDocument, TypedKind } from '../../../../api/approval/documents/record'
 import { yuan } from '../../../../api/money'
 import { marginText } from '../../../../api/sales/orders/quote-rules'
-import { LEAVES, OVERTIME, TRANSFERS } from '../../../hr/requests'
-import { QUOTES } from '../../../sales/orders/quotes'
-import { loadLists } from '../../../shell/mirrors'
+import { rowOf } from '../../../shell/mirrors'
 
 /** A value with its label on the detail screen and on the flow screen. It isn't shown where its label is empty. */
 type Fact = [onDetail: string, onFlow: string, value: string | undefined]
 
 /** An approver who may not read the row itself gets the values of its document. */
 export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen: 0 | 1) {
-  await loadLists({ leave: LEAVES, ot: OVERTIME, transfer: TRANSFERS, quote: QUOTES }[kind])
-  const found = FACTS[kind](doc.no)?.filter((fact) => fact[screen])
+  const found = (await FACTS[kind](doc.no))?.filter((fact) => fact[screen])
   return (
     found?.map((fact) => [fact[screen], fact[2]] as const) ??
     Object.entries(doc.vals).map(([label, text]) => [label, valueText(label, text)] as const)
@@ -22,9 +19,9 @@ export async function typedFacts(kind: TypedKind, doc: ApprovalDocument, screen:
 
 const yuanIfAny = (amount?: number) => (amount === undefined ? undefined : yuan(amount))
 
-const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
-  leave(no) {
-    const row = LEAVES.by('no').get(no)
+const FACTS: Record<TypedKind, (no: string) => Promise<Fact[] | undefined>> = {
+  async leave(no) {
+    const { data: row } = await rowOf('leaves', no)
     return (
       row && [
         ['申请人', '申请人', row.name],
@@ -36,8 +33,8 @@ const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
       ]
     )
   },
-  ot(no) {
-    const row = OVERTIME.by('no').get(no)
+  async ot(no) {
+    const { data: row } = await rowOf('overtime', no)
     return (
       row && [
         ['申请人', '申请人', row.name],
@@ -48,8 +45,8 @@ const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
       ]
     )
   },
-  transfer(no) {
-    const row = TRANSFERS.by('no').get(no)
+  async transfer(no) {
+    const { data: row } = await rowOf('transfers', no)
     return (
       row && [
         ['员工', '调岗员工', row.name],
@@ -61,8 +58,8 @@ const FACTS: Record<TypedKind, (no: string) => Fact[] | undefined> = {
       ]
     )
   },
-  quote(no) {
-    const row = QUOTES.by('no').get(no)
+  async quote(no) {
+    const { data: row } = await rowOf('quotes', no)
     return (
       row && [
         ['客户', '客户', row.cus],

@@ -13,12 +13,13 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
 import { ifMay, may } from '../../../shell/may'
+import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, pair, tags, twoLines } from '../pieces'
-import { LINE_DISPATCHES, lineOf, LINES } from '../records'
+import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
 const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty }) => qty))
@@ -26,8 +27,13 @@ const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
 const dispatchTag = ({ st }: LineDispatch) => tag(st, LINE_DISPATCH_STATES[st].tone)
 
 export async function vLineDispatch() {
-  await ready([LINES, LINE_DISPATCHES], loadWorkers())
-  const today = LINE_DISPATCHES.filter(isToday)
+  const [{ rows: today }, { rows: latest }, count] = await ready(
+    [LINES],
+    windowOf('lineDispatches', { during: dayText() }),
+    windowOf('lineDispatches', { newest: 8 }),
+    countOf('lineDispatches'),
+    loadWorkers(),
+  )
   const running = LINES.filter(({ st }) => LINE_STATES[st].runs)
   c(
     page(
@@ -53,9 +59,9 @@ export async function vLineDispatch() {
         button('＋ 新建派工单', () => show('vDispatchNew'), 'main'),
       ),
       card(
-        `派工单（${LINE_DISPATCHES.length}）`,
+        `派工单（${count}）`,
         table(
-          LINE_DISPATCHES.slice(-8).toReversed(),
+          latest,
           [
             ['派工单', ({ no, date, shift }) => twoLines(no, `${date.slice(5)} ${shift}`)],
             ['生产线', ({ line }) => line],
@@ -92,11 +98,10 @@ function lineRow(line: Line) {
 const bar = (done: number, plan: number) => progress(done, plan, done >= plan ? 'green' : 'blue')
 
 export async function vLineDispatchDetail(id: string) {
-  await ready([LINES, LINE_DISPATCHES], loadWorkers())
+  const [{ rows: own }] = await ready([LINES], windowOf('lineDispatches', { of: id }), loadWorkers())
   const line = lineOf(id)
   if (!line) return gone('产线')
   const { name, type, cap, leader, steps, members } = line
-  const own = LINE_DISPATCHES.filter(({ lineId }) => lineId === id).toReversed()
   const stepTags = steps.map((step) =>
     tag(step.speed ? `${step.name} ${fmt(step.speed)} ${step.unit}` : step.name, 'blue'),
   )

@@ -11,14 +11,14 @@ import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { myName } from '../../../shell/company'
-import { inIndustryWords } from '../../../shell/mirrors'
+import { inIndustryWords, rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
 import { gone, sideBySide, stack } from '../pieces'
-import { LINE_DISPATCHES, lineOf, LINES, routingOf, ROUTINGS } from '../records'
+import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
 const quantity = (label: string, missing: string) =>
   field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
@@ -121,8 +121,7 @@ function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch)
 }
 
 export async function vDpReport(no: string) {
-  await ready([LINE_DISPATCHES], loadWorkers())
-  const dispatch = LINE_DISPATCHES.by('no').get(no)
+  const [dispatch] = await ready([], rowOf('lineDispatches', no), loadWorkers())
   if (!dispatch) return gone('派工单')
   const { lineId, line, prod, steps, members } = dispatch
   const choices = steps.map(
