@@ -1,6 +1,6 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
 import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { inWan, percent, round, sum } from '../../../api/money'
+import { inWan, round, strictPercent, sum } from '../../../api/money'
 import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { dayText } from '../../../api/times'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
@@ -97,7 +97,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
 function passRate(counted: { total: number; pass: number }) {
   const { total, pass } = checkedPieces(counted)
   if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
-  const rate = percent(pass, total, 1)
+  const rate = strictPercent(pass, total, 1)
   return kpi(
     '质检合格率',
     rate,
