@@ -109,9 +109,9 @@ function passRate(counted: { total: number; pass: number }) {
 
 export function stockHealth({ stock }: Cockpit): Cards {
   if (!stock) return []
-  const { rows, low, value, finishedGoods } = stock
+  const { kinds, low, value, finishedGoods } = stock
   return [
-    kpi('库存品类', fmt(rows), '项', '物料+成品'),
+    kpi('库存品类', fmt(kinds), '项', '物料+成品'),
     kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
     value === undefined ? undefined : kpi('库存总值', money(value), '元', '按物料单价估算'),
     kpi('成品库存', fmt(finishedGoods), '件', '仓库在库'),
