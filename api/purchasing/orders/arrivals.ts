@@ -1,7 +1,7 @@
 /** The inspection of what arrives for the warehouse's orders, and what is sent back. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Signed, Text } from '../../schemas'
-import type { Purchase } from './orders'
+import type { Bought, Purchase } from './orders'
 import { REASONS, RETURN_WAYS } from './rules'
 import type { ReturnState } from './states'
 
@@ -14,13 +14,9 @@ declare module '../../lists' {
 
 export type ReturnWay = keyof typeof RETURN_WAYS
 
-export interface PurchaseReturn {
+export interface PurchaseReturn extends Bought {
   no: string
   po: string
-  vid: string
-  vendor: string
-  sku: string
-  mat: string
   qty: number
   unit: string
   why: string
@@ -29,13 +25,9 @@ export interface PurchaseReturn {
   way?: ReturnWay
 }
 
-export interface Inspection {
+export interface Inspection extends Bought {
   no: string
   po: string
-  vid: string
-  vendor: string
-  sku: string
-  mat: string
   total: number
   good: number
   at: string

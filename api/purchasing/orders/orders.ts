@@ -9,16 +9,19 @@ declare module '../../lists' {
   }
 }
 
-/** One line of an order. The form makes orders of one line; the lines of a longer one share `no` and `oid`. */
-export interface Purchase {
-  iid: number
-  oid: number
-  no: string
-  /** The ids of the supplier and the material, and what the paper called them that day. */
+/** Who delivers what: the ids of the supplier and the material, and what the paper called them that day. */
+export interface Bought {
   vid: string
   vendor: string
   sku: string
   mat: string
+}
+
+/** One line of an order. The form makes orders of one line; the lines of a longer one share `no` and `oid`. */
+export interface Purchase extends Bought {
+  iid: number
+  oid: number
+  no: string
   qty: number
   unit: string
   /** Only for who may see prices. */

@@ -136,7 +136,6 @@ export function reportOf(row: ReportColumns): Report {
   return { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status, demo }
 }
 
-/** Tells managers on the workbench, which is their way to the reports. */
 /** The newest work orders, and before them the older ones that the user has yet to finish something of. */
 async function newestAndOwn(reading: InCompany, me: { id: number; name: string }) {
   const newest = await WORKORDERS.all(reading, { newest: TOP_ROWS })
@@ -147,6 +146,7 @@ async function newestAndOwn(reading: InCompany, me: { id: number; name: string }
   return [...own, ...newest]
 }
 
+/** Tells managers on the workbench, which is their way to the reports. */
 export const waitingReports: Teller<Reminder> = {
   right: PLANNING,
   async tell(sql, { company }) {
