@@ -191,6 +191,9 @@ describe('material', () => {
     expect((await issue(no, app.staff)).status).toBe(403)
     expect((await issue(no, await app.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
 
+    const { groups } = (await app.call('GET /todo/board', { token: app.manager })).data!
+    const asked = groups.find(({ type }) => type === 'pick')
+    expect(asked?.items).toContainEqual(expect.objectContaining({ no }))
     const replies = await Promise.all([issue(no), issue(no, app.admin)])
     expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { vno: '' } }])
     expect(await held('色母')).toEqual([14])
