@@ -25,6 +25,8 @@ export interface TodoItems {
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
   payment: { no: string; sup: string; amt: number; due: string }
+  /** Customers' invoices that have been asked for. */
+  invoice: { no: string; customer: string; total: number }
   /** Stock counts; `items` is the number of rows that differ. */
   count: { no: string; store: string; items: number; by: string }
   /** Material that a step has asked the warehouse for. */
@@ -59,6 +61,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'count',
   'purchase',
   'payment',
+  'invoice',
   'field',
   'fix',
   'join',

@@ -195,6 +195,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vPurchase', '付款单'),
     text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, given('计划付款', due)],
   },
+  invoice: {
+    colour: 'amber',
+    open: () => show('vInvoices'),
+    text: ({ no, customer, total }) => [`${customer} · ¥${fmt(total)}`, no],
+  },
   count: {
     colour: 'blue',
     open: () => show('vWhCheck'),
