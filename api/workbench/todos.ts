@@ -29,6 +29,11 @@ export interface TodoItems {
   invoice: { no: string; customer: string; total: number }
   /** Stock counts; `items` is the number of rows that differ. */
   count: { no: string; store: string; items: number; by: string }
+  /** Workers' reports on work orders, and the goods that they have noted on the floor. */
+  report: { no: string; op: string; qty: number; by: string }
+  record: { name: string; qty: number; unit: string; by: string }
+  /** Contracts that wait for the user's opinion. */
+  review: { title: string; by: string }
   /** Material that a step has asked the warehouse for. */
   pick: { no: string; step: string; by: string; time: string }
   /** Punches away from the plant, and applications to add a forgotten punch. */
@@ -57,11 +62,14 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'camera',
   'repair',
   'rectify',
+  'report',
+  'record',
   'pick',
   'count',
   'purchase',
   'payment',
   'invoice',
+  'review',
   'field',
   'fix',
   'join',

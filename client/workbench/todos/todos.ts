@@ -205,6 +205,21 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vWhCheck'),
     text: ({ no, store, items, by }) => [`${store} · ${items} 项差异`, no, by],
   },
+  report: {
+    colour: 'pur',
+    open: () => show('vReport'),
+    text: ({ no, op, qty, by }) => [`${no} · ${op}`, `完成 ${qty}`, by],
+  },
+  record: {
+    colour: 'pur',
+    open: () => show('vFieldOps'),
+    text: ({ name, qty, unit, by }) => [name, `${qty}${unit}`, by],
+  },
+  review: {
+    colour: 'amber',
+    open: () => show('vCtrReviewList'),
+    text: ({ title, by }) => [title, by],
+  },
   pick: {
     colour: 'blue',
     open: () => show('vPickAdmin'),

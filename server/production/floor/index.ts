@@ -14,6 +14,5 @@ export const floor: Subsystem<FloorApi> = {
   endpoints: joined(duty, shifts, picks, stepDispatches, reports, fieldRecords),
   tables: { shifts: shiftTables, pickRequests: pickTables, reports: reportTables, fieldRecords: fieldTables },
   demo: { pickRequests: requestForTheDemo },
-  waiting: [waitingPicks],
-  reminders: [waitingReports, waitingFieldRecords],
+  waiting: [waitingReports, waitingFieldRecords, waitingPicks],
 }
