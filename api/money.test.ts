@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { exact, percent, round, roundedYuan, sum, toCents, yuan } from './money'
+import { exact, percent, round, roundedYuan, strictPercent, sum, toCents, yuan } from './money'
 
 test.each([
   [Math.floor(exact(8100 / 0.27)), 30_000],
@@ -17,4 +17,16 @@ test('amounts and shares are shown without a sign before nothing, and without a 
   expect([2774, 0.0385, 0.3 - 0.1 - 0.2].map(yuan)).toEqual(['¥2,774', '¥0.039', '¥0'])
   expect(roundedYuan(1.005)).toBe('¥1.01')
   expect([percent(29, 200), percent(1, 3, 1), percent(5, 0)]).toEqual([15, 33.3, 0])
+})
+
+test.each([
+  [9999, 10_000, 1, 99.9],
+  [399, 400, 0, 99],
+  [1, 10_000, 1, 0.1],
+  [400, 400, 0, 100],
+  [0, 400, 1, 0],
+  [0, 0, 0, 0],
+  [975, 1000, 1, 97.5],
+])('%d passed of %d with %d decimals: %d %%', (passed, all, digits, rate) => {
+  expect(strictPercent(passed, all, digits)).toBe(rate)
 })

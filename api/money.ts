@@ -41,5 +41,13 @@ export function percent(part: number, whole: number, digits = 0) {
   return whole > 0 ? round((part / whole) * 100, digits) : 0
 }
 
+/** For pass rates: only all of them are 100, and only none of them 0. With one reject among 10,000 it is 99.9. */
+export function strictPercent(part: number, whole: number, digits = 0) {
+  const rate = percent(part, whole, digits)
+  if (part <= 0 || part >= whole) return rate
+  const least = 10 ** -digits
+  return round(Math.min(Math.max(rate, least), 100 - least), digits)
+}
+
 /** In ten thousands: 1,286,000 is "128.6", for a figure in 万元. */
 export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digits).toFixed(digits)

@@ -1,10 +1,10 @@
 /** How good the suppliers of the master are, by what was inspected and by their scores. */
 import { groupBy } from '../groups'
-import { round, sum } from '../money'
+import { round, strictPercent, sum } from '../money'
 import { shortName } from '../warehouse/vendors'
 import type { Inspected } from './orders/rules'
 
-export const passRate = ({ total, good }: Inspected) => (total ? round((good / total) * 100, 1) : 0)
+export const passRate = ({ total, good }: Inspected) => strictPercent(good, total, 1)
 
 export type Level = 'A+' | 'A' | 'B' | 'C' | 'D'
 

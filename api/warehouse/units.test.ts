@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { inUnit } from './units'
+import { buyable, inUnit } from './units'
 
 test.each([
   [3, '张', '张', 0, 3],
@@ -18,4 +18,15 @@ test.each([
   [0, '令', '张', 0, undefined],
 ])('%d %s in %s, where one weighs %d kg: %d', (qty, from, to, kg, expected) => {
   expect(inUnit(qty, from, to, kg)).toBe(expected)
+})
+
+test.each([
+  [137.5, '根', 138],
+  [137.5, 'kg', 137.5],
+  [0.2, '卷', 1],
+  [0.1 * 3 * 10, '箱', 3],
+  [1.23456, '万张', 1.2346],
+  [2.5, '', 2.5],
+])('of %d %s one buys %d', (qty, unit, expected) => {
+  expect(buyable(qty, unit)).toBe(expected)
 })

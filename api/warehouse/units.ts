@@ -1,5 +1,5 @@
 /** Quantities in one unit, told in another. Both sides run this rule. */
-import { round } from '../money'
+import { exact, round } from '../money'
 
 /** How many kilograms each unit of weight is. */
 const KILOGRAMS: Record<string, number> = {
@@ -38,6 +38,15 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): number | 
 
 /** How many pieces one of that unit is, where several are added up: 10,000 for 万件. */
 export const piecesIn = (unit = '') => inUnit(1, unit, '件') ?? 1
+
+/** What else is only sold whole. */
+const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组', 'pcs', 'PCS']
+
+/** At least so much, as it can be bought: 137.5 根 are 138, and 137.5 kg stay. */
+export function buyable(qty: number, unit: string) {
+  const { size, unit: one } = sizeOf(unit)
+  return PIECES.includes(one) || PACKS.includes(one) ? round(Math.ceil(exact(qty * size)) / size, 6) : qty
+}
 
 /** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. */
 function sizeOf(text: string) {

@@ -20,7 +20,7 @@ export interface Cockpit {
   faultyDevices: Named[]
   quality?: { total: number; pass: number }
   stock?: {
-    rows: number
+    kinds: number
     /** Only for who may see prices. */
     value?: number
     finishedGoods: number

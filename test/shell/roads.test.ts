@@ -87,10 +87,10 @@ test('a link opens its screen once the session is there, and what shows no count
   asked.length = 0
   await openTab(page, '待办')
   await page.waitForSelector('#content:has-text("暂无待办")')
-  expect(counts(/todo/)).toEqual(['/api/todo/board'])
+  expect(counts(/^\/api\/.*todo/)).toEqual(['/api/todo/board'])
   await openTab(page, '工作台')
   await page.waitForSelector('.tiles')
-  expect(counts(/todo/)).toEqual(['/api/todo/board'])
+  expect(counts(/^\/api\/.*todo/)).toEqual(['/api/todo/board'])
 
   await page.goto(`${house.address}?go=hr&embed=1`)
   await page.waitForSelector('#content:has-text("智能人事")')

@@ -1,5 +1,5 @@
 /** What follows from the warehouse's orders and the inspection of what arrives. */
-import { round, sum } from '../../money'
+import { round, strictPercent, sum } from '../../money'
 
 /** An order above this amount waits for approval. */
 export const APPROVAL_LIMIT = 50_000
@@ -29,4 +29,4 @@ export interface Inspected {
 }
 
 /** In whole per cent. */
-export const rejectRate = ({ total, good }: Inspected) => round((round(total - good, 6) / total) * 100, 0)
+export const rejectRate = ({ total, good }: Inspected) => strictPercent(round(total - good, 6), total)

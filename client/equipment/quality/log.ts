@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { passRate, resultOf } from '../../../api/equipment/quality/rules'
-import { percent } from '../../../api/money'
+import { strictPercent } from '../../../api/money'
 import { button, ways } from '../../kit/buttons'
 import { withWeekday, ymd } from '../../kit/dates'
 import { sheet } from '../../kit/dialogs'
@@ -39,7 +39,7 @@ export async function vQCHome() {
         },
         kpis(
           kpi('质检批次', QUALITY_LOG.length),
-          total ? kpi('综合合格率', percent(pass, total, 1), '%') : kpi('综合合格率', '—'),
+          total ? kpi('综合合格率', strictPercent(pass, total, 1), '%') : kpi('综合合格率', '—'),
           kpi('返工批次', judged('返工')),
           kpi('待复检', judged('待复检')),
         ),

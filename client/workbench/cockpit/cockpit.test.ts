@@ -14,7 +14,7 @@ const EMPTY: Cockpit = {
   lines: { count: 0, running: 0, out: 0, cap: 0, util: 0 },
   faultyDevices: [],
   quality: { total: 0, pass: 0 },
-  stock: { rows: 0, value: 0, finishedGoods: 0, low: [] },
+  stock: { kinds: 0, value: 0, finishedGoods: 0, low: [] },
   people: { employees: 0, active: 0, depts: 0, activeDepts: 0 },
   accounts: { count: 1, enabled: 1, admins: 1, staff: 0 },
   audit: { count: 0, ofDay: 0 },

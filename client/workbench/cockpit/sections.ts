@@ -1,6 +1,6 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
 import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { inWan, percent, round, sum } from '../../../api/money'
+import { inWan, round, strictPercent, sum } from '../../../api/money'
 import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
 import { dayText } from '../../../api/times'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
@@ -97,7 +97,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
 function passRate(counted: { total: number; pass: number }) {
   const { total, pass } = checkedPieces(counted)
   if (!total) return kpi('质检合格率', '—', '', '暂无质检记录')
-  const rate = percent(pass, total, 1)
+  const rate = strictPercent(pass, total, 1)
   return kpi(
     '质检合格率',
     rate,
@@ -109,9 +109,9 @@ function passRate(counted: { total: number; pass: number }) {
 
 export function stockHealth({ stock }: Cockpit): Cards {
   if (!stock) return []
-  const { rows, low, value, finishedGoods } = stock
+  const { kinds, low, value, finishedGoods } = stock
   return [
-    kpi('库存品类', fmt(rows), '项', '物料+成品'),
+    kpi('库存品类', fmt(kinds), '项', '物料+成品'),
     kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
     value === undefined ? undefined : kpi('库存总值', money(value), '元', '按物料单价估算'),
     kpi('成品库存', fmt(finishedGoods), '件', '仓库在库'),

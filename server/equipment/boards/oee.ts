@@ -7,7 +7,7 @@ import {
   type OeeFigures,
 } from '../../../api/equipment/boards'
 import { groupBy } from '../../../api/groups'
-import { exact, round, sum } from '../../../api/money'
+import { exact, round, strictPercent, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -94,7 +94,7 @@ function figuresOf(work: Work[]): OeeFigures {
     oee: percent(avail * perf * qual),
     avail: percent(avail),
     perf: percent(perf),
-    qual: percent(qual),
+    qual: strictPercent(good, output, 1),
     run_h: round(run, 1),
     plan_h: round(planned, 1),
     output,

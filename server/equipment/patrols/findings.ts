@@ -2,7 +2,7 @@
 import { type FindingsApi, type PatrolTask, RectifyStep } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
-import { percent } from '../../../api/money'
+import { strictPercent } from '../../../api/money'
 import { dayText, thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -29,7 +29,7 @@ export const findings: Endpoints<FindingsApi> = {
         open: open.length,
         month: {
           count: lines.length,
-          rate: percent(ok, ok + bad),
+          rate: strictPercent(ok, ok + bad),
           abnormal: bad,
           open: open.filter(({ at }) => at.startsWith(month)).length,
         },

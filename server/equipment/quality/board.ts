@@ -1,7 +1,7 @@
 /** The quality board: completed inspection orders and manual samplings, beside what production reported. */
 import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
 import { groupBy } from '../../../api/groups'
-import { percent, round, sum } from '../../../api/money'
+import { round, strictPercent, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -67,7 +67,7 @@ async function reportedRate(reading: InCompany, since: string) {
   const made = await madeSince(reading, since)
   const output = sum(made, ({ good, bad }) => good + bad)
   const good = sum(made, (each) => each.good)
-  return output ? percent(good, output, 1) : undefined
+  return output ? strictPercent(good, output, 1) : undefined
 }
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
@@ -102,7 +102,14 @@ function totalOf(found: Finding[]) {
   const [checked, ng] = [sum(found, (each) => each.checked), sum(found, (each) => each.ng)]
   const ok = round(checked - ng, 6)
   const batches = sum(found, (each) => each.batches)
-  return { rate: percent(ok, checked, 1), batches, checked, ok, ng, ng_rate: percent(ng, checked, 1) }
+  return {
+    rate: strictPercent(ok, checked, 1),
+    batches,
+    checked,
+    ok,
+    ng,
+    ng_rate: strictPercent(ng, checked, 1),
+  }
 }
 
 function defectsOf(found: Finding[]) {

@@ -2,7 +2,7 @@
 import { Findings, type InspectionOrder, type InspectionsApi } from '../../../api/equipment/quality'
 import { batchOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
-import { percent, sum } from '../../../api/money'
+import { strictPercent, sum } from '../../../api/money'
 import { dayText, thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -50,7 +50,7 @@ export const inspections: Endpoints<InspectionsApi> = {
         pending: judged('待检'),
         passed: judged('合格'),
         rejected: judged('不合格'),
-        month: { rate: percent(month!.ok, month!.qty, 1) },
+        month: { rate: strictPercent(month!.ok, month!.qty, 1) },
         ever: await inspectedEver(reading),
       }
     },

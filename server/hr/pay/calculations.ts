@@ -8,7 +8,6 @@ import {
   calculated,
   calculatedForDemo,
   ofDept,
-  salaryDue,
   taxByCumulative,
   type Work,
 } from '../../../api/hr/pay-rules'
@@ -26,7 +25,7 @@ import { hoursToPay } from '../overtime'
 import { ROSTER } from '../roster'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { talliesOf } from '../tallies'
-import { isOpen, keepSlip, paidEarlierInYear, payrollOf } from './payslips'
+import { isOpen, keepSlip, paidEarlierInYear, payrollOf, salaryIn } from './payslips'
 import { pieceWork } from './pieces'
 
 export type CalculationsApi = Pick<PayrollApi, `GET /hr/pay/basis` | `POST /hr/pay/${'auto' | 'tax'}`>
@@ -91,11 +90,12 @@ const hasNoReports = ({ auto: { wt, amount } }: Basis) => wt === '计件' && !am
 async function basisOf(reading: Acting, month: string) {
   const { slips, employees } = await payrollOf(reading, month)
   const workOf = await workIn(reading, month, [...employees.values()])
+  const dueOf = await salaryIn(reading, month)
   return slips.map((slip) => {
     const { no, name, dept } = slip
     const employee = employees.get(no)!
     const salary = employee.salary || slip.base
-    const due = employee.salary ? salaryDue(salary, month, employee) : salary
+    const due = employee.salary ? dueOf(employee) : salary
     return { slip, dept, salary, due, auto: autoPayFor(employee.pos, salary, workOf(no, name)) }
   })
 }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { payCalc } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
-import { dayText, daysOfMonth, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
+import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
@@ -133,4 +133,16 @@ test('a calculation belongs to its department also after that has taken another 
   const { id } = (await boss.must('GET /dept/list')).at(-1)!
   await boss.must('POST /dept/save', { id, was: { name: '销售二组' }, now: { name: '销售一组' } })
   expect((await submit()).msg).toBe(`该部门本月核算单正在审批中：${no}`)
+})
+
+test('beginning late costs pay, except in the month in which the company itself began here', async () => {
+  const row = { name: '晚到', ph: '13700000002', dept: '销售部', pos: '经理', salary: 8700 }
+  await boss.must('POST /hr/emp/import', { rows: [{ ...row, join: `${month}-16` }] })
+  const { no } = (await boss.must('GET /hr/emps')).at(-1)!
+  expect((await slipOf(no)).base).toBeLessThan(6000)
+  const begin = instantOf(`${month}-10`)
+  await app.database.change(
+    ({ sql }) => sql`update companies set created_at = ${begin} where id = ${OTHER_COMPANY}`,
+  )
+  expect((await slipOf(no)).base).toBe(8700)
 })

@@ -7,7 +7,7 @@ import { calcPay, salaryDue } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
-import { monthBefore, thisMonth } from '../../../api/times'
+import { monthBefore, thisMonth, timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
@@ -47,6 +47,19 @@ export async function payScopeOf(reading: Acting): Promise<Scope> {
   return seesPay ? scope : { ...scope, dept: undefined }
 }
 
+/**
+ * The part of somebody's salary that the month brings. Records that were entered in the company's own first month
+ * often say only when they were entered, so there joining late takes nothing off.
+ */
+export async function salaryIn({ sql, session }: InCompany, month: string) {
+  const [company] = await sql<{
+    at: number
+  }>`select created_at as at from companies where id = ${session.company}`
+  const isFirst = timeText(company!.at).startsWith(month)
+  return ({ salary = 0, join, left }: Employee) =>
+    salaryDue(salary, month, isFirst ? { left } : { join, left })
+}
+
 /** A month's slips of the people whose pay the caller sees, in the order of the employees, and those people. */
 export async function payrollOf(reading: Acting, month: string) {
   const { sql, session } = reading
@@ -56,6 +69,7 @@ export async function payrollOf(reading: Acting, month: string) {
   const employees = await employeesOf(sql, session.company)
   const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await hoursToPay(reading, month)
   const scope = await payScopeOf(reading)
+  const dueOf = await salaryIn(reading, month)
   const slips = employees.flatMap((employee): Payslip | [] => {
     const { no, name, dept, pos, salary = 0 } = employee
     if (!inScope(scope, employee)) return []
@@ -71,7 +85,7 @@ export async function payrollOf(reading: Acting, month: string) {
       dept,
       pos,
       month,
-      ...calcPay(salary, hoursOf(no), salaryDue(salary, month, employee)),
+      ...calcPay(salary, hoursOf(no), dueOf(employee)),
       otH: hoursOf(no),
       st: '待发放',
       paidAt: '',

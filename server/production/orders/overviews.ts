@@ -1,6 +1,6 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
 import { DEMO_COMPANY } from '../../../api/demo'
-import { percent } from '../../../api/money'
+import { percent, strictPercent } from '../../../api/money'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
@@ -84,7 +84,7 @@ async function batchesOf(reading: InCompany, no: string) {
     for (const item of items) {
       const { name, qty, unit } = item
       const found = await lastInspection(reading, item)
-      const rate = found && percent(found.good, found.total)
+      const rate = found && strictPercent(found.good, found.total)
       batches.push({ name, qty, unit, at, vendor: found?.vendor, rate, demo: demo && ['name', 'vendor'] })
     }
   }

@@ -16,6 +16,7 @@ import {
 import { isShort } from '../../../api/sales/orders/rules'
 import { ById } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
+import { buyable } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
@@ -174,18 +175,20 @@ async function reckon(
     const { qty: in_transit = 0, untold } = coming?.get(sku) ?? {}
     const safe_qty = safe ? (known?.min ?? 0) : 0
     const net_qty = Math.max(0, round(gross_qty - stock_qty - in_transit + safe_qty, 4))
+    const unit = known?.unit ?? ''
+    const suggest_qty = buyable(net_qty, unit)
     return {
       sku,
       mat_name: known?.name || bills.get(sku) || sku,
-      unit: known?.unit ?? '',
+      unit,
       gross_qty,
       stock_qty,
       in_transit,
       untold,
       safe_qty,
       net_qty,
-      suggest_qty: net_qty,
-      amount: round(net_qty * (material?.price ?? 0)),
+      suggest_qty,
+      amount: round(suggest_qty * (material?.price ?? 0)),
     }
   })
   return { rows, need_amount: sum(rows, ({ amount }) => amount), miss }

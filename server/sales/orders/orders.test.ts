@@ -43,8 +43,8 @@ async function newCustomer(credit = 1_000_000) {
 }
 
 /** A product of one material, which needs 0.5 of it with 4 % loss. */
-async function newProduct(stock: number, price = 10, min = 40) {
-  const { sku } = await send('POST /mat/save', material({ name: `纸${++made}`, unit: '令', price, min }))
+async function newProduct(stock: number, price = 10, min = 40, unit = '令') {
+  const { sku } = await send('POST /mat/save', material({ name: `纸${++made}`, unit, price, min }))
   await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
   const code = `G${made}`
   await send('POST /cost/bom/save', {
@@ -262,6 +262,14 @@ test('a shortage is ordered once, and above the limit it waits for approval', as
   expect(await send('POST /mrp/calc', { items, include_safe: false })).toMatchObject({
     rows: [{ net_qty: 286 }],
     miss: ['none'],
+  })
+})
+
+test('what is sold whole is ordered whole', async () => {
+  const { code } = await newProduct(0, 10, 0, '卷')
+  const items = [{ product_code: code, qty: 101, due_date: null }]
+  expect(await send('POST /mrp/calc', { items, include_safe: true })).toMatchObject({
+    rows: [{ net_qty: 52.52, suggest_qty: 53, amount: 530 }],
   })
 })
 

@@ -2,7 +2,7 @@
 import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import { cameTooLate, hasCome, shiftAt } from '../../../api/hr/attendance-rules'
-import { exact, round, sum } from '../../../api/money'
+import { exact, strictPercent, sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
 import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
@@ -158,7 +158,7 @@ async function production(
 /** The percentage of good pieces, over all operations. */
 function qualityOf(made: Made[]) {
   const [good, bad] = [total(made, 'good'), total(made, 'bad')]
-  return good + bad ? round((good / (good + bad)) * 100, 1) : undefined
+  return good + bad ? strictPercent(good, good + bad, 1) : undefined
 }
 
 /** Two workers of one name are two rows. */

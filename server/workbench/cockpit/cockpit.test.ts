@@ -69,6 +69,12 @@ test('a real company has no invented rows, and active is who was there in the la
   await ask('POST /hr/emp/state', owner, { no: 'X012', st: '离职', account: false })
   expect(await employed()).toBe(before)
 
+  const texts = { spec: '', std: '', use: '', loc: '', cat: '其他', min: 0, shelf: 0, price: 0 }
+  const { sku } = await ask('POST /mat/save', owner, { ...texts, name: '圆钢', unit: '根' })
+  for (const wh of ['WH-01', 'WH-02'])
+    await ask('POST /wms/doc/book', owner, { kind: '入库', sku, qty: 1, wh, loc: '', rel: '', by: '' })
+  expect((await ask('GET /cockpit', owner)).stock).toMatchObject({ kinds: 1 })
+
   // The owner and the manager have signed in.
   expect([await activeAfterPunch(-7), await activeAfterPunch(-6)]).toEqual([2, 3])
 })

@@ -94,7 +94,7 @@ async function lines(reading: Acting) {
 async function stock(reading: Acting) {
   const rows = await stockRows(reading)
   return {
-    rows: rows.length,
+    kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
     finishedGoods: sum(rows, ({ cat, qty }) => (cat === '成品' ? qty : 0)),
     low: rows.filter(isLow).map((row) => ({ ...named(row), qty: row.qty, min: row.min, unit: row.unit })),

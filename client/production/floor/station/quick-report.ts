@@ -148,12 +148,18 @@ export function quickReport(
   }
 }
 
-/** The work order that has given this step of the product to the worker at the device, or else to nobody, where only one has. */
-function ownOrder({ routing }: Station, orders: StepOrder[]) {
+/**
+ * The work order that has given this step of the product to the worker at the device, where only one has. Else the only
+ * one that nobody is named for and whose materials were picked, so that the report doesn't take them again.
+ */
+function ownOrder({ routing, step }: Station, orders: StepOrder[]) {
   const user = userOf({ id: atDevice.worker ?? WORKERS[0]?.id ?? '', name: '' })
   const ofProduct = orders.filter(({ prod }) => firstWord(prod) === firstWord(routing.prod))
   const own = ofProduct.filter(({ ownerId }) => ownerId && ownerId === user)
-  const [order, other] = own.length ? own : ofProduct.filter(({ ownerId }) => !ownerId)
+  const supplied = ofProduct.filter(
+    ({ ownerId, picked }) => !ownerId && step.ins.some(({ sku }) => picked.includes(sku)),
+  )
+  const [order, other] = own.length ? own : supplied
   return other ? undefined : order?.no
 }
 

@@ -1,6 +1,6 @@
 /** The boards of hot-foil stamping and die cutting, from which an operator reports with the machine's settings. */
 import { html, nothing } from 'lit-html'
-import { percent } from '../../../../api/money'
+import { strictPercent } from '../../../../api/money'
 import type { Report } from '../../../../api/production/floor/reports'
 import { REPORT_STATES } from '../../../../api/production/states'
 import type { OperationBoard, WaitingOrder } from '../../../../api/production/structure/operation-boards'
@@ -108,7 +108,7 @@ function figures({ cnt, good, bad }: OperationBoard['today']) {
     kpi('今日报工', cnt, '笔'),
     kpi('良品', fmt(good), '件'),
     kpi('不良', fmt(bad), '件', '', bad ? 'dn' : ''),
-    all ? kpi('合格率', percent(good, all, 1).toFixed(1), '%') : kpi('合格率', '—', '', '暂无数据'),
+    all ? kpi('合格率', strictPercent(good, all, 1).toFixed(1), '%') : kpi('合格率', '—', '', '暂无数据'),
   )
 }
 
