@@ -17,6 +17,7 @@ import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
 import { monthly } from '../base/numbers'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { employeeByNo, ownRecord } from '../org/employees'
@@ -35,6 +36,9 @@ export const FIELD_PUNCHES = list('fieldPunches', {
   demo: demoFieldPunches,
 })
 const FIX_CARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
+const undecidedCards = FIX_CARDS.telling(({ emp, name, reason, date, period, st }) =>
+  stateOf(st).waits ? { emp, name, reason, date, period } : undefined,
+)
 
 export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/submit': {
@@ -94,10 +98,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 
   'GET /att/field/waiting': {
     right: 'member',
-    async run(reading) {
-      const waiting = await FIELD_PUNCHES.all(reading, { during: 'waiting' })
-      return waiting.length ? waiting.filter(await confirmerIn(reading)).toReversed() : []
-    },
+    run: async (reading) => (await toConfirm(reading)).toReversed(),
   },
 
   'GET /att/field/one': {
@@ -179,6 +180,44 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
   },
 }
 
+export const waitingFieldPunches: Waiting<'field'> = {
+  type: 'field',
+  icon: '🛵',
+  name: '外勤确认',
+  title: '同事的外勤打卡，确认后才计入考勤',
+  sub: '有外勤打卡待确认',
+  right: 'member',
+  async find(sql, session, most) {
+    const { count, items } = firstOf(await toConfirm({ sql, session }), most)
+    return {
+      count,
+      items: items.map(({ no, name, reason, date, hm }) => ({ no, name, reason, time: `${date} ${hm}` })),
+    }
+  },
+}
+
+export const waitingFixCards: Waiting<'fix'> = {
+  type: 'fix',
+  icon: '🩹',
+  name: '补卡审批',
+  title: '同事申请补卡，通过后计入考勤',
+  sub: '有补卡申请待审批',
+  right: EDIT,
+  async find(sql, session, most) {
+    const reading = { sql, session }
+    const waiting = await undecidedCards(reading)
+    const own = waiting.length && session.role !== 'admin' ? (await ownRecord(reading))?.no : undefined
+    const { count, items } = firstOf(
+      waiting.filter(({ emp }) => emp !== own),
+      most,
+    )
+    return {
+      count,
+      items: items.map(({ name, reason, date, period }) => ({ name, reason, date, period })),
+    }
+  },
+}
+
 /** Who hears of a fix card: the heads of the person's department, else the administrators, where they may decide. */
 async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
   const fixers = await membersWho(change, EDIT)
@@ -197,6 +236,12 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
     metres > 5000 && `距厂区 ${Math.round(metres / 1000)} km`,
     others >= 2 && `当日外勤 ${others + 1} 次`,
   ].filter((hint) => hint !== false)
+}
+
+/** The field punches that wait for the caller, oldest first. */
+async function toConfirm(reading: Acting) {
+  const waiting = await FIELD_PUNCHES.all(reading, { during: 'waiting' })
+  return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }
 
 /** The named head confirms, and so does whoever sees all documents; but only an administrator confirms their own. */

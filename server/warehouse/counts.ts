@@ -7,6 +7,7 @@ import { RAW_STORE, signed } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { memberByName } from '../org/people'
@@ -18,6 +19,26 @@ import { keeperOf, warehouseOf } from './warehouses'
 const decide = { role: 'manager', module: 'wms', edit: true } as const
 
 const STOCK_COUNTS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
+
+const undecided = STOCK_COUNTS.telling(({ no, wh, items, by, st }) =>
+  COUNT_STATES[st].undecided ? { no, wh, items, by } : undefined,
+)
+
+export const waitingCounts: Waiting<'count'> = {
+  type: 'count',
+  icon: '📋',
+  name: '盘点审批',
+  title: '盘点单通过后才调整库存',
+  sub: '有盘点单待审批',
+  right: decide,
+  async find(sql, session, most) {
+    const { count, items } = firstOf(await undecided({ sql, session }), most)
+    const found = items.map(async ({ wh, ...item }) => {
+      return { ...item, store: (await warehouseOf({ sql, session }, wh)).name }
+    })
+    return { count, items: await Promise.all(found) }
+  },
+}
 
 export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/submit': {

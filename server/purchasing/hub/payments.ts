@@ -27,6 +27,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
@@ -168,6 +169,20 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       return prepaid
     },
   },
+}
+
+const toPay = SUPPLIER_PAYMENTS.telling(({ no, sup, amt, offset, planDate: due, st }) =>
+  PAYMENT_STATES[st].paid ? undefined : { no, sup, amt: round(amt - offset), due },
+)
+
+export const waitingPayments: Waiting<'payment'> = {
+  type: 'payment',
+  icon: '💳',
+  name: '采购付款',
+  title: '货已验收、发票已到，等待付款',
+  sub: '有付款单待付款',
+  right: PAYING,
+  find: async (sql, session, most) => firstOf(await toPay({ sql, session }), most),
 }
 
 async function paymentOf(reading: InCompany, no: string) {

@@ -1,4 +1,5 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
+import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
 import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/orders/orders'
@@ -11,6 +12,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
@@ -34,6 +36,29 @@ export const PURCHASES = list('purchases', {
 export const purchased = PURCHASES.telling(({ oid, vendor, at, st, sku, unit, qty, got, price }) => {
   return { oid, vendor, at, st, sku, unit, qty, got, price }
 })
+
+const undecided = PURCHASES.telling(({ no, vendor, at, qty, price, st }) =>
+  PURCHASE_STATES[st].undecided ? { no, vendor, at, qty, price } : undefined,
+)
+
+export const waitingPurchases: Waiting<'purchase'> = {
+  type: 'purchase',
+  icon: '📑',
+  name: '采购审批',
+  title: '采购单通过后才向供应商下单',
+  sub: '有采购单待审批',
+  right: APPROVING,
+  async find(sql, session, most) {
+    const purchases = groupBy(await undecided({ sql, session }), ({ no }) => no)
+    const { count, items } = firstOf([...purchases], most)
+    return {
+      count,
+      items: items.map(([no, lines]) => {
+        return { no, vendor: lines[0]!.vendor, amt: amountOf(lines), date: lines[0]!.at }
+      }),
+    }
+  },
+}
 
 export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/save': {

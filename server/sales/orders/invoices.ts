@@ -1,10 +1,13 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
 import { round, roundedYuan } from '../../../api/money'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
+import { INVOICING } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
+import { INVOICE_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -40,7 +43,7 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
   },
 
   'POST /sales/invoice/issue': {
-    right: ERP_EDIT,
+    right: INVOICING,
     body: ByInvoice,
     async run(change) {
       const { id, total, tax } = await moveOn(change, change.body.id, '待开票', '已开票')
@@ -51,7 +54,7 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
   },
 
   'POST /sales/invoice/reverse': {
-    right: ERP_EDIT,
+    right: INVOICING,
     body: ByInvoice,
     async run(change) {
       const { id, title, tax } = await moveOn(change, change.body.id, '已开票', '已红冲')
@@ -61,6 +64,20 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
       return null
     },
   },
+}
+
+const toIssue = INVOICES.telling(({ id: no, cus: customer, total, st }) =>
+  INVOICE_STATES[st].waiting ? { no, customer, total } : undefined,
+)
+
+export const waitingInvoices: Waiting<'invoice'> = {
+  type: 'invoice',
+  icon: '🧾',
+  name: '待开票',
+  title: '销售提交的开票申请，等待财务开具',
+  sub: '有发票待开具',
+  right: 'fin.edit',
+  find: async (sql, session, most) => firstOf(await toIssue({ sql, session }), most),
 }
 
 async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
