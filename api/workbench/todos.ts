@@ -21,7 +21,7 @@ export interface TodoItems {
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { dept: string; item: string; oldV: number; newV: number; by: string }
-  /** Purchases that are too dear to be placed without approval. */
+  /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
   purchase: { no: string; vendor: string; amt: number; date: string }
   /** Payments to suppliers that have been asked for; `due` is the planned day. */
   payment: { no: string; sup: string; amt: number; due: string }
@@ -31,7 +31,7 @@ export interface TodoItems {
   count: { no: string; store: string; items: number; by: string }
   /** Workers' reports on work orders, and the goods that they have noted on the floor. */
   report: { no: string; op: string; qty: number; by: string }
-  record: { name: string; qty: number; unit: string; by: string }
+  record: { kind: string; name: string; qty: number; unit: string; by: string }
   /** Contracts that wait for the user's opinion. */
   review: { title: string; by: string }
   /** Material that a step has asked the warehouse for. */

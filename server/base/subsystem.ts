@@ -63,8 +63,8 @@ export interface Waiting<Type extends keyof TodoItems = keyof TodoItems> extends
 }
 
 /** For `find`, where all that wait are at hand, the oldest first. */
-export const firstOf = <Item>(waiting: readonly Item[], most: number) => {
-  return { count: waiting.length, items: waiting.slice(0, most) }
+export const firstOf = <Row, Item>(waiting: readonly Row[], most: number, tell: (row: Row) => Item) => {
+  return { count: waiting.length, items: waiting.slice(0, most).map(tell) }
 }
 
 /** Tells the workbench something about a subsystem's records. Where it answers nothing, nothing is drawn. */

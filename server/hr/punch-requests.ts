@@ -10,6 +10,7 @@ import {
   type PunchRequestsApi,
 } from '../../api/hr/punch-requests'
 import { Verdict } from '../../api/hr/requests'
+import { WAITING } from '../../api/lists'
 import type { Employee } from '../../api/org/people'
 import { dayText, timeText } from '../../api/times'
 import { approvalRights } from '../approval/forms/lists'
@@ -21,7 +22,7 @@ import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { employeeByNo, ownRecord } from '../org/employees'
-import { headsOf, membersWho, ownerOf } from '../org/people'
+import { headsOf, membersWho, ownerOf, turnsOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
@@ -31,14 +32,15 @@ import { EDIT, myself, PERSONAL, personOf } from './staff'
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
   ...PERSONAL,
-  // Those that wait sort apart from the decided ones, so that the approval centre finds them by the index.
-  at: ({ st, date }) => (st === '待确认' ? `waiting ${date}` : date),
+  at: ({ st, date }) => (st === '待确认' ? WAITING : date),
   demo: demoFieldPunches,
 })
-const FIX_CARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
-const undecidedCards = FIX_CARDS.telling(({ emp, name, reason, date, period, st }) =>
-  stateOf(st).waits ? { emp, name, reason, date, period } : undefined,
-)
+const FIX_CARDS = list('fixCards', {
+  key: 'id',
+  ...PERSONAL,
+  at: ({ st, date }) => (stateOf(st).waits ? WAITING : date),
+  demo: demoFixCards,
+})
 
 export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/submit': {
@@ -188,11 +190,12 @@ export const waitingFieldPunches: Waiting<'field'> = {
   sub: '有外勤打卡待确认',
   right: 'member',
   async find(sql, session, most) {
-    const { count, items } = firstOf(await toConfirm({ sql, session }), most)
-    return {
-      count,
-      items: items.map(({ no, name, reason, date, hm }) => ({ no, name, reason, time: `${date} ${hm}` })),
-    }
+    // Others who may confirm find them in the approval centre.
+    const reading = { sql, session }
+    const own = await turnsOf(reading, await toConfirm(reading), ({ approverId = 0 }) => approverId)
+    return firstOf(own, most, ({ no, name, reason, date, hm }) => {
+      return { no, name, reason, time: `${date} ${hm}` }
+    })
   },
 }
 
@@ -205,16 +208,10 @@ export const waitingFixCards: Waiting<'fix'> = {
   right: EDIT,
   async find(sql, session, most) {
     const reading = { sql, session }
-    const waiting = await undecidedCards(reading)
+    const waiting = await FIX_CARDS.all(reading, { during: WAITING })
     const own = waiting.length && session.role !== 'admin' ? (await ownRecord(reading))?.no : undefined
-    const { count, items } = firstOf(
-      waiting.filter(({ emp }) => emp !== own),
-      most,
-    )
-    return {
-      count,
-      items: items.map(({ name, reason, date, period }) => ({ name, reason, date, period })),
-    }
+    const others = waiting.filter(({ emp }) => emp !== own)
+    return firstOf(others, most, ({ name, reason, date, period }) => ({ name, reason, date, period }))
   },
 }
 
@@ -240,7 +237,7 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
 
 /** The field punches that wait for the caller, oldest first. */
 async function toConfirm(reading: Acting) {
-  const waiting = await FIELD_PUNCHES.all(reading, { during: 'waiting' })
+  const waiting = await FIELD_PUNCHES.all(reading, { during: WAITING })
   return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }
 

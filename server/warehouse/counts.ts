@@ -1,4 +1,5 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
+import { WAITING } from '../../api/lists'
 import { round, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
@@ -13,16 +14,19 @@ import { notify } from '../messaging/notices'
 import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
 import { type Booked, bookStock, type NewDocument, stockAt } from './stock'
-import { keeperOf, warehouseOf } from './warehouses'
+import { keeperOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
 const decide = { role: 'manager', module: 'wms', edit: true } as const
 
-const STOCK_COUNTS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
+const STOCK_COUNTS = list('counts', {
+  key: 'no',
+  read: { module: 'wms' },
+  at: ({ st, at }) => (COUNT_STATES[st].undecided ? WAITING : at),
+  demo: demoCounts,
+})
 
-const undecided = STOCK_COUNTS.telling(({ no, wh, items, by, st }) =>
-  COUNT_STATES[st].undecided ? { no, wh, items, by } : undefined,
-)
+const undecided = (reading: InCompany) => STOCK_COUNTS.all(reading, { during: WAITING })
 
 export const waitingCounts: Waiting<'count'> = {
   type: 'count',
@@ -32,11 +36,11 @@ export const waitingCounts: Waiting<'count'> = {
   sub: '有盘点单待审批',
   right: decide,
   async find(sql, session, most) {
-    const { count, items } = firstOf(await undecided({ sql, session }), most)
-    const found = items.map(async ({ wh, ...item }) => {
-      return { ...item, store: (await warehouseOf({ sql, session }, wh)).name }
+    const waiting = await undecided({ sql, session })
+    const stores = waiting.length ? await WAREHOUSES.all({ sql, session }) : []
+    return firstOf(waiting, most, ({ no, wh, items, by }) => {
+      return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }
     })
-    return { count, items: await Promise.all(found) }
   },
 }
 
@@ -125,7 +129,7 @@ async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
 }
 
 async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
-  const waiting = (await STOCK_COUNTS.all(change)).filter(({ st }) => COUNT_STATES[st].undecided)
+  const waiting = await undecided(change)
   for (const { sku, wh } of diffs) {
     const other = waiting.find((count) => count.diffs.some((each) => each.sku === sku && each.wh === wh))
     const row = other && (await stockAt(change, sku, wh))

@@ -188,7 +188,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   purchase: {
     colour: 'amber',
     open: () => show('vPurchases'),
-    text: ({ no, vendor, amt, date }) => [`${vendor || '未指定供应商'} · ¥${fmt(amt)}`, no, date],
+    text: ({ no, vendor, amt, date }) => [
+      `${vendor || '未指定供应商'} · ${amt ? `¥${fmt(amt)}` : '有物料未定价'}`,
+      no,
+      date,
+    ],
   },
   payment: {
     colour: 'amber',
@@ -213,7 +217,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   record: {
     colour: 'pur',
     open: () => show('vFieldOps'),
-    text: ({ name, qty, unit, by }) => [name, `${qty}${unit}`, by],
+    text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
   review: {
     colour: 'amber',

@@ -164,12 +164,15 @@ export const waitingFieldRecords: Waiting<'record'> = {
   sub: '有领料或出入库待处理',
   right: PLANNING,
   async find(sql, { company }, most) {
-    const rows = await sql<{ data: string; count: number }>`select data, count(*) over () as count
+    const rows = await sql<{ data: string; count: number }>`select data, (select count(*) from field_records
+        where company = ${company} and is_waiting = 1) as count
       from field_records where company = ${company} and is_waiting = 1 order by id limit ${most}`
     const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
     return {
       count: rows[0]?.count ?? 0,
-      items: records.map(({ mat_name: name, qty, unit, user_name: by }) => ({ name, qty, unit, by })),
+      items: records.map(({ kind, mat_name: name, qty, unit, user_name: by }) => {
+        return { kind: NAMES[kind], name, qty, unit, by }
+      }),
     }
   },
 }

@@ -144,9 +144,10 @@ export const waitingPicks: Waiting<'pick'> = {
   sub: '有领料单待发料',
   right: { module: 'wms', edit: true },
   async find(sql, { company }, most) {
-    const rows = await sql<Stored & { count: number }>`select data, count(*) over () as count
+    const rows = await sql<Stored & { count: number }>`select data, (select count(*) from pick_requests
+        where company = ${company} and is_waiting = 1) as count
       from pick_requests where company = ${company} and is_waiting = 1 order by id limit ${most}`
-    const items = rows.map(requestOf).map(({ no, step, by, at }) => ({ no, step, by, time: at }))
+    const items = rows.map(requestOf).map(({ no, step, by, at }) => ({ no, step, by, time: at.slice(0, 16) }))
     return { count: rows[0]?.count ?? 0, items }
   },
 }

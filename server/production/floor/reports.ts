@@ -155,7 +155,8 @@ export const waitingReports: Waiting<'report'> = {
   right: PLANNING,
   async find(sql, { company }, most) {
     const rows = await sql<TodoItems['report'] & { count: number }>`
-      select wo_no as no, op_name as op, good_qty as qty, user_name as "by", count(*) over () as count
+      select wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
+        where company = ${company} and status = '待确认') as count
       from prod_reports where company = ${company} and status = '待确认' order by id limit ${most}`
     return { count: rows[0]?.count ?? 0, items: rows.map(({ no, op, qty, by }) => ({ no, op, qty, by })) }
   },

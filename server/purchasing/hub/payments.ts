@@ -1,9 +1,11 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { round, yuan } from '../../../api/money'
+import { WAITING } from '../../../api/lists'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
+  cashOf,
   doublePaymentFault,
   gateFault,
   offsetFault,
@@ -171,10 +173,6 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   },
 }
 
-const toPay = SUPPLIER_PAYMENTS.telling(({ no, sup, amt, offset, planDate: due, st }) =>
-  PAYMENT_STATES[st].paid ? undefined : { no, sup, amt: round(amt - offset), due },
-)
-
 export const waitingPayments: Waiting<'payment'> = {
   type: 'payment',
   icon: '💳',
@@ -182,7 +180,13 @@ export const waitingPayments: Waiting<'payment'> = {
   title: '货已验收、发票已到，等待付款',
   sub: '有付款单待付款',
   right: PAYING,
-  find: async (sql, session, most) => firstOf(await toPay({ sql, session }), most),
+  async find(sql, session, most) {
+    const waiting = await SUPPLIER_PAYMENTS.all({ sql, session }, { during: WAITING })
+    return firstOf(waiting, most, (payment) => {
+      const { no, sup, planDate: due } = payment
+      return { no, sup, amt: cashOf(payment), due }
+    })
+  },
 }
 
 async function paymentOf(reading: InCompany, no: string) {

@@ -1,6 +1,7 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
+import { WAITING } from '../../../api/lists'
 import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
@@ -8,6 +9,7 @@ import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
 import { dayText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
+import { mayUse } from '../../base/caller'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -23,11 +25,13 @@ import { vendorName, VENDORS } from '../../warehouse/vendors'
 import { demoPurchases } from '../demo'
 
 /** `{ of: oid }` finds the lines of one order. */
+const PURCHASES_READ = { module: 'wms' } as const
 export const PURCHASES = list('purchases', {
   key: 'iid',
   of: ({ oid }) => oid,
   lines: true,
-  read: { module: 'wms' },
+  at: ({ st, at }) => (PURCHASE_STATES[st].undecided ? WAITING : at),
+  read: PURCHASES_READ,
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoPurchases,
 })
@@ -37,10 +41,6 @@ export const purchased = PURCHASES.telling(({ oid, vendor, at, st, sku, unit, qt
   return { oid, vendor, at, st, sku, unit, qty, got, price }
 })
 
-const undecided = PURCHASES.telling(({ no, vendor, at, qty, price, st }) =>
-  PURCHASE_STATES[st].undecided ? { no, vendor, at, qty, price } : undefined,
-)
-
 export const waitingPurchases: Waiting<'purchase'> = {
   type: 'purchase',
   icon: '📑',
@@ -49,14 +49,13 @@ export const waitingPurchases: Waiting<'purchase'> = {
   sub: '有采购单待审批',
   right: APPROVING,
   async find(sql, session, most) {
-    const purchases = groupBy(await undecided({ sql, session }), ({ no }) => no)
-    const { count, items } = firstOf([...purchases], most)
-    return {
-      count,
-      items: items.map(([no, lines]) => {
-        return { no, vendor: lines[0]!.vendor, amt: amountOf(lines), date: lines[0]!.at }
-      }),
-    }
+    // The orders are found in the warehouse, which not every buyer may see.
+    const isShown = mayUse(session, PURCHASES_READ)
+    const waiting = isShown ? await PURCHASES.all({ sql, session }, { during: WAITING }) : []
+    return firstOf([...groupBy(waiting, ({ oid }) => oid).values()], most, (lines) => {
+      const { no, vendor, at: date } = lines[0]!
+      return { no, vendor, amt: lines.every(({ price }) => price) ? amountOf(lines) : 0, date }
+    })
   },
 }
 

@@ -22,7 +22,7 @@ import { monthly, nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, notifyAdmins } from '../../messaging/notices'
-import { activeMembers, memberById } from '../../org/people'
+import { activeMembers, memberById, turnsOf } from '../../org/people'
 import { countSpace } from '../../base/space'
 import { type Access, hasAllContracts } from './contracts'
 
@@ -215,20 +215,13 @@ export const waitingReviews: Waiting<'review'> = {
   sub: '有合同待你审核',
   right: 'member',
   async find(sql, session, most) {
-    const { company, user, role } = session
     const waiting = await sql<Row & { waits_for: number }>`select data, waits_for from contract_reviews
-      where company = ${company} and waits_for is not null order by id`
-    if (!waiting.length) return { count: 0, items: [] }
-    // The turn of an approver who has left since falls to the administrators.
-    const members = new Set((await activeMembers({ sql, session })).map(({ id }) => id))
-    const own = waiting.filter(({ waits_for: turn }) =>
-      members.has(turn) ? turn === user : role === 'admin',
-    )
-    const { count, items } = firstOf(own, most)
-    return {
-      count,
-      items: items.map(reviewOf).map((review) => ({ title: titleOf(review), by: review.submitter })),
-    }
+      where company = ${session.company} and waits_for is not null order by id`
+    const own = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for)
+    return firstOf(own, most, (row) => {
+      const review = reviewOf(row)
+      return { title: titleOf(review), by: review.submitter }
+    })
   },
 }
 

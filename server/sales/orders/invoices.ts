@@ -1,9 +1,9 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
+import { WAITING } from '../../../api/lists'
 import { round, roundedYuan } from '../../../api/money'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
 import { INVOICING } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
-import { INVOICE_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -66,10 +66,6 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
   },
 }
 
-const toIssue = INVOICES.telling(({ id: no, cus: customer, total, st }) =>
-  INVOICE_STATES[st].waiting ? { no, customer, total } : undefined,
-)
-
 export const waitingInvoices: Waiting<'invoice'> = {
   type: 'invoice',
   icon: '🧾',
@@ -77,7 +73,10 @@ export const waitingInvoices: Waiting<'invoice'> = {
   title: '销售提交的开票申请，等待财务开具',
   sub: '有发票待开具',
   right: 'fin.edit',
-  find: async (sql, session, most) => firstOf(await toIssue({ sql, session }), most),
+  async find(sql, session, most) {
+    const waiting = await INVOICES.all({ sql, session }, { during: WAITING })
+    return firstOf(waiting, most, ({ id: no, cus: customer, total }) => ({ no, customer, total }))
+  },
 }
 
 async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
