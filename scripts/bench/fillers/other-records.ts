@@ -96,8 +96,7 @@ export async function fillOtherRecords(change: Acting, years = 1) {
       let text = JSON.stringify(datedBack({ ...pattern, company }, day))
       for (const id of ids) text = text.replaceAll(String(pattern[id]), `${pattern[id]}-${i}`)
       const row: Row = { ...JSON.parse(text), id: newId() }
-      if (typeof row.data === 'string')
-        row.data = row.data.replace(`"id":${pattern.id},`, `"id":${row.id},`)
+      if (typeof row.data === 'string') row.data = row.data.replace(`"id":${pattern.id},`, `"id":${row.id},`)
       const places = Object.keys(row).map(() => '?')
       await statement(
         sql,
