@@ -212,7 +212,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   report: {
     colour: 'pur',
     open: () => show('vReport'),
-    text: ({ no, op, qty, by }) => [`${no} · ${op}`, `完成 ${qty}`, by],
+    text: ({ no, op, qty, by }) => [op ? `${no} · ${op}` : no, `完成 ${qty}`, by],
   },
   record: {
     colour: 'pur',
