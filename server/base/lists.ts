@@ -26,10 +26,9 @@ export const listsTables = [
   // Rows are counted by this index alone.
   `create index list_rows_kept on list_rows (company, list, ref) where data is not null`,
   // What waits in these lists sorted among the rest.
-  `update list_rows set at = 'waiting' where company in (select company from list_versions) and (
-    list in ('counts', 'purchases', 'fixCards') and data like '%"st":"待审批"%'
-    or list = 'salesInvoices' and data like '%"st":"待开票"%'
-    or list = 'supplierPayments' and data like '%"st":"待付款"%')`,
+  `update list_rows set at = 'waiting' where company in (select company from list_versions)
+    and list in ('counts', 'purchases', 'fixCards', 'salesInvoices', 'supplierPayments')
+    and (data like '%"st":"待审批"%' or data like '%"st":"待开票"%' or data like '%"st":"待付款"%')`,
 ]
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
