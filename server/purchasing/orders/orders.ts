@@ -1,11 +1,12 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
+import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
 import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -25,6 +26,7 @@ export const PURCHASES = list('purchases', {
   key: 'iid',
   of: ({ oid }) => oid,
   lines: true,
+  open: ({ st }) => Boolean(PURCHASE_STATES[st].undecided || PURCHASE_STATES[st].awaited),
   read: { module: 'wms' },
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoPurchases,
@@ -36,6 +38,22 @@ export const purchased = PURCHASES.telling(({ oid, vendor, at, st, sku, unit, qt
 })
 
 export const orders: Endpoints<OrdersApi> = {
+  'GET /pur/order/figures': {
+    right: { module: 'wms', prices: true },
+    async run(reading) {
+      const lines = await purchased(reading)
+      const ordersOf = (some: typeof lines) => new Set(some.map(({ oid }) => oid)).size
+      const placed = lines.filter(({ at, st }) => at.startsWith(thisMonth()) && PURCHASE_STATES[st].placed)
+      const states = [...groupBy(lines, ({ st }) => st)].map(([st, own]) => [st, ordersOf(own)])
+      return {
+        orders: ordersOf(lines),
+        amount: amountOf(lines),
+        month: amountOf(placed),
+        states: Object.fromEntries(states),
+      }
+    },
+  },
+
   'POST /pur/order/save': {
     right: ORDERING,
     body: NewPurchase,
