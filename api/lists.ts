@@ -40,7 +40,7 @@ export interface Window {
   of?: string | number
   /** The rows of a year, a month or a day: "2026", "2026-12", "2026-12-26". */
   during?: string
-  /** Only so many, the newest. */
+  /** Only so many, the newest. Of the whole list, what is still open follows them, however old it is. */
   newest?: number
 }
 

@@ -15,14 +15,14 @@ test.each([
 
 test('branches of a supplier rank as one, by their pass rate', () => {
   const ranking = qualityRanking([
-    { vendor: '丁', total: 50, good: 44 },
-    { vendor: '甲 · 青岛', total: 100, good: 98 },
-    { vendor: '乙', total: 300, good: 291 },
-    { vendor: '甲 · 济南', total: 100, good: 100 },
-    { vendor: '丙', total: 120, good: 118 },
+    { vendor: '丁', total: 50, good: 44, batches: 1 },
+    { vendor: '甲 · 青岛', total: 100, good: 98, batches: 1 },
+    { vendor: '乙', total: 300, good: 291, batches: 1 },
+    { vendor: '甲 · 济南', total: 100, good: 100, batches: 2 },
+    { vendor: '丙', total: 120, good: 118, batches: 1 },
   ])
   expect(ranking.map(({ name, batches, rate, level }) => `${name} ${batches} ${rate} ${level}`)).toEqual([
-    '甲 2 99 A+',
+    '甲 3 99 A+',
     '丙 1 98.3 A',
     '乙 1 97 A',
     '丁 1 88 D',

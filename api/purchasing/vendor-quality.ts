@@ -14,15 +14,21 @@ function levelOf(figure: number, from: number[]): Level {
 }
 
 /**
- * Suppliers by their pass rate, the best first; a supplier's branches rank as one. Equal ones keep the order of the log.
- * The log gives two suppliers of one name different names.
+ * Suppliers by their pass rate, the best first; a supplier's branches rank as one, and equal ones keep their order. Two
+ * suppliers of one name come with different names.
  */
-export function qualityRanking(log: readonly (Inspected & { vendor: string })[]) {
-  return [...groupBy(log, ({ vendor }) => shortName(vendor))]
+export function qualityRanking(suppliers: readonly (Inspected & { vendor: string; batches: number })[]) {
+  return [...groupBy(suppliers, ({ vendor }) => shortName(vendor))]
     .map(([name, entries]) => {
       const all = totalOf(entries)
       const rate = passRate(all)
-      return { name, batches: entries.length, ...all, rate, level: levelOf(rate, [99, 97, 95, 90]) }
+      return {
+        name,
+        batches: sum(entries, ({ batches }) => batches),
+        ...all,
+        rate,
+        level: levelOf(rate, [99, 97, 95, 90]),
+      }
     })
     .sort((a, b) => b.rate - a.rate)
 }

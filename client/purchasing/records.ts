@@ -4,9 +4,9 @@ import { priceBookOf } from '../../api/purchasing/quotations/rules'
 import { mirror } from '../shell/mirrors'
 import { isDemoCo } from '../shell/storage/lists'
 
+/** Only a file holds all of them. */
 export const PURCHASES = mirror('purchases')
 export const RETURNS = mirror('purchaseReturns')
-export const ARRIVAL_INSPECTIONS = mirror('arrivalInspections')
 export const SUPPLIER_QUOTATIONS = mirror('supplierQuotations')
 export const PRICE_BOOK = mirror('priceBook')
 

@@ -96,6 +96,19 @@ export async function windowOf<Name extends ListName>(list: Name, window: Window
   return reply as Reply<{ rows: Stored<Name>[]; more: boolean }>
 }
 
+/** The newest rows of a list. The device keeps a copy under that key, which stands in while there is no network. */
+export async function copiedWindow<Name extends ListName>(list: Name, copy: string, newest = COPIED) {
+  const reply = await settled(windowOf(list, { newest }))
+  const key = personalKey(copy)
+  if (reply.ok) {
+    device.write(key, reply.data.rows.slice(0, COPIED).toReversed())
+    return reply
+  }
+  if (!reply.offline) device.remove(key)
+  const rows = reply.offline && device.read<Stored<Name>[] | undefined>(key, undefined)
+  return Array.isArray(rows) ? { ok: true as const, data: { rows: rows.toReversed(), more: false } } : reply
+}
+
 /** One row of a list; none for a key that the user may not see, or that is gone. */
 export async function rowOf<Name extends ListName>(
   list: Name,

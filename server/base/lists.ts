@@ -65,6 +65,8 @@ interface Options<Row, Sight> extends Sights<Row, Sight> {
   lines?: true
   /** A row's date or time text, for `{ during }`. */
   at?(row: Row): string
+  /** Whether a row still wants something done. Such rows come with the list's newest ones, however old they are. */
+  open?(row: Row): boolean
   /** For a long list that many requests read whole, or by `of`: a GET gets its rows frozen from memory. */
   held?: true
   /** The rows with which every company begins. */
@@ -89,10 +91,13 @@ interface Changed {
 
 /** What devices can mirror. `list` makes one; a subsystem's own table can be one too, by `mirrored`. */
 export interface Source extends Sights<any, any> {
+  key?: PropertyKey
   /** At most `most` rows whose version is above `since`, by rising version. */
   changes(reading: InCompany, since: number, most: number): Promise<Changed[]>
   /** The rows of a window whose place is below `before`, newest first. */
   page?(reading: InCompany, window: Window, before: number): Promise<Omit<Changed, 'version'>[]>
+  /** The rows that are open, oldest first. */
+  open?(reading: InCompany): Promise<readonly any[]>
   /** How many rows the caller sees, or how many of them belong to `of`. */
   count?(reading: Acting, of?: Window['of']): Promise<number>
   /** Stores the rows with which a company begins. */
@@ -307,8 +312,10 @@ export function list<Name extends ListName, Sight = undefined>(
   }
 
   if (options.held) heldLists.push((reading) => self.all(reading))
+  const { open } = options
   mirrored(name, {
     ...(options as Sights<any, any>),
+    open: open && self.telling((row) => (open(row) ? row : undefined)),
     changes,
     page: (reading, window, before) => pageOf(name, reading, window, before),
     async count(reading, of) {

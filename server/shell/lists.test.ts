@@ -20,6 +20,7 @@ const MEMOS = (list as (name: string, options: object) => unknown)('memos', {
   read: 'member',
   of: ({ user }: Memo) => user,
   at: ({ day }: Memo) => day,
+  open: ({ note }: Memo) => note === '待办',
   visible: ({ user }: Memo, caller: Acting['session']) => caller.role !== 'staff' || user === caller.user,
   hidden: ({ seesPrices }: Acting['session']) => (seesPrices ? [] : ['price']),
 }) as List<Memo>
@@ -103,6 +104,13 @@ test('a long list comes in several replies, and windows cut a part out of it', a
   expect(await window(`of=${WORKER}&during=2025-02-01`)).toEqual([[101], false])
   expect(await window('newest=3', app.staff)).toEqual([[102, 101, 100], true])
   expect(await window('of=1', app.staff)).toEqual([[], false])
+
+  // What is still open comes with the newest rows, where its reader may see it.
+  const open = { day: '2025-02-01', note: '待办' }
+  await put({ id: 101, user: WORKER, ...open }, { id: 200, user: 1, ...open })
+  expect(await window('newest=1')).toEqual([[5299, 200, 101], true])
+  expect(await window('newest=1', app.staff)).toEqual([[102, 101], true])
+  expect(await window('newest=1&during=2025')).toEqual([[5299], true])
 })
 
 test('plain master data: edits by two people both stand, a late or foreign one is refused, no key is given twice', async () => {

@@ -1,5 +1,5 @@
 /** How devices read the company's lists: what has changed since they last asked, or a window. */
-import type { ListChanges, ListsApi } from '../../api/lists'
+import type { ListChanges, ListsApi, Window } from '../../api/lists'
 import { hashOf, mayUse } from '../base/caller'
 import { Json } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -56,23 +56,37 @@ export const lists: Endpoints<ListsApi> = {
       if (!source.page) refuse('这份数据不能分段读取')
       if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
       const show = shownTo(reading.session, source, await source.sight?.(reading))
-      const most = limitOf(newest, MOST_ROWS)
-      const rows = []
-      let before = Number.MAX_SAFE_INTEGER
-      let step = source.visible ? FIRST_STEP : Math.min(FIRST_STEP, most + 1)
-      // Rows that the caller may not see are passed over, until the window is full or enough has been read.
-      for (const room = { rows: 4 * MOST_ROWS, text: 4 * MOST_TEXT }; hasRoom(room);) {
-        const page = await source.page(reading, { key, of, during, newest: step }, before)
-        rows.push(...page.flatMap(({ data }) => show(JSON.parse(data!)) ?? []))
-        if (rows.length > most || page.length < step)
-          return { rows: rows.slice(0, most), more: rows.length > most }
-        before = page.at(-1)!.place
-        step = nextStep(page, room)
-        if (!source.visible) step = Math.min(step, most + 1 - rows.length)
-      }
-      return { rows, more: true }
+      const found = await windowOf(source, reading, { key, of, during }, limitOf(newest, MOST_ROWS), show)
+      if (!found.more || !source.open || of !== undefined || during) return found
+      const had = new Set(found.rows.map((row) => row[source.key!]))
+      const older = (await source.open(reading)).filter((row) => !had.has(row[source.key!]))
+      return { ...found, rows: [...found.rows, ...older.toReversed().flatMap((row) => show(row) ?? [])] }
     },
   },
+}
+
+/** The newest rows of the window that `show` lets through. */
+async function windowOf(
+  source: Source,
+  reading: Acting,
+  window: Window,
+  most: number,
+  show: ReturnType<typeof shownTo>,
+) {
+  const rows: any[] = []
+  let before = Number.MAX_SAFE_INTEGER
+  let step = source.visible ? FIRST_STEP : Math.min(FIRST_STEP, most + 1)
+  // Rows that the caller may not see are passed over, until the window is full or enough has been read.
+  for (const room = { rows: 4 * MOST_ROWS, text: 4 * MOST_TEXT }; hasRoom(room);) {
+    const page = await source.page!(reading, { ...window, newest: step }, before)
+    rows.push(...page.flatMap(({ data }) => show(JSON.parse(data!)) ?? []))
+    if (rows.length > most || page.length < step)
+      return { rows: rows.slice(0, most), more: rows.length > most }
+    before = page.at(-1)!.place
+    step = nextStep(page, room)
+    if (!source.visible) step = Math.min(step, most + 1 - rows.length)
+  }
+  return { rows, more: true }
 }
 
 function sourceOf(name: string) {

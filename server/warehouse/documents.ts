@@ -71,14 +71,24 @@ export const documents: Endpoints<DocumentsApi> = {
           order by id desc limit ${most}`
         return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
       }
-      const place = (touching && (await WAREHOUSES.get(reading, touching))?.name) || touching
       // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
+      if (touching) {
+        const place = (await WAREHOUSES.get(reading, touching))?.name || touching
+        // An index alone counts them. Kept for both uses, they would take most of the time.
+        const rows = await sql<Columns & Total>`
+          with found as not materialized (
+            select id from stock_docs where company = ${company}
+              and (sku in (select sku from stock where company = ${company} and wh = ${touching})
+                or replace(loc, ${place}, '') <> loc))
+          select *, (select count(*) from found) as total from stock_docs
+          where company = ${company} and id in (select id from found where id < ${below} order by id desc limit ${most})
+          order by id desc`
+        return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
+      }
       const rows = await sql<Columns & Total>`
         with found as (
           select id from stock_docs where company = ${company} and (${wh} = '' or wh = ${wh})
-            and (${rel} = '' or replace(rel, ${rel}, '') <> rel)
-            and (${touching} = '' or replace(loc, ${place}, '') <> loc
-              or sku in (select sku from stock where company = ${company} and wh = ${touching})))
+            and (${rel} = '' or replace(rel, ${rel}, '') <> rel))
         select *, (select count(*) from found) as total from stock_docs
         where company = ${company} and id in (select id from found where id < ${below} order by id desc limit ${most})
         order by id desc`

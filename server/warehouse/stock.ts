@@ -31,6 +31,9 @@ export const stockTables = [
   create index stock_docs_by_sku on stock_docs (company, sku, id)`,
   `alter table stock_docs add column vid text not null default '';
   create index stock_docs_by_supplier on stock_docs (company, vid, id) where vid <> ''`,
+  // What concerns a warehouse is counted by this index alone.
+  `drop index stock_docs_by_sku;
+  create index stock_docs_by_sku on stock_docs (company, sku, id, loc)`,
 ]
 
 type Columns = Omit<StockRow, 'demo'> & { demo: number; place: number; version: number }

@@ -14,7 +14,12 @@ import { demoTransfers } from './demo'
 import { bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
 
-const STOCK_TRANSFERS = list('stockTransfers', { key: 'no', read: { module: 'wms' }, demo: demoTransfers })
+const STOCK_TRANSFERS = list('stockTransfers', {
+  key: 'no',
+  open: ({ st }) => TRANSFER_STATES[st].moving === true,
+  read: { module: 'wms' },
+  demo: demoTransfers,
+})
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {

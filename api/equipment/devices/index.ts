@@ -1,7 +1,9 @@
 /** What people do with devices: the ledger, point checks, repairs, maintenance and the known faults. */
 import { type Static, Type } from '@sinclair/typebox'
+import type { Stored } from '../../lists'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { DeviceStatus } from '../states'
+import type { RepairStats } from './costs'
 import type { Device, Repair } from './records'
 import { DEVICE_CATEGORIES, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
 
@@ -76,6 +78,9 @@ export interface Reported {
 }
 
 export interface RepairsApi {
+  /** `?id=` is the device's. The newest come first. */
+  'GET /device/history': { data: { repairs: Stored<'repairs'>[]; maintenance: Stored<'maintenanceLog'>[] } }
+  'GET /device/repair/stats': { data: RepairStats }
   'POST /device/check': {
     body: Static<typeof NewCheck>
     data: Pick<Device, 'st' | 'next'> & { abnormal: number; reported?: Reported }
@@ -90,6 +95,8 @@ export interface RepairsApi {
 export const Performed = Type.Object({ id, rev: Type.Integer() })
 
 export interface MaintenanceApi {
+  /** What all spare parts that repairs took have cost, and how many maintenances this month has seen. */
+  'GET /device/upkeep/figures': { data: { spares: number; maintained: number } }
   'POST /device/maintenance/done': { body: Static<typeof Performed>; data: { next: string } }
 }
 

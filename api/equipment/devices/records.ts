@@ -124,7 +124,7 @@ export interface MaintenancePlan {
   items: string
 }
 
-interface Maintenance {
+export interface Maintenance {
   id: string
   dev: string
   type: MaintenancePlan['type']

@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Bought, Purchase } from './orders'
-import { REASONS, RETURN_WAYS } from './rules'
+import { type Inspected, REASONS, RETURN_WAYS } from './rules'
 import type { ReturnState } from './states'
 
 declare module '../../lists' {
@@ -51,7 +51,14 @@ export const ReturnClosing = Type.Object({
 })
 export type ReturnClosing = Static<typeof ReturnClosing>
 
+/** All that was inspected of one supplier. */
+interface Delivered extends Pick<Bought, 'vid' | 'vendor'>, Inspected {
+  batches: number
+}
+
 export interface ArrivalsApi {
+  /** Whose goods were inspected last comes first. */
+  'GET /pur/receipt/quality': { data: Delivered[] }
   'POST /pur/receipt/create': { body: Arrival; data: { st: Purchase['st']; returnNo?: string } }
   'POST /pur/return/close': { body: ReturnClosing; data: null }
 }

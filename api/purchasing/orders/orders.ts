@@ -57,7 +57,17 @@ export const Decision = Type.Object({
 })
 export type Decision = Static<typeof Decision>
 
+/** Of all orders. A rejected one counts too, but not in `month`: that is what was placed in this month. */
+interface OrderFigures {
+  orders: number
+  amount: number
+  month: number
+  /** How many orders have lines in each state. */
+  states: Partial<Record<PurchaseState, number>>
+}
+
 export interface OrdersApi {
+  'GET /pur/order/figures': { data: OrderFigures }
   'POST /pur/order/save': { body: NewPurchase; data: { id: number; no: string; due: string; waits: boolean } }
   'POST /pur/order/status': { body: Decision; data: null }
 }

@@ -9,6 +9,7 @@ import {
   LOGISTICS_STATES,
   CARRIER_TYPES,
   type LogisticsState,
+  type shipmentFigures,
 } from './rules'
 
 declare module '../../lists' {
@@ -117,6 +118,8 @@ export const LogisticsStep = Type.Object({
 export type LogisticsStep = Static<typeof LogisticsStep>
 
 export interface LogisticsApi {
+  /** Of all shipments. */
+  'GET /logi/order/figures': { data: ReturnType<typeof shipmentFigures> }
   'POST /logi/vendor/save': { body: Saving<ById, CarrierFields>; data: { id: number } }
   'POST /logi/vendor/del': { body: { id: number }; data: null }
   'POST /logi/order/save': { body: NewLogisticsOrder; data: { no: string } }

@@ -25,6 +25,17 @@ export function nextStep(status: LogisticsState): LogisticsState | undefined {
   return LOGISTICS_STATES[LOGISTICS_STATES.indexOf(status) + 1]
 }
 
+/** What so many shipments add up to. */
+export function shipmentFigures(shipments: readonly { st: LogisticsState; fee: number }[]) {
+  const count = (state: LogisticsState) => shipments.filter(({ st }) => st === state).length
+  return {
+    count: shipments.length,
+    waiting: count('待接单'),
+    moving: count('运输中'),
+    fee: sum(shipments, ({ fee }) => fee),
+  }
+}
+
 /** The freight in whole yuan by a quote such as "61-151 元/吨"; a range counts by its middle. */
 export function feeOf({ price }: { price: string }, kg: number) {
   const [, low, high = low] = /(\d+(?:\.\d+)?)(?:\s*-\s*(\d+(?:\.\d+)?))?/.exec(price) ?? []

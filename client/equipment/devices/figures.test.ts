@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { dayOfEnergy, gradeOf, healthOf, meanHours, shiftOf, utilisationOfWeek } from './figures'
+import { meanHours } from '../../../api/equipment/devices/costs'
+import { dayOfEnergy, gradeOf, healthOf, shiftOf, utilisationOfWeek } from './figures'
 
 test('health follows from the running hours and the repairs', () => {
   const repairs = [3, 1.5].map((durH) => ({ st: '已修复', durH }) as const)

@@ -1,25 +1,14 @@
 /** Figures that are worked out from the ledger and the repair orders alone. */
+import { mean, meanHours } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { isStopped } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { round, sum } from '../../../api/money'
 
-/** 0 for no values. */
-export const mean = (values: number[], digits: number) => round(sum(values) / (values.length || 1), digits)
-
-export const costOf = (records: readonly { cost?: number }[]) => sum(records, ({ cost = 0 }) => cost)
-
 /** Yuan in whole ten thousands. */
 export const wan = (amount: number) => round(amount / 10_000, 0)
 export const powerOf = (devices: readonly Device[]) => sum(devices, ({ kw }) => kw)
 export const valueOf = (devices: readonly Device[]) => sum(devices, ({ val }) => val)
-
-/** The mean hours of the orders that name theirs. */
-export const meanHours = (repairs: readonly Pick<Repair, 'durH'>[]) =>
-  mean(
-    repairs.flatMap(({ durH }) => durH || []),
-    1,
-  )
 
 export const meanUtilisation = (devices: readonly Device[]) =>
   mean(

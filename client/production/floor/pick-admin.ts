@@ -4,6 +4,7 @@ import type { PickRequest } from '../../../api/production/floor/picks'
 import { storeName } from '../../../api/production/floor/needs'
 import { button } from '../../kit/buttons'
 import { fmt, kpi, kpis } from '../../kit/figures'
+import { manyCards } from '../../kit/long-list'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
@@ -41,7 +42,7 @@ export async function vPickAdmin() {
         kpi('领料人', counts.workers, '人', '去重'),
       ),
       waiting.length
-        ? [heading(`待发料（${waiting.length}）`), waiting.map(waitingCard)]
+        ? [heading(`待发料（${waiting.length}）`), manyCards(waiting, waitingCard, { line: 200 })]
         : callout('✓ 没有待发料的领料单', 'green'),
       card(
         `已发料（${counts.issued}）`,

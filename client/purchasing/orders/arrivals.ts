@@ -12,7 +12,7 @@ import { fmt, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { worded } from '../../shell/industry-words'
-import { loadLists } from '../../shell/mirrors'
+import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
@@ -21,18 +21,18 @@ import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
 import { savedOrRefreshed } from '../pieces'
-import { PURCHASES, RETURNS } from '../records'
+import { RETURNS } from '../records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
 
 export async function vPoQC(iid: number) {
   state.v = 'po'
-  await ready([PURCHASES, WAREHOUSES, WSTOCK])
-  const held = () => PURCHASES.by('iid').get(iid)!
-  if (!held()) return
-  const awaited = () => rest(held().qty, held().got)
-  const placeIn = (wh: string) => stockByKey(keyOf({ sku: held().sku, wh }))?.loc ?? 'A-05'
-  let { wh: chosen } = held()
+  const [found] = await ready([WAREHOUSES, WSTOCK], rowOf('purchases', iid))
+  if (!found) return
+  let line = found
+  const awaited = () => rest(line.qty, line.got)
+  const placeIn = (wh: string) => stockByKey(keyOf({ sku: line.sku, wh }))?.loc ?? 'A-05'
+  let { wh: chosen } = line
   const entry = form(
     {
       total: field.number('本次到货总数', { value: awaited() }),
@@ -45,7 +45,7 @@ export async function vPoQC(iid: number) {
       wh: field.select(
         '入库仓库',
         WAREHOUSES.map(({ id, name }) => [id, name] as const),
-        { value: held().wh, required: true },
+        { value: line.wh, required: true },
       ),
       loc: field.text('库位', { value: placeIn(chosen), max: 40 }),
     },
@@ -57,11 +57,17 @@ export async function vPoQC(iid: number) {
   )
   const submit = () =>
     entry.submit(({ total = 0, good = 0, why = '—', wh, loc }) =>
-      saveInspection(held(), { iid, got: held().got, total, good, why, wh, loc }, draw),
+      saveInspection(line, { iid, got: line.got, total, good, why, wh, loc }, refresh),
     )
 
+  async function refresh() {
+    const { data } = await here(rowOf('purchases', iid))
+    line = data ?? line
+    draw()
+  }
+
   function draw() {
-    const { no, mat, vendor, qty, got, unit } = held()
+    const { no, mat, vendor, qty, got, unit } = line
     const { total = 0, good = 0 } = entry.draft
     const ordered = `${fmt(qty)} / ${fmt(got)} ${unit}（待收 ${fmt(awaited())}）`
     c(
@@ -82,7 +88,7 @@ export async function vPoQC(iid: number) {
   draw()
 }
 
-function saveInspection({ unit }: Purchase, arrival: Arrival, draw: () => void) {
+function saveInspection({ unit }: Purchase, arrival: Arrival, refresh: () => Promise<void>) {
   const fault = arrivalFault(arrival)
   if (fault) return say(fault)
   const { total, good } = arrival
@@ -96,7 +102,7 @@ function saveInspection({ unit }: Purchase, arrival: Arrival, draw: () => void) 
         `质检完成\n到货 ${total} ${unit}\n合格 ${good} 已入库\n${returnNo ? rejected(returnNo) : '全部合格'}\n\n采购单状态：${st}`,
       next: () => show('vPurchases'),
     },
-    () => here(loadLists(PURCHASES)).then(draw),
+    refresh,
   )
 }
 

@@ -17,8 +17,10 @@ import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
+import { windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
@@ -27,22 +29,29 @@ import { amount } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { below, lockPanel, monthDay, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
-import { PURCHASES, RETURNS } from '../records'
+import { RETURNS } from '../records'
+
+const ordersReach = reach()
 
 export async function vPurchases() {
   const head = { back: backTo('返回仓储', 'vWarehouses'), sub: '下单 → 到货 → 入库' }
   if (!may('prices'))
     return lockPanel({ ...head, title: '采购订单' }, '价格数据仅管理层可见', '采购单价与金额属于敏感数据。')
   state.v = 'po'
-  await ready([PURCHASES, RETURNS, MATERIALS])
+  const [{ orders, amount, states }, lines] = await ready(
+    [RETURNS],
+    apiGet('/pur/order/figures'),
+    windowOf('purchases', { newest: ordersReach.newest }),
+  )
+  const count = (st: PurchaseState) => states[st] ?? 0
   const waiting = count('待审批')
   const awaited = statesWith(PURCHASE_STATES, 'awaited')
   c(
     page(
       { ...head, title: '📑 采购订单' },
       kpis(
-        kpi('采购单数', fmt(PURCHASES.by('no').size), '单', '本月累计'),
-        kpi('采购金额', inWan(amountOf(PURCHASES)), '万元', '含在途'),
+        kpi('采购单数', fmt(orders), '单', '本月累计'),
+        kpi('采购金额', inWan(amount), '万元', '含在途'),
         kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
         kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),
@@ -63,19 +72,15 @@ export async function vPurchases() {
         button('📄 供应商报价单', () => show('vQuotation')),
         button('💳 采购付款', () => show('vPurchase')),
       ),
-      card('采购单列表', orderTable()),
+      card('采购单列表', [orderTable(lines.rows), ordersReach.more('查看更早的采购单', lines.more)]),
       RETURNS.length ? card('退货单', returnTable()) : nothing,
     ),
   )
 }
 
-function count(state: Purchase['st']) {
-  return new Set(PURCHASES.filter(({ st }) => st === state).map(({ no }) => no)).size
-}
-
-function orderTable() {
+function orderTable(lines: Purchase[]) {
   return table(
-    PURCHASES.toReversed(),
+    lines,
     [
       ['单号', ({ no }) => no],
       ['供应商', ({ vendor }) => shortName(vendor)],
@@ -137,7 +142,8 @@ function returnTable() {
 }
 
 async function approve({ oid, no, vendor }: Purchase) {
-  const lines = PURCHASES.filter((line) => line.oid === oid)
+  const [{ rows }] = await ready([MATERIALS], windowOf('purchases', { of: oid }))
+  const lines = rows.toReversed()
   const goods = lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('\n')
   // What had no price when it was ordered is bought at the material's.
   const priced = lines.map((line) => ({

@@ -18,14 +18,16 @@ import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
+import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
 import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
 import { namesApart, VENDORS } from '../../warehouse/vendors'
-import { PRICE_BOOK, priceBook, ARRIVAL_INSPECTIONS, SUPPLIER_QUOTATIONS, RETURNS } from '../records'
+import { PRICE_BOOK, priceBook, SUPPLIER_QUOTATIONS, RETURNS } from '../records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')
 const colourOf = (figure: number, green: number, blue: number) =>
@@ -35,21 +37,25 @@ const levelTag = (level: Level) =>
 
 export async function vQCTrend() {
   state.v = 'po'
-  await ready([ARRIVAL_INSPECTIONS, RETURNS, VENDORS])
+  const [delivered, newest] = await ready(
+    [RETURNS, VENDORS],
+    apiGet('/pur/receipt/quality'),
+    windowOf('arrivalInspections', { newest: 8 }),
+  )
   const names = namesApart()
-  const log = ARRIVAL_INSPECTIONS.toReversed().map((entry) => ({
-    ...entry,
-    vendor: names.get(entry.vid) ?? entry.vendor,
-  }))
-  const ranking = qualityRanking(log)
-  const all = totalOf(log)
+  const calledNow = <Each extends { vid: string; vendor: string }>(each: Each) => ({
+    ...each,
+    vendor: names.get(each.vid) ?? each.vendor,
+  })
+  const ranking = qualityRanking(delivered.map(calledNow))
+  const all = totalOf(delivered)
   const rated = (rate: number) => toned(`${rate}%`, colourOf(rate, 97, 95))
   const bars = ranking.map(({ name, rate }) => barRow(name, rate, 100, colourOf(rate, 99, 95), `${rate}%`))
   c(
     page(
       { back: back(), title: '📊 来料质量趋势', sub: '按供应商统计合格率与批次' },
       kpis(
-        kpi('质检批次', fmt(log.length), '批', '累计来料检验'),
+        kpi('质检批次', fmt(sum(delivered, ({ batches }) => batches)), '批', '累计来料检验'),
         kpi('整体合格率', passRate(all), '%', '加权平均'),
         kpi('不合格总数', fmt(all.bad), '单位', '已生成退货单'),
         kpi(
@@ -74,7 +80,7 @@ export async function vQCTrend() {
       ),
       card(
         '最近质检记录',
-        table(log.slice(0, 8), [
+        table(newest.rows.map(calledNow), [
           ['批次', ({ no }) => no],
           ['采购单', ({ po }) => po],
           ['供应商', ({ vendor }) => shortName(vendor)],

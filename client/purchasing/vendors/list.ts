@@ -3,10 +3,7 @@ import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
-import { amountOf } from '../../../api/purchasing/orders/rules'
-import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { type Vendor, VENDOR_STATES, type VendorDetails } from '../../../api/warehouse/vendors'
-import { dayText } from '../../../api/times'
 import type { DocumentPage } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
 import { asOptions, chips, search } from '../../kit/choices'
@@ -18,6 +15,7 @@ import { table } from '../../kit/table'
 import { dotted, shortTime } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
+import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
@@ -25,7 +23,6 @@ import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../wa
 import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named, pair, stack } from '../pieces'
 import { VENDORS } from '../../warehouse/vendors'
-import { PURCHASES } from '../records'
 import { suppliedMaterials, suppliedName } from './supplied'
 
 /** Without the price right, these screens are locked. */
@@ -40,9 +37,7 @@ function lock() {
 export async function vVendors() {
   if (!may('prices')) return lock()
   state.v = 'vendors'
-  await ready([VENDORS, PURCHASES, WSTOCK])
-  const month = dayText().slice(0, 7)
-  const placed = PURCHASES.filter(({ at, st }) => at.startsWith(month) && PURCHASE_STATES[st].placed)
+  const [{ month }] = await ready([VENDORS, WSTOCK], apiGet('/pur/order/figures'))
   const count = (fits: (vendor: Known) => boolean) => known().filter(fits).length
   const figures = kpis(
     kpi(
@@ -51,7 +46,7 @@ export async function vVendors() {
       '家',
       `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
     ),
-    kpi('累计采购', inWan(sum(known(), ({ amt }) => amt)), '万元', `本月新增 ${inWan(amountOf(placed))} 万`),
+    kpi('累计采购', inWan(sum(known(), ({ amt }) => amt)), '万元', `本月新增 ${inWan(month)} 万`),
     isDemoCo()
       ? kpi('待付款', inWan(sum(known(), ({ amt, paid }) => amt - paid)), '万元', '账期内结算', 'wn')
       : kpi('待付款', '—', '', '见采购付款管理'),

@@ -1,6 +1,6 @@
 /** The logistics home with its carriers, and the form for one. */
 import { html, nothing } from 'lit-html'
-import { sum, yuan } from '../../../api/money'
+import { yuan } from '../../../api/money'
 import type { Carrier } from '../../../api/warehouse/logistics'
 import {
   VEHICLES,
@@ -25,14 +25,11 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { heading, carrierTypeTag, priceLine, sayTel, whole } from './pieces'
-import { LOGISTICS_ORDERS, CARRIERS } from './records'
+import { CARRIERS, loadFigures } from './records'
 
 export async function vLogiHome() {
   state.v = 'logi'
-  await ready([CARRIERS, LOGISTICS_ORDERS])
-  const [waiting, moving] = ['待接单', '运输中'].map(
-    (status) => LOGISTICS_ORDERS.filter(({ st }) => st === status).length,
-  )
+  const [{ count, waiting, moving, fee }] = await ready([CARRIERS], loadFigures())
   c(
     page(
       { back: backTo('返回仓储管理', 'vWms'), title: '🚛 物流管理', sub: '物流商档案 · 车型 · 一键下单' },
@@ -40,7 +37,7 @@ export async function vLogiHome() {
         kpi('物流商', fmt(CARRIERS.length), '家', '个人/公司/物流商'),
         kpi('待接单', waiting, '单'),
         kpi('运输中', moving, '单'),
-        kpi('累计运费', yuan(sum(LOGISTICS_ORDERS, ({ fee }) => fee)), '', '含历史单'),
+        kpi('累计运费', yuan(fee), '', '含历史单'),
       ),
       ifMay(
         'wms.edit',
@@ -52,7 +49,7 @@ export async function vLogiHome() {
       rows([
         row({
           title: '📋 发货单记录',
-          text: `共 ${LOGISTICS_ORDERS.length} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
+          text: `共 ${count} 单 · 待接单 ${waiting} · 运输中 ${moving}`,
           open: () => show('vLogiOrders'),
         }),
       ]),

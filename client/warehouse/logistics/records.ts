@@ -1,5 +1,30 @@
-/** Carriers and shipments as this page sees them. The device keeps a copy of both, for the loading bay without a network. */
-import { mirror } from '../../shell/mirrors'
+/**
+ * Carriers and shipments as this page sees them. The device keeps a copy of the carriers and of the newest shipments,
+ * for the loading bay without a network.
+ */
+import type { Reply } from '../../../api/contract'
+import type { Stored } from '../../../api/lists'
+import { shipmentFigures } from '../../../api/warehouse/logistics/rules'
+import { copiedWindow, mirror, rowOf } from '../../shell/mirrors'
+import { apiGet, settled } from '../../shell/rest'
 
 export const CARRIERS = mirror('carriers', { copy: 'ly_logi_v1' })
-export const LOGISTICS_ORDERS = mirror('logiOrders', { copy: 'ly_logiOrd_v1' })
+
+export const loadShipments = (newest?: number) => copiedWindow('logiOrders', 'ly_logiOrd_v1', newest)
+
+export const loadFigures = () =>
+  orFromCopy(apiGet('/logi/order/figures'), (shipments) => shipmentFigures(shipments))
+
+export const loadShipment = (id: number) =>
+  orFromCopy(rowOf('logiOrders', id), (shipments) => shipments.find((each) => each.id === id))
+
+/** Without a network, `find` makes the answer of what the device has. */
+async function orFromCopy<Data>(
+  request: Promise<Reply<Data>>,
+  find: (shipments: Stored<'logiOrders'>[]) => Data,
+): Promise<Reply<Data>> {
+  const reply = await settled(request)
+  if (reply.ok || !reply.offline) return reply
+  const copy = await loadShipments()
+  return copy.ok ? { ok: true, data: find(copy.data.rows) } : reply
+}

@@ -15,31 +15,39 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
 import { ifMay, may } from '../../shell/may'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost, settled } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { priceLine, whole } from './pieces'
-import { LOGISTICS_ORDERS } from './records'
+import { loadFigures, loadShipment, loadShipments } from './records'
 
 const toList = () => show('vLogiOrders')
 
+const ordersReach = reach()
+
 export async function vLogiOrders() {
   state.v = 'logio2'
-  await ready([LOGISTICS_ORDERS])
+  const [{ count }, { rows: newest, more }] = await ready(
+    [],
+    loadFigures(),
+    loadShipments(ordersReach.newest),
+  )
   c(
     page(
       {
         back: backTo('返回物流管理', 'vLogiHome'),
         title: '📦 发货单',
-        sub: `共 ${LOGISTICS_ORDERS.length} 单 · 点卡片看单据`,
+        sub: `共 ${count} 单 · 点卡片看单据`,
       },
       ifMay(
         'wms.edit',
         button('＋ 新建发货单', () => show('vLogiOrderNew'), 'main'),
       ),
-      rows(LOGISTICS_ORDERS.toReversed(), shipmentRow, '暂无发货单，点上方新建'),
+      rows(newest, shipmentRow, '暂无发货单，点上方新建'),
+      ordersReach.more('查看更早的发货单', more),
     ),
   )
 }
@@ -77,8 +85,7 @@ function shipmentRow(order: LogisticsOrder) {
 
 export async function vLogiOrderDetail(id: number) {
   state.v = 'logiod'
-  await ready([LOGISTICS_ORDERS])
-  const order = LOGISTICS_ORDERS.by('id').get(id)
+  const [order] = await ready([], loadShipment(id))
   if (!order) return toList()
   const track = order.track.toReversed().map(({ node, att, location, operator, remark }, at) => ({
     title: node,

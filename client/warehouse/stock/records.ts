@@ -4,12 +4,12 @@ import { toldApart } from '../../../api/namesakes'
 import { holdsGoods, occupancy } from '../../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../../api/warehouse/states'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
+import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { worded } from '../../shell/industry-words'
 import { mirror } from '../../shell/mirrors'
 
 export const WSTOCK = mirror('stock')
 export const WAREHOUSES = mirror('warehouses')
-export const STOCK_TRANSFERS = mirror('stockTransfers')
 export const STOCK_COUNTS = mirror('counts')
 
 /** A warehouse that isn't in the list shows as its id. */
@@ -47,11 +47,8 @@ export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && isGoodsSt
 /** The oldest row of a code, whatever its warehouse. */
 export const stockRowOf = (sku: string) => WSTOCK.by('sku').get(sku)
 
-export const transfersUnderway = () => STOCK_TRANSFERS.filter(({ st }) => TRANSFER_STATES[st].moving)
-export const transfersFrom = (id: string) => transfersUnderway().filter(({ fromWh }) => fromWh === id)
-export const transfersTo = (id: string) => transfersUnderway().filter(({ toWh }) => toWh === id)
-export const leavingQty = (id: string) => sum(transfersFrom(id), ({ qty }) => qty)
-export const comingQty = (id: string) => sum(transfersTo(id), ({ qty }) => qty)
+export const underway = (transfers: readonly StockTransfer[]) =>
+  transfers.filter(({ st }) => TRANSFER_STATES[st].moving)
 
 /** The category in this industry's words. It is stored in those of a printing plant. */
 export const categoryName = ({ cat }: Pick<StockRow, 'cat'>) => worded(cat)

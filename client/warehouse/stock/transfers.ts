@@ -13,7 +13,8 @@ import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
+import { countOf, inIndustryWords, windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw } from '../../shell/routing'
@@ -29,17 +30,22 @@ import {
   WAREHOUSES,
   whOf,
   usedIn,
-  transfersTo,
-  transfersUnderway,
-  transfersFrom,
-  STOCK_TRANSFERS,
+  underway,
   WSTOCK,
 } from './records'
 
+const transfersReach = reach()
+
 export async function vWMove() {
   state.v = 'whs'
-  await ready([STOCK_TRANSFERS, WSTOCK, WAREHOUSES])
-  const moving = transfersUnderway().toReversed()
+  const [total, { rows: transfers, more }] = await ready(
+    [WSTOCK, WAREHOUSES],
+    countOf('stockTransfers'),
+    windowOf('stockTransfers', { newest: transfersReach.newest }),
+  )
+  const moving = underway(transfers)
+  const transfersFrom = (id: string) => moving.filter(({ fromWh }) => fromWh === id)
+  const transfersTo = (id: string) => moving.filter(({ toWh }) => toWh === id)
   const late = moving.filter(isLate).length
   const busy = WAREHOUSES.filter(({ id }) => transfersFrom(id).length || transfersTo(id).length)
   c(
@@ -82,10 +88,9 @@ export async function vWMove() {
         ),
       ),
       ifMay('wms.edit', card('新建成品调拨', transferForm())),
-      card(
-        `调拨台账（${STOCK_TRANSFERS.length}）`,
+      card(`调拨台账（${total}）`, [
         table(
-          STOCK_TRANSFERS.toReversed(),
+          transfers,
           [
             ['单号', ({ no }) => no],
             ['物料', ({ name }) => name, 'name'],
@@ -95,7 +100,8 @@ export async function vWMove() {
           ],
           { none: '暂无调拨' },
         ),
-      ),
+        transfersReach.more('查看更早的调拨', more),
+      ]),
     ),
   )
 }

@@ -1,5 +1,6 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
 import { html, nothing } from 'lit-html'
+import { sum } from '../../../api/money'
 import {
   isLow,
   occupancy,
@@ -8,6 +9,7 @@ import {
   stacksSpread,
 } from '../../../api/warehouse/rules'
 import type { StockRow, Warehouse } from '../../../api/warehouse/stock'
+import type { StockTransfer } from '../../../api/warehouse/transfers'
 import { button, ways } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, progress, tag, toned } from '../../kit/figures'
@@ -17,6 +19,7 @@ import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
+import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -32,15 +35,15 @@ import {
   occupancyOf,
   rowsIn,
   usedIn,
-  comingQty,
-  leavingQty,
-  STOCK_TRANSFERS,
+  underway,
   WSTOCK,
 } from './records'
 
 export async function vWarehouses() {
   state.v = 'whs'
-  await ready([WAREHOUSES, WSTOCK, STOCK_TRANSFERS])
+  // What is on its way comes with any window.
+  const [transfers] = await ready([WAREHOUSES, WSTOCK], windowOf('stockTransfers', { newest: 1 }))
+  const moving = underway(transfers.rows)
   const { cap, used, rate } = allCapacity()
   c(
     page(
@@ -66,15 +69,20 @@ export async function vWarehouses() {
         button('🛒 补货建议', () => show('vReplenish')),
         button('🏭 供应商', () => show('vVendors')),
       ),
-      card('', rows(WAREHOUSES, warehouseRow)),
+      card(
+        '',
+        rows(WAREHOUSES, (warehouse) => warehouseRow(warehouse, moving)),
+      ),
     ),
   )
 }
 
-function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse) {
+function warehouseRow({ id, name, type, mgr, loc, stack, area, cap }: Warehouse, moving: StockTransfer[]) {
   const stock = rowsIn(id)
   const low = stock.filter(isLow).length
-  const [rate, leaving, coming] = [occupancyOf(id), leavingQty(id), comingQty(id)]
+  const rate = occupancyOf(id)
+  const leaving = sum(moving, ({ fromWh, qty }) => (fromWh === id ? qty : 0))
+  const coming = sum(moving, ({ toWh, qty }) => (toWh === id ? qty : 0))
   return row({
     title: name,
     mark: [

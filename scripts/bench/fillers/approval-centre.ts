@@ -12,7 +12,8 @@ export async function fillApprovals(change: Acting, years = 1) {
   const [, ...filers] = DEMO_PEOPLE
   for (const { i, at, isOld } of overYears(years, 20_000)) {
     const { id: user, name, dept } = filers[i % 2]!
-    const type = ['请假申请', '加班申请', '报价审批', '调岗申请'][i % 4]!
+    // Of 200 people, one in a working day goes to another post.
+    const type = i % 100 === 3 ? '调岗申请' : ['请假申请', '加班申请', '报价审批', '原材料采购'][i % 4]!
     const vals = { 事由: `第 ${i} 笔申请的事由，写得和真实的单据一样长一些`, 金额: String(i), 备注: '—' }
     const doc = await fileDocument(
       { ...change, session: { ...change.session, user, name, dept } },

@@ -44,14 +44,14 @@ const FILED: { [Name in ListName]?: string } = {
   transfers: '调岗申请',
 }
 
-/** The same for tables, with the columns that tell their rows apart. */
+/** The same for tables, with the columns that tell their rows apart, and those that an ended record has at 0. */
 const TABLES = {
-  access_passages: [100_000, 'event'],
-  batch_moves: [20_000],
-  fin_invoices: [3000, 'number'],
-  pick_requests: [5000, 'no'],
-  visitors: [3000, 'qr'],
-  work_logs: [10_000],
+  access_passages: [100_000, ['event']],
+  batch_moves: [20_000, []],
+  fin_invoices: [3000, ['number']],
+  pick_requests: [5000, ['no'], 'is_waiting'],
+  visitors: [3000, ['qr']],
+  work_logs: [10_000, []],
 } as const
 
 export async function fillOtherRecords(change: Acting, years = 1) {
@@ -64,7 +64,7 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     const numbers = filed.map(({ no }) => no)
     await growList(list, numbers.length / years, '已通过', () => numbers.shift()!)
   }
-  for (const [table, [aYear, ...ids]] of Object.entries(TABLES)) await growTable(table, aYear, ids)
+  for (const [table, [aYear, ids, open]] of Object.entries(TABLES)) await growTable(table, aYear, ids, open)
   for (let months = 12 * years; months > 0; months--) {
     const { slips } = await payrollOf(change, monthBefore(thisMonth(), months))
     for (const slip of slips) await keepSlip(change, { ...slip, st: '已确认' })
@@ -82,15 +82,17 @@ export async function fillOtherRecords(change: Acting, years = 1) {
       const field = Object.keys(row).find((name) => String(row[name]) === key)!
       row[field] = newKey?.() ?? (typeof row[field] === 'number' ? 1000 + i : `${key}-${i}`)
       row.rev = ++version
+      const order = list === 'shipments' && (row.order = `SO-${i}`)
       await sql`insert into list_rows (company, list, key, place, version, ref, at, data)
-        values (${company}, ${list}, ${String(row[field])}, ${version}, ${version}, ${ref}, ${at && day},
+        values (${company}, ${list}, ${String(row[field])}, ${version}, ${version}, ${order || ref}, ${at && day},
           ${JSON.stringify({ ...row, demo: undefined })})`
     }
     await sql`insert into list_versions (company, list, version) values (${company}, ${list}, ${version})`
   }
 
-  async function growTable(table: string, aYear: number, ids: readonly string[]) {
-    const patterns = await statement(sql, `select * from ${table} where company = ?`, [DEMO_COMPANY])
+  async function growTable(table: string, aYear: number, ids: readonly string[], open?: string) {
+    const rows = await statement(sql, `select * from ${table} where company = ?`, [DEMO_COMPANY])
+    const patterns = rows.filter((row) => !open || !row[open])
     for (const { i, day } of overYears(years, aYear)) {
       const pattern = patterns[i % patterns.length]!
       let text = JSON.stringify(datedBack({ ...pattern, company }, day))

@@ -2,16 +2,30 @@
 import { type MaintenanceApi, Performed } from '../../../api/equipment/devices'
 import type { MaintenancePlan } from '../../../api/equipment/devices/records'
 import { isDue } from '../../../api/equipment/devices/rules'
-import { dayText } from '../../../api/times'
+import { sum } from '../../../api/money'
+import { dayText, thisMonth } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS } from './records'
+import { DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read, SPARE_USES } from './records'
+
+const sparesUsed = SPARE_USES.telling(({ qty, price }) => qty * price)
 
 export const maintenance: Endpoints<MaintenanceApi> = {
+  'GET /device/upkeep/figures': {
+    right: read,
+    async run(reading) {
+      const maintenances = await MAINTENANCE_LOG.all(reading)
+      return {
+        spares: sum(await sparesUsed(reading), (amount) => amount),
+        maintained: maintenances.filter(({ at }) => at.startsWith(thisMonth())).length,
+      }
+    },
+  },
+
   'POST /device/maintenance/done': {
     right: 'member',
     body: Performed,

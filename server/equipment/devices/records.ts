@@ -1,6 +1,7 @@
 /** The lists about devices, and the one way in which an event changes a device's status. */
 import type { Device } from '../../../api/equipment/devices/records'
 import { type DeviceEvent, statusAfter } from '../../../api/equipment/devices/rules'
+import { REPAIR_STATES } from '../../../api/equipment/states'
 import { mayUse } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
@@ -18,6 +19,8 @@ export const DEVICE_EVENTS = list('deviceEvents', { key: 'id', read, of: ofDevic
 /** Whoever reported a fault or is named for its repair follows it, whatever role they have. */
 export const REPAIRS = list('repairs', {
   key: 'id',
+  held: true,
+  open: ({ st }) => REPAIR_STATES[st].open === true,
   read: 'member',
   visible: ({ byId, assigneeId }, caller) => [byId, assigneeId].includes(caller.user) || mayUse(caller, read),
   of: ({ st }) => st,
@@ -33,7 +36,12 @@ export const MAINTENANCE_PLANS = list('maintenancePlans', {
     ownerId === caller.user || mayUse(caller, { module: ['device', 'mes', 'dashboard'] }),
   demo: demo.plans,
 })
-export const MAINTENANCE_LOG = list('maintenanceLog', { key: 'id', read, demo: demo.maintenanceLog })
+export const MAINTENANCE_LOG = list('maintenanceLog', {
+  key: 'id',
+  held: true,
+  read,
+  demo: demo.maintenanceLog,
+})
 export const FAULT_KNOWLEDGE = list('faultKnowledge', { key: 'id', read, demo: demo.knownFaults })
 
 export async function deviceOf(reading: InCompany, id: string) {

@@ -7,6 +7,7 @@ import {
   type RepairsApi,
   type Reported,
 } from '../../../api/equipment/devices'
+import { repairStats } from '../../../api/equipment/devices/costs'
 import type { Device, Repair } from '../../../api/equipment/devices/records'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { round } from '../../../api/money'
@@ -25,9 +26,37 @@ import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
-import { DEVICE_CHECKS, deviceOf, DEVICES, edit, move, read, REPAIRS, SPARE_USES, SPARES } from './records'
+import {
+  DEVICE_CHECKS,
+  deviceOf,
+  DEVICES,
+  edit,
+  MAINTENANCE_LOG,
+  move,
+  read,
+  REPAIRS,
+  SPARE_USES,
+  SPARES,
+} from './records'
 
 export const repairs: Endpoints<RepairsApi> = {
+  'GET /device/history': {
+    right: read,
+    async run(reading) {
+      const isOfDevice = ({ dev }: { dev: string }) => dev === reading.query.id
+      const [repairs, maintenance] = [await REPAIRS.all(reading), await MAINTENANCE_LOG.all(reading)]
+      return {
+        repairs: repairs.filter(isOfDevice).toReversed(),
+        maintenance: maintenance.filter(isOfDevice).toReversed(),
+      }
+    },
+  },
+
+  'GET /device/repair/stats': {
+    right: read,
+    run: async (reading) => repairStats((await REPAIRS.all(reading)).toReversed()),
+  },
+
   'POST /device/check': {
     right: read,
     body: NewCheck,

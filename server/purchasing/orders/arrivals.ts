@@ -1,5 +1,6 @@
 /** The inspection of arriving goods: the accepted part goes into stock, the rest becomes a return. */
-import { round } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
@@ -37,7 +38,26 @@ export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
 
 const USUAL_PLACE = 'A-05'
 
+const inspected = ARRIVAL_INSPECTIONS.telling(({ vid, vendor, total, good }) => ({
+  vid,
+  vendor,
+  total,
+  good,
+}))
+
 export const arrivals: Endpoints<ArrivalsApi> = {
+  'GET /pur/receipt/quality': {
+    right: { module: 'wms' },
+    async run(reading) {
+      const suppliers = groupBy((await inspected(reading)).toReversed(), ({ vid, vendor }) => vid || vendor)
+      return [...suppliers.values()].map((own) => {
+        const { vid, vendor } = own[0]!
+        const [total, good] = [sum(own, (each) => each.total), sum(own, (each) => each.good)]
+        return { vid, vendor, batches: own.length, total, good }
+      })
+    },
+  },
+
   'POST /pur/receipt/create': {
     right: BUYING,
     body: Arrival,

@@ -7,7 +7,7 @@ import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../a
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { mayUse } from '../../base/caller'
 import { checkedDay } from '../../base/days'
@@ -30,7 +30,7 @@ export const PURCHASES = list('purchases', {
   key: 'iid',
   of: ({ oid }) => oid,
   lines: true,
-  at: ({ st, at }) => (PURCHASE_STATES[st].undecided ? WAITING : at),
+  open: ({ st }) => Boolean(PURCHASE_STATES[st].undecided || PURCHASE_STATES[st].awaited),
   read: PURCHASES_READ,
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoPurchases,
@@ -60,6 +60,22 @@ export const waitingPurchases: Waiting<'purchase'> = {
 }
 
 export const orders: Endpoints<OrdersApi> = {
+  'GET /pur/order/figures': {
+    right: { module: 'wms', prices: true },
+    async run(reading) {
+      const lines = await purchased(reading)
+      const ordersOf = (some: typeof lines) => new Set(some.map(({ oid }) => oid)).size
+      const placed = lines.filter(({ at, st }) => at.startsWith(thisMonth()) && PURCHASE_STATES[st].placed)
+      const states = [...groupBy(lines, ({ st }) => st)].map(([st, own]) => [st, ordersOf(own)])
+      return {
+        orders: ordersOf(lines),
+        amount: amountOf(lines),
+        month: amountOf(placed),
+        states: Object.fromEntries(states),
+      }
+    },
+  },
+
   'POST /pur/order/save': {
     right: ORDERING,
     body: NewPurchase,

@@ -7,7 +7,7 @@ import {
   LogisticsStep,
   NewLogisticsOrder,
 } from '../../../api/warehouse/logistics'
-import { cargoOf, feeOf, totalsOf, nextStep } from '../../../api/warehouse/logistics/rules'
+import { cargoOf, feeOf, shipmentFigures, totalsOf, nextStep } from '../../../api/warehouse/logistics/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -18,11 +18,22 @@ import { CARRIERS } from './carriers'
 import { demoShipments } from './demo'
 import { shipmentNumber, tracked } from './steps'
 
-const LOGISTICS_ORDERS = list('logiOrders', { key: 'id', read: { module: 'wms' }, demo: demoShipments })
+const LOGISTICS_ORDERS = list('logiOrders', {
+  key: 'id',
+  open: ({ st }) => nextStep(st) !== undefined,
+  read: { module: 'wms' },
+  demo: demoShipments,
+})
+const statesAndFees = LOGISTICS_ORDERS.telling(({ st, fee }) => ({ st, fee }))
 
 const right = { module: 'wms', edit: true } as const
 
 export const shipments: Endpoints<Omit<LogisticsApi, `POST /logi/vendor/${string}`>> = {
+  'GET /logi/order/figures': {
+    right: { module: 'wms' },
+    run: async (reading) => shipmentFigures(await statesAndFees(reading)),
+  },
+
   'POST /logi/order/save': {
     right,
     body: NewLogisticsOrder,

@@ -49,7 +49,16 @@ export const NewWeight = Type.Object({
 })
 export type NewWeight = Static<typeof NewWeight>
 
+/** Of all checks: how many used too much or saved, and what they differ by in weight. */
+interface AuditFigures {
+  count: number
+  over: number
+  under: number
+  kg: number
+}
+
 export interface UsageApi {
+  'GET /mat/audit/figures': { data: AuditFigures }
   'GET /mat/weights': { data: Weighed[] }
   'POST /mat/weight': { body: NewWeight; data: { desc: string } }
   'POST /mat/audit': { body: NewAudit; data: UsageAudit }

@@ -1,9 +1,11 @@
 /** One device: its master data, what a manager does with it, its health and its history. */
 import { html } from 'lit-html'
+import { costOf } from '../../../../api/equipment/devices/costs'
 import type {
   Device,
   Disposal,
   LifeEvent,
+  Maintenance,
   PointCheck,
   Repair,
 } from '../../../../api/equipment/devices/records'
@@ -19,26 +21,27 @@ import { row, rows, timeline } from '../../../kit/rows'
 import { calledToday } from '../../../org/people/employees'
 import { LINES } from '../../../production/structure/records'
 import { ifMay, may } from '../../../shell/may'
-import { windowOf } from '../../../shell/mirrors'
+import { inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
-import { costOf, healthOf, utilisationOfWeek, wan } from '../figures'
+import { healthOf, utilisationOfWeek, wan } from '../figures'
 import { missing, short, toHome } from '../pieces'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
-import { brandAndModel, categoryName, DEVICES, MAINTENANCE_LOG, MAINTENANCE_PLANS, REPAIRS } from '../records'
+import { brandAndModel, categoryName, DEVICES, MAINTENANCE_PLANS } from '../records'
 
 export async function vEquipDetail(id: string) {
-  const [{ rows: checks }, { rows: events }] = await ready(
-    [DEVICES, REPAIRS, MAINTENANCE_PLANS, MAINTENANCE_LOG, LINES],
+  const [{ repairs, maintenance }, { rows: checks }, { rows: events }] = await ready(
+    [DEVICES, MAINTENANCE_PLANS, LINES],
+    apiGet(`/device/history?id=${encodeURIComponent(id)}`),
     windowOf('deviceChecks', { of: id }),
     windowOf('deviceEvents', { of: id }),
   )
   const device = DEVICES.by('id').get(id)
   if (!device) return missing('设备不存在')
-  const repairs = REPAIRS.filter(({ dev }) => dev === id).toReversed()
+  for (const row of [...repairs, ...maintenance]) inIndustryWords(row)
   const plans = MAINTENANCE_PLANS.filter(({ dev }) => dev === id)
   c(
     page(
@@ -54,7 +57,7 @@ export async function vEquipDetail(id: string) {
       ),
       ifMay('device.edit', lifeCycle(device)),
       health(device, repairs),
-      card('设备履历', history(id, repairs, checks, events)),
+      card('设备履历', history(repairs, checks, maintenance, events)),
       card(`维修记录（${repairs.length}）`, rows(repairs, repairRow, '暂无维修记录')),
       card(`点检记录（${checks.length}）`, rows(checks, checkRow, '暂无点检记录')),
       card(
@@ -166,7 +169,7 @@ function health(device: Device, repairs: Repair[]) {
 
 const noted = (note: string) => note && `（${note}）`
 
-function history(id: string, repairs: Repair[], checks: PointCheck[], events: LifeEvent[]) {
+function history(repairs: Repair[], checks: PointCheck[], maintenance: Maintenance[], events: LifeEvent[]) {
   const entry = (kind: string, at: string, text: string, colour: Colour) => ({
     at,
     title: `${kind} · ${short(at)}`,
@@ -180,9 +183,7 @@ function history(id: string, repairs: Repair[], checks: PointCheck[], events: Li
     ...checks.map(({ at, result, note }) =>
       entry('点检', at, result + noted(note), result === '合格' ? 'green' : 'amber'),
     ),
-    ...MAINTENANCE_LOG.filter(({ dev }) => dev === id)
-      .toReversed()
-      .map(({ at, type, items }) => entry('保养', at, `${type} · ${items}`, 'blue')),
+    ...maintenance.map(({ at, type, items }) => entry('保养', at, `${type} · ${items}`, 'blue')),
     ...events.map(({ at, type, note }) => entry(type, at, note, 'pur')),
   ]
   return all.length ? timeline(all.sort((a, b) => b.at.localeCompare(a.at))) : empty('暂无履历')

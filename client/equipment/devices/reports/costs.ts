@@ -1,78 +1,68 @@
 /** What repairs and maintenance have cost, and what the devices are worth. */
-import type { Repair } from '../../../../api/equipment/devices/records'
+import { costOf, costsByDevice, type RepairStats } from '../../../../api/equipment/devices/costs'
 import { isUsable } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
-import { groupBy } from '../../../../api/groups'
 import { percent, round, roundedYuan, sum } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
+import { windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
 import { bars } from '../../pieces'
 import { exportAssets, exportMaintenance, exportRepairs } from './exports'
-import { costOf, meanHours, powerOf, valueOf, wan } from '../figures'
+import { powerOf, valueOf, wan } from '../figures'
 import { toHome, wrapped } from '../pieces'
-import { categories, categoryName, deviceName, DEVICES, MAINTENANCE_LOG, REPAIRS } from '../records'
+import { categories, categoryName, deviceName, DEVICES, MAINTENANCE_LOG } from '../records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
 const shareText = (part: number, whole: number) => `${percent(part, whole)}%`
 
-/** The dearest device first. */
-function costsByDevice(records: { dev: string; cost?: number }[]) {
-  return [...groupBy(records, ({ dev }) => dev)]
-    .map(([dev, own]) => ({ dev, count: own.length, cost: costOf(own) }))
-    .sort((a, b) => b.cost - a.cost)
-}
-
-/** Until a repair is assigned, it counts for who reported it. */
-const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
-  assignee ? assigneeId || assignee : byId || by
-const repairerNow = ({ assignee, assigneeId, by, byId }: Repair) =>
+const repairerNow = ({ assignee, assigneeId, by, byId }: RepairStats['people'][number]['newest']) =>
   assignee ? calledToday(assigneeId, assignee) : calledToday(byId, by)
 
+const repairsReach = reach()
+
 export async function vRepairStats() {
-  await ready([DEVICES, REPAIRS])
-  const all = REPAIRS.toReversed()
-  const repaired = all.filter(({ st }) => !REPAIR_STATES[st].open)
-  const people = [...groupBy(all, repairerOf).values()]
-  const devices = costsByDevice(all)
+  const [{ count, repaired, ...all }, { rows: newest, more }] = await ready(
+    [DEVICES],
+    apiGet('/device/repair/stats'),
+    windowOf('repairs', { newest: repairsReach.newest }),
+  )
   c(
     page(
       { back: toHome(), title: '🛠 维修工时统计', sub: '维修效率 · 成本 · 人员绩效' },
       button('⬇ 导出维修明细', exportRepairs),
       kpis(
-        kpi('维修单总数', all.length, '单', '累计'),
-        kpi('修复率', shareText(repaired.length, all.length), '', '已修复/总数'),
-        kpi('平均修复', meanHours(repaired), 'h', 'MTTR'),
-        kpi('维修总成本', roundedYuan(costOf(all)), '', '累计支出'),
+        kpi('维修单总数', count, '单', '累计'),
+        kpi('修复率', shareText(repaired, count), '', '已修复/总数'),
+        kpi('平均修复', all.hours, 'h', 'MTTR'),
+        kpi('维修总成本', roundedYuan(all.cost), '', '累计支出'),
       ),
       card(
         '维修人员排行',
-        table(
-          people.sort((a, b) => b.length - a.length),
-          [
-            ['维修人', ([newest]) => repairerNow(newest!) || '未指派'],
-            ['维修单', (own) => `${own.length} 单`, 'n'],
-            ['平均耗时', (own) => hours(meanHours(own)), 'n'],
-            ['成本', (own) => roundedYuan(costOf(own)), 'n'],
-          ],
-        ),
+        table(all.people, [
+          ['维修人', (own) => repairerNow(own.newest) || '未指派'],
+          ['维修单', (own) => `${own.count} 单`, 'n'],
+          ['平均耗时', (own) => hours(own.hours), 'n'],
+          ['成本', ({ cost }) => roundedYuan(cost), 'n'],
+        ]),
       ),
       card(
         '设备维修成本排行',
         bars(
-          devices.map((each) =>
-            barRow(deviceName(each), each.cost, devices[0]!.cost || 1, 'red', roundedYuan(each.cost)),
+          all.devices.map((each) =>
+            barRow(deviceName(each), each.cost, all.devices[0]!.cost || 1, 'red', roundedYuan(each.cost)),
           ),
         ),
       ),
-      card(
-        '修复时长明细',
+      card('修复时长明细', [
         table(
-          repaired,
+          newest.filter(({ st }) => !REPAIR_STATES[st].open),
           [
             ['维修单', ({ id }) => id],
             ['设备', deviceName, 'name'],
@@ -82,7 +72,8 @@ export async function vRepairStats() {
           ],
           { none: '暂无修复记录' },
         ),
-      ),
+        repairsReach.more('显示更早的维修单', more),
+      ]),
     ),
   )
 }

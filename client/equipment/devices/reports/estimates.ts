@@ -1,18 +1,20 @@
 /** Two estimates from the ledger alone: a day's electricity, and the effectiveness of each device. */
 import { nothing } from 'lit-html'
+import { mean } from '../../../../api/equipment/devices/costs'
 import { roundedYuan, sum } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
 import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { isDemoCo } from '../../../shell/storage/lists'
 import { bars } from '../../pieces'
-import { dayOfEnergy, gradeOf, KWH_PRICE, mean, SHIFT_MINUTES, shiftOf } from '../figures'
+import { dayOfEnergy, gradeOf, KWH_PRICE, SHIFT_MINUTES, shiftOf } from '../figures'
 import { toHome, toLedger } from '../pieces'
-import { spareUseTable } from '../upkeep/spare-uses'
-import { DEVICES, SPARE_USES } from '../records'
+import { loadSpareUses, spareUseTable } from '../upkeep/spare-uses'
+import { DEVICES } from '../records'
 
 const alarming = (kwh: number) => (kwh >= 1500 ? 'red' : kwh >= 800 && 'amber')
 
@@ -65,7 +67,7 @@ export async function vEquipEnergy() {
 }
 
 export async function vOEELegacy() {
-  await ready([DEVICES, SPARE_USES])
+  const [uses, { spares }] = await ready([DEVICES], loadSpareUses(), apiGet('/device/upkeep/figures'))
   c(
     page(
       { back: toLedger(), title: '📊 OEE 设备综合效率', sub: '可用率 × 性能 × 合格品率' },
@@ -78,7 +80,7 @@ export async function vOEELegacy() {
               button('打开 OEE 看板', () => show('vOEE'), 'small'),
             ),
           ),
-      card('备件消耗记录', spareUseTable('暂无消耗', true)),
+      card('备件消耗记录', spareUseTable(uses, '暂无消耗', spares)),
       notes(
         'OEE = 可用率 × 性能开动率 × 合格品率',
         '≥85% 优秀 / ≥70% 良好 / ≥60% 一般 / <60% 待改善',

@@ -6,6 +6,7 @@ import { today, todayShort } from '../../../kit/dates'
 import { saveCsv } from '../../../kit/files'
 import { printPage, printTable } from '../../../kit/print'
 import { logAudit } from '../../../shell/audit'
+import { ready } from '../../../shell/ready'
 import { simulated } from '../../../shell/simulated'
 import { powerOf, valueOf, wan } from '../figures'
 import {
@@ -45,7 +46,8 @@ export function exportLedger() {
   saveCsv(`设备台账-${todayShort()}.csv`, [head.split(' '), ...rows], { lineEnd: '\n' })
 }
 
-export function exportRepairs() {
+export async function exportRepairs() {
+  await ready([REPAIRS])
   const rows = REPAIRS.toReversed().map((repair) => {
     const { id, fault, assignee, by, st, cost = 0, durH = 0 } = repair
     return [id, deviceName(repair), fault, assignee || by, st, cost, durH]

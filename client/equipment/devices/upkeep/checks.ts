@@ -31,20 +31,22 @@ import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
 import { lineNote, missing, short, toLedger, wrapped } from '../pieces'
 import { deviceTag, repairTag, resultTag } from '../tags'
-import { deviceName, DEVICES, MAINTENANCE_PLANS, REPAIRS } from '../records'
+import { deviceName, DEVICES, MAINTENANCE_PLANS } from '../records'
 
-const checksReach = reach()
+const [checksReach, repairsReach] = [reach(), reach()]
+const loadRepairs = () => windowOf('repairs', { newest: repairsReach.newest })
 
 export async function vDevices() {
   state.v = 'dev'
   if (!may('device.view')) return ownRepairs()
-  const [checks] = await ready(
-    [DEVICES, REPAIRS, MAINTENANCE_PLANS],
+  const [found, checks] = await ready(
+    [DEVICES, MAINTENANCE_PLANS],
+    loadRepairs(),
     windowOf('deviceChecks', { newest: checksReach.newest }),
   )
   const stopped = DEVICES.filter(isStopped).length
   const ledger = card('设备台账', DEVICES.length ? deviceTable() : noDevices())
-  const repairs = card('故障报修单', repairTable())
+  const repairs = repairCard(found)
   c(
     page(
       { back: backTo('返回产线', 'vLines'), title: '🔧 设备点检与故障', sub: '设备台账 · 点检 · 报修' },
@@ -68,7 +70,7 @@ export async function vDevices() {
         button('📦 备件库存', () => show('vSpares')),
       ),
       // Whoever has a repair to do has come for it.
-      REPAIRS.some(isMine) ? [repairs, ledger] : [ledger, repairs],
+      found.rows.some(isMine) ? [repairs, ledger] : [ledger, repairs],
       card('点检记录', [
         table(
           checks.rows,
@@ -90,9 +92,9 @@ export async function vDevices() {
 
 /** Whoever may not see the ledger still follows the faults that they reported, and does the repairs given to them. */
 async function ownRepairs() {
-  await ready([DEVICES, REPAIRS])
+  const [repairs] = await ready([DEVICES], loadRepairs())
   const back = ['返回工作台', () => doNav('wk')] as const
-  c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, card('故障报修单', repairTable())))
+  c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs)))
 }
 
 function noDevices() {
@@ -125,9 +127,9 @@ function deviceTable() {
   ])
 }
 
-function repairTable() {
-  return table(
-    REPAIRS.toReversed(),
+function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) {
+  const list = table(
+    repairs,
     [
       ['单号', ({ id }) => id],
       ['设备', deviceName, 'name'],
@@ -140,10 +142,11 @@ function repairTable() {
         (repair) =>
           html`${repairTag(repair)}${repair.assignee ? small(`维修人 ${calledToday(repair.assigneeId, repair.assignee)}`) : nothing}`,
       ],
-      REPAIRS.some(nextSteps) && ['操作', nextSteps, 'acts'],
+      repairs.some(nextSteps) && ['操作', nextSteps, 'acts'],
     ],
     { none: '暂无报修' },
   )
+  return card('故障报修单', [list, repairsReach.more('显示更早的报修单', more)])
 }
 
 /** The user still has this repair to do. */

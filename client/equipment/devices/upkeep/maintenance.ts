@@ -1,9 +1,8 @@
 /** The maintenance plans with their due dates, and the log of what was performed. */
 import { nothing } from 'lit-html'
-import type { MaintenancePlan } from '../../../../api/equipment/devices/records'
+import type { Maintenance, MaintenancePlan } from '../../../../api/equipment/devices/records'
 import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
 import type { Stored } from '../../../../api/lists'
-import { dayText } from '../../../../api/times'
 import { link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, toned } from '../../../kit/figures'
@@ -11,22 +10,28 @@ import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { calledToday } from '../../../org/people/employees'
 import { myUser } from '../../../shell/company'
-import { ifMay, may } from '../../../shell/may'
+import { may } from '../../../shell/may'
+import { windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost } from '../../../shell/rest'
 import { c, doNav } from '../../../shell/routing'
+import { together } from '../../../shell/service'
 import { act } from '../../pieces'
 import { short, toLedger, wrapped } from '../pieces'
 import { planColour, planTag } from '../tags'
-import { deviceName, DEVICES, MAINTENANCE_LOG, MAINTENANCE_PLANS } from '../records'
+import { deviceName, DEVICES, MAINTENANCE_PLANS } from '../records'
+
+const logReach = reach()
+const loadLog = () =>
+  together(apiGet('/device/upkeep/figures'), windowOf('maintenanceLog', { newest: logReach.newest }))
 
 /** Whoever may not see the ledger still finds the plans that they are named for. */
 export async function vMaintPlans() {
   const seesLedger = may('device.view')
-  await ready([DEVICES, MAINTENANCE_PLANS, ...(seesLedger ? [MAINTENANCE_LOG] : [])])
+  const [log] = await ready([DEVICES, MAINTENANCE_PLANS], ...(seesLedger ? [loadLog()] : []))
   const overdue = MAINTENANCE_PLANS.filter((plan) => planStatus(plan) === '已逾期')
   const named = overdue.map((plan) => `${deviceName(plan)}（${plan.type}）`).join('、')
-  const month = dayText().slice(0, 7)
   c(
     page(
       {
@@ -38,10 +43,7 @@ export async function vMaintPlans() {
         kpi('保养计划', MAINTENANCE_PLANS.length, '项', '在册计划'),
         kpi('已逾期', overdue.length, '项', '需立即处理', overdue.length ? 'dn' : ''),
         kpi('即将到期', MAINTENANCE_PLANS.filter(isDue).length - overdue.length, '项', '3 天内到期', 'wn'),
-        ifMay(
-          'device.view',
-          kpi('本月完成', MAINTENANCE_LOG.filter(({ at }) => at.startsWith(month)).length, '次', '保养记录'),
-        ),
+        log ? kpi('本月完成', log[0].maintained, '次', '保养记录') : nothing,
       ),
       overdue.length ? callout(`⚠ 有 ${overdue.length} 项保养已逾期，请尽快安排：${named}`, 'red') : nothing,
       card(
@@ -65,14 +67,14 @@ export async function vMaintPlans() {
           { none: '暂无保养计划，系统不提供计划录入' },
         ),
       ),
-      ifMay('device.view', card('保养记录', logTable())),
+      log ? card('保养记录', logTable(log[1])) : nothing,
     ),
   )
 }
 
-function logTable() {
-  return table(
-    MAINTENANCE_LOG.toReversed(),
+function logTable({ rows: log, more }: { rows: Maintenance[]; more: boolean }) {
+  const list = table(
+    log,
     [
       ['单号', ({ id }) => id],
       ['设备', deviceName, 'name'],
@@ -83,6 +85,7 @@ function logTable() {
     ],
     { none: '暂无记录' },
   )
+  return [list, logReach.more('显示更早的保养记录', more)]
 }
 
 const mayPerform = ({ ownerId }: MaintenancePlan) => may('device.edit') || ownerId === myUser().id

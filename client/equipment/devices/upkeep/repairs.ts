@@ -9,14 +9,15 @@ import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { inTrade } from '../../../shell/industry-words'
 import { may } from '../../../shell/may'
+import { rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { personChosen, personField } from '../../pieces'
 import { lineNote, missing, toLedger } from '../pieces'
-import { spareUseTable } from './spare-uses'
-import { deviceName, deviceOf, DEVICES, REPAIRS, SPARE_USES, SPARES } from '../records'
+import { loadSpareUses, spareUseTable } from './spare-uses'
+import { deviceName, deviceOf, DEVICES, SPARES } from '../records'
 
 export async function vDevFix(id: string) {
   await ready([DEVICES], loadEmployees())
@@ -43,8 +44,7 @@ export async function vDevFix(id: string) {
 }
 
 export async function vFixAssign(id: string) {
-  await ready([DEVICES, REPAIRS, SPARES], loadEmployees())
-  const repair = REPAIRS.by('id').get(id)
+  const [repair] = await ready([DEVICES, SPARES], rowOf('repairs', id), loadEmployees())
   if (!repair) return missing('报修单不存在')
   // Where there is nothing to assign, the device's history shows what became of the repair.
   if (!REPAIR_STATES[repair.st].open || !may('device.edit')) return show('vEquipDetail', repair.dev)
@@ -82,7 +82,7 @@ export async function vFixAssign(id: string) {
 const isLow = ({ qty }: { qty: number }) => qty < 5
 
 export async function vSpares() {
-  await ready([SPARES, SPARE_USES])
+  const [uses] = await ready([SPARES], loadSpareUses())
   c(
     page(
       { back: toLedger(), title: '📦 维修备件库存', sub: '备件台账 · 领用消耗' },
@@ -108,7 +108,7 @@ export async function vSpares() {
           { none: '暂无备件，系统不提供备件录入' },
         ),
       ),
-      card('领用记录', spareUseTable('暂无领用')),
+      card('领用记录', spareUseTable(uses, '暂无领用')),
     ),
   )
 }

@@ -1,22 +1,28 @@
 /** The table of the spare parts that repairs have taken. */
 import type { SpareUse } from '../../../../api/equipment/devices/records'
-import { roundedYuan, sum } from '../../../../api/money'
+import { roundedYuan } from '../../../../api/money'
 import { table } from '../../../kit/table'
+import { windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { short } from '../pieces'
-import { SPARE_USES } from '../records'
 
-const amountOf = ({ qty, price }: SpareUse) => qty * price
+const usesReach = reach()
+export const loadSpareUses = () => windowOf('spareUses', { newest: usesReach.newest })
 
-export function spareUseTable(none: string, withTotal = false) {
-  return table(
-    SPARE_USES.toReversed(),
-    [
-      ['维修单', ({ fid }) => fid],
-      ['备件', ({ name }) => name, 'name'],
-      ['数量', ({ qty }) => qty, 'n'],
-      ['金额', (use) => roundedYuan(amountOf(use)), 'sum'],
-      ['日期', ({ at }) => short(at)],
-    ],
-    { none, total: withTotal ? ['合计', '', '', roundedYuan(sum(SPARE_USES, amountOf)), ''] : undefined },
-  )
+/** `total` is what all of them have cost, also those that aren't shown. */
+export function spareUseTable(uses: { rows: SpareUse[]; more: boolean }, none: string, total?: number) {
+  return [
+    table(
+      uses.rows,
+      [
+        ['维修单', ({ fid }) => fid],
+        ['备件', ({ name }) => name, 'name'],
+        ['数量', ({ qty }) => qty, 'n'],
+        ['金额', ({ qty, price }) => roundedYuan(qty * price), 'sum'],
+        ['日期', ({ at }) => short(at)],
+      ],
+      { none, total: total === undefined ? undefined : ['合计', '', '', roundedYuan(total), ''] },
+    ),
+    usesReach.more('显示更早的领用', uses.more),
+  ]
 }

@@ -1,6 +1,5 @@
 /** Checks of what was really weighed at a step against its standard. */
 import { html, nothing } from 'lit-html'
-import { sum } from '../../../../api/money'
 import { auditDifference, TOLERANCE } from '../../../../api/production/materials/usage/demand'
 import { SHIFT_HOURS, stepLabel } from '../../../../api/production/materials/running/rules'
 import type { UsageAudit, Weighed } from '../../../../api/production/materials/usage/usage'
@@ -11,9 +10,10 @@ import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { mirror } from '../../../shell/mirrors'
+import { windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -22,7 +22,7 @@ import { LINES } from '../../structure/records'
 import { headed, nameCell, plus, stacked, toMes } from '../pieces'
 import { loadWeights } from './usage'
 
-const USAGE_AUDITS = mirror('usageAudits')
+const auditsReach = reach()
 
 type Check = ReturnType<typeof checked>
 
@@ -33,8 +33,13 @@ function checked(record: UsageAudit, weights: readonly Weighed[]) {
 
 export async function vMatAudit() {
   state.v = 'mataudit'
-  const [weights] = await ready([USAGE_AUDITS, LINES], loadWeights())
-  const checks = USAGE_AUDITS.toReversed().map((record) => checked(record, weights))
+  const [weights, all, { rows: newest, more }] = await ready(
+    [LINES],
+    loadWeights(),
+    apiGet('/mat/audit/figures'),
+    windowOf('usageAudits', { newest: auditsReach.newest }),
+  )
+  const checks = newest.map((record) => checked(record, weights))
   const over = checks.filter(({ rate }) => rate > TOLERANCE)
   const overUse = headed(
     '超耗项（需核查）',
@@ -51,12 +56,12 @@ export async function vMatAudit() {
         '标准用量 = 每小时耗量 × 开机小时\n差异 = 实称 − 标准，正数为超耗、负数为节约\n差异率超 ±3% 标红提示',
       ),
       kpis(
-        kpi('核对记录', fmt(checks.length), '条', '按工序耗材'),
-        kpi('超耗项', over.length, '条', '>3%', over.length ? 'wn' : ''),
-        kpi('节约项', checks.filter(({ rate }) => rate < -TOLERANCE).length, '条', '<-3%'),
-        kpi('重量差异', plus(sum(checks, ({ kg }) => kg)), 'kg', '实称−标准'),
+        kpi('核对记录', fmt(all.count), '条', '按工序耗材'),
+        kpi('超耗项', all.over, '条', '>3%', all.over ? 'wn' : ''),
+        kpi('节约项', all.under, '条', '<-3%'),
+        kpi('重量差异', plus(all.kg), 'kg', '实称−标准'),
       ),
-      card('核对明细', details(checks)),
+      card('核对明细', [details(checks), auditsReach.more('查看更早的核对', more)]),
       over.length ? callout(overUse, 'red') : nothing,
       ifMay('mes.edit', card('新增核对', newCheck(weights))),
     ),

@@ -1,6 +1,6 @@
 /** What materials weigh, and checks of what a step really used. */
-import { round } from '../../../../api/money'
-import { usesOf } from '../../../../api/production/materials/usage/demand'
+import { round, sum } from '../../../../api/money'
+import { auditDifference, TOLERANCE, usesOf } from '../../../../api/production/materials/usage/demand'
 import {
   NewAudit,
   NewWeight,
@@ -20,7 +20,23 @@ import { edit, read } from '../records'
 
 export const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
 
+const differences = USAGE_AUDITS.telling(({ mat, ...audit }) => ({ mat, ...auditDifference(audit) }))
+
 export const usage: Endpoints<UsageApi> = {
+  'GET /mat/audit/figures': {
+    right: read,
+    async run(reading) {
+      const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
+      const all = await differences(reading)
+      return {
+        count: all.length,
+        over: all.filter(({ rate }) => rate > TOLERANCE).length,
+        under: all.filter(({ rate }) => rate < -TOLERANCE).length,
+        kg: sum(all, ({ mat, diff }) => round(diff * (weights.get(mat) ?? 0))),
+      }
+    },
+  },
+
   'GET /mat/weights': { right: read, run: weighable },
 
   'POST /mat/weight': {

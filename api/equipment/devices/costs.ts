@@ -1,0 +1,49 @@
+/** What repairs take: money and hours. */
+import { groupBy } from '../../groups'
+import { round, sum } from '../../money'
+import { REPAIR_STATES } from '../states'
+import type { Repair } from './records'
+
+/** 0 for no values. */
+export const mean = (values: number[], digits: number) => round(sum(values) / (values.length || 1), digits)
+
+export const costOf = (records: readonly { cost?: number }[]) => sum(records, ({ cost = 0 }) => cost)
+
+/** The mean hours of the orders that name theirs. */
+export const meanHours = (repairs: readonly Pick<Repair, 'durH'>[]) =>
+  mean(
+    repairs.flatMap(({ durH }) => durH || []),
+    1,
+  )
+
+export type RepairStats = ReturnType<typeof repairStats>
+
+/** The repairs come newest first. */
+export function repairStats(repairs: readonly Repair[]) {
+  const repaired = repairs.filter(({ st }) => !REPAIR_STATES[st].open)
+  const people = [...groupBy(repairs, repairerOf).values()].map((own) => {
+    const { by, byId, assignee, assigneeId } = own[0]!
+    const newest = { by, byId, assignee, assigneeId }
+    return { newest, count: own.length, hours: meanHours(own), cost: costOf(own) }
+  })
+  return {
+    count: repairs.length,
+    repaired: repaired.length,
+    hours: meanHours(repaired),
+    cost: costOf(repairs),
+    /** Who has the most repairs comes first. */
+    people: people.sort((a, b) => b.count - a.count),
+    devices: costsByDevice(repairs),
+  }
+}
+
+/** Until a repair is assigned, it counts for who reported it. */
+const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
+  assignee ? assigneeId || assignee : byId || by
+
+/** The dearest device first. */
+export function costsByDevice(records: readonly { dev: string; cost?: number }[]) {
+  return [...groupBy(records, ({ dev }) => dev)]
+    .map(([dev, own]) => ({ dev, count: own.length, cost: costOf(own) }))
+    .sort((a, b) => b.cost - a.cost)
+}
