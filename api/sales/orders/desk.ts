@@ -148,6 +148,10 @@ export interface DeskApi {
   'GET /sales/customer-orders': { data: CustomerOrder[] }
   /** Of the first eight customers. */
   'GET /sales/invoice-titles': { data: Listed<'n' | 'tax'>[] }
+  /** `?newest=`: so many, newest first, and then the older ones that are still to be issued. */
+  'GET /sales/invoices': { data: Stored<'salesInvoices'>[] }
+  /** Of all invoices; `amount` is what has been issued, with tax. */
+  'GET /sales/invoice-totals': { data: Record<'all' | 'issued' | 'waiting' | 'amount', number> }
   /** The sums of all accounts, and how many of them are active and paused. */
   'GET /sales/account-totals': { data: Record<'all' | 'active' | 'paused' | 'amt' | 'back' | 'due', number> }
   /** The figures of the sales desk. `ordered` and `paid` are this month's. */

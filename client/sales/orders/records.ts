@@ -4,7 +4,6 @@ import { apiGet } from '../../shell/rest'
 
 export const SHIPMENTS = mirror('shipments')
 export const PAYMENTS = mirror('payments')
-export const INVOICES = mirror('salesInvoices')
 
 /** Every customer, also those whose record the user may not open. */
 export const loadCustomerNames = () => inWords(apiGet('/sales/customer-names'))
