@@ -10,7 +10,7 @@ import { statesWith } from '../../../api/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
-import { documentsHolding } from '../../approval/documents/mentions'
+import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
@@ -66,18 +66,13 @@ export const overviews: Endpoints<
     right: ERP,
     async run(at) {
       const { order = '' } = at.query
-      return (await documentsHolding(at, '费用报销', order))
-        .filter(
-          ({ type, vals }) =>
-            type.startsWith('费用报销') && String(vals['关联订单/项目']).split(' ')[0] === order,
-        )
-        .map(({ no, by, st, vals }) => ({
-          no,
-          by,
-          st,
-          kind: String(vals['报销类型'] || '—'),
-          amount: Number(vals['报销金额']) || 0,
-        }))
+      return (await claimsFor(at, order)).map(({ no, by, st, vals }) => ({
+        no,
+        by,
+        st,
+        kind: String(vals['报销类型'] || '—'),
+        amount: Number(vals['报销金额']) || 0,
+      }))
     },
   },
 
