@@ -166,6 +166,10 @@ export interface DeskApi {
     body: Saving<{ id: string }, CustomerForm>
     data: { id: string; n: string }
   }
+  /** `?newest=`: so many, newest first, and then the older ones that still have to leave. */
+  'GET /sales/shipments': { data: Stored<'shipments'>[] }
+  /** `?newest=`: so many, newest first. */
+  'GET /sales/payments': { data: Stored<'payments'>[] }
   /** `?order=`. For production's trace, so without amounts. Newest first. */
   'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
   'POST /sales/shipment/save': {

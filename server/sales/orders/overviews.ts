@@ -12,6 +12,7 @@ import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
@@ -24,7 +25,7 @@ import { openWork } from './chain-work'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { receivableSums } from './bills'
-import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
+import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo, withWaiting } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
@@ -59,6 +60,14 @@ export const overviews: Endpoints<
         payments: await PAYMENTS.count(at),
         due: sum(await CUSTOMERS.all(at), cusDue),
       }
+    },
+  },
+
+  'GET /sales/orders': {
+    right: ERP,
+    async run(at) {
+      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
+      return withWaiting('id', await ORDERS.all(at, { newest }), await openOrders(at))
     },
   },
 
@@ -134,12 +143,15 @@ async function purchasing(reading: InCompany) {
   }
 }
 
+/** State by state. */
+async function openOrders(reading: InCompany) {
+  return (await Promise.all(statesWith(ORDER_STATES, 'open').map((of) => ORDERS.all(reading, { of })))).flat()
+}
+
 /** All that customers have paid, and the orders that aren't finished. */
 export async function salesTotals(reading: InCompany) {
   const payments = await paid(reading)
-  const open = (
-    await Promise.all(statesWith(ORDER_STATES, 'open').map((of) => ORDERS.all(reading, { of })))
-  ).flat()
+  const open = await openOrders(reading)
   return {
     received: amountOf(payments),
     payments: payments.length,
