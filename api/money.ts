@@ -19,7 +19,8 @@ export function round(value: number, digits = 2) {
 export function sum(values: readonly number[]): number
 export function sum<Row>(rows: readonly Row[], valueOf: (row: Row) => number): number
 export function sum(rows: readonly unknown[], valueOf: (row: unknown) => number = Number) {
-  return rows.reduce<number>((total, row) => round(total + valueOf(row), 6), 0)
+  // Whole numbers add up exactly, and far faster than fractions that are rounded at each step.
+  return rows.reduce<number>((total, row) => total + Math.round(valueOf(row) * 1e6), 0) / 1e6 || 0
 }
 
 export const toCents = (yuan: number) => round(yuan * 100, 0)

@@ -1,17 +1,11 @@
 /** A long list takes a while to reach a new page. Its screen draws the top first, and the rest arrives behind that. */
 import { html, nothing } from 'lit-html'
-import type { Reply } from '../../api/contract'
-import { TOP_ROWS } from '../../api/lists'
 import { failed, loading, page } from '../kit/page'
 import { toast } from '../kit/toast'
-import { isLoaded, loadLists, windowOn } from './mirrors'
-import { ready } from './ready'
+import { loadLists } from './mirrors'
 import { c, goBack, here, redraw } from './routing'
 
 type Lists = readonly (readonly object[])[]
-
-/** Rows of a list, newest first. `more` tells that older ones are still on their way. */
-type Parts<Of extends Lists> = { [At in keyof Of]: { rows: Of[At][number][]; more: boolean } }
 
 /** Stands under the top of a list until the rest is there. */
 export const restComing = (more: boolean) => (more ? html`<div data-rest>${loading()}</div>` : nothing)
@@ -25,22 +19,4 @@ export function loadBehind(lists: Lists, drawWhole: () => void) {
     drawWhole()
   }
   void load()
-}
-
-/** As `ready`, for a screen of totals and lists that run newest first. On a new page `draw` is called twice. */
-export async function drawNewestFirst<const Of extends Lists, Totals>(
-  lists: Of,
-  request: Promise<Reply<Totals>>,
-  draw: (totals: Totals, ...parts: Parts<Of>) => void,
-) {
-  const drawParts = (totals: unknown, parts: unknown[]) =>
-    draw(totals as Totals, ...(parts as Parts<Of> & unknown[]))
-  const whole = () => lists.map((list) => ({ rows: list.toReversed(), more: false }))
-  if (lists.every(isLoaded)) {
-    const [totals] = await ready(lists, request)
-    return drawParts(totals, whole())
-  }
-  const [totals, ...tops] = await ready([], request, ...lists.map((list) => windowOn(list, TOP_ROWS)))
-  drawParts(totals, tops)
-  loadBehind(lists, () => drawParts(totals, whole()))
 }

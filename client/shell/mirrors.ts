@@ -118,10 +118,6 @@ export async function rowOf<Name extends ListName>(
   return reply.ok ? { ...reply, data: reply.data.rows[0] } : reply
 }
 
-/** The newest rows of a mirror's list, without loading the mirror. */
-export const windowOn = (list: readonly object[], newest: number) =>
-  windowOf(mirrors.get(list)!.name, { newest })
-
 /** Whether the page has the list, so that a load brings only what has changed. */
 export const isLoaded = (list: readonly object[]) => mirrors.get(list)!.isLoaded
 

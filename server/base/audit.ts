@@ -30,7 +30,8 @@ export async function auditFrom(
 /** How many entries the company's audit log has, and how many of them are of that day. */
 export async function auditCount({ sql, session }: InCompany, day: string) {
   const [entries] = await sql<{ count: number; ofDay: number }>`
-    select count(*) as count, count(*) filter (where at like ${`${day}%`}) as "ofDay"
+    select count(*) as count, (
+      select count(*) from audit_log where company = ${session.company} and at >= ${day} and at < ${`${day}z`}) as "ofDay"
     from audit_log where company = ${session.company}`
   return entries!
 }

@@ -66,6 +66,12 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
     where company = ${session.company} and day >= ${from} and day <= ${to}`
 }
 
+/** A row for each day on which somebody was on leave in that month. */
+export function leaveIn({ sql, session }: InCompany, month: string) {
+  return sql<Pick<Day, 'emp'>>`select emp from attendance
+    where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)} and on_leave <> ''`
+}
+
 /** The numbers of the employees who have clocked out of that day's shift. */
 export async function whoLeftOn({ sql, session }: InCompany, day: string) {
   const rows = await sql<{ emp: string }>`

@@ -27,6 +27,7 @@ export const noticesTables = [
   create index audit_of_back_end on audit_log (company, id) where device_at is null;
   create index audit_of_devices on audit_log (company, user_id, id) where device_at is not null`,
   `alter table notices add column record text`,
+  `create index audit_by_time on audit_log (company, at)`,
 ]
 
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */

@@ -40,10 +40,11 @@ export const INVOICE_STATES: Record<InvoiceStatus, Meaning> = {
   [INVOICE.failed]: { name: '查验不符', tone: 'red' },
 }
 /** An invoice that is booked, by itself or with what it was for, needs no further voucher. */
-export const isBooked = ({ expense_id, payment, claim }: FinanceInvoice) =>
-  Boolean(expense_id || payment || claim)
-export const isBookable = (invoice: FinanceInvoice) =>
+export const isBooked = ({ expense_id, payment, claim }: Booking) => Boolean(expense_id || payment || claim)
+export const isBookable = (invoice: Booking & Pick<FinanceInvoice, 'status'>) =>
   !isBooked(invoice) && Boolean(INVOICE_STATES[invoice.status].bookable)
+
+type Booking = Pick<FinanceInvoice, 'expense_id' | 'payment' | 'claim'>
 
 export interface FinanceInvoice extends InvoiceFields {
   id: number
@@ -71,10 +72,14 @@ export const ByIds = Type.Object({ ids: Type.Array(Id, { maxItems: 20_000, title
 type ByIds = Static<typeof ByIds>
 
 export interface FinanceInvoicesApi {
+  /** `?newest=`: so many, newest first. The sums and the ids count every invoice. */
   'GET /fin/invoice/list': {
     data: {
       list: FinanceInvoice[]
       sum: Record<'count' | 'total' | 'tax' | 'wait' | 'verified' | 'bad', number>
+      /** Those that are still to be verified. */
+      waiting: number[]
+      bookable: number[]
     }
   }
   'GET /fin/invoice/types': { data: { types: Record<string, string> } }

@@ -49,6 +49,8 @@ export interface Margins {
   total: Pick<Margin, 'revenue' | 'material' | 'operations'>
   /** How many work orders have a low margin. */
   low: number
+  /** The newest of those. */
+  warned: Margin[]
   /** Some material has no price, so the costs are too low. */
   unpriced: boolean
 }

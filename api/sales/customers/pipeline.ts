@@ -64,12 +64,8 @@ export type OpportunityFields = Static<typeof OpportunityFields>
 export const StageMove = Type.Pick(OpportunityFields, ['stage'])
 export type StageMove = Static<typeof StageMove>
 
-type Opportunities = Stored<'opportunities'>[]
-
-export interface Pipeline {
-  groups: Record<Stage, { list: Opportunities; count: number; amount: number }>
-  list: Opportunities
-}
+/** The newest opportunities of each stage, and how many there are with what amount. */
+export type Pipeline = Record<Stage, { list: Stored<'opportunities'>[]; count: number; amount: number }>
 
 export interface PipelineApi {
   /** Open and converted ones, newest first. */
@@ -78,6 +74,7 @@ export interface PipelineApi {
   /** Answers the new customer's id. */
   'POST /crm/lead/convert': { body: ById; data: { id: number } }
   'POST /crm/lead/del': { body: ById; data: null }
+  /** `?newest=`: so many of each stage. */
   'GET /crm/opp/list': { data: Pipeline }
   'POST /crm/opp/save': { body: Saving<ById, OpportunityFields>; data: ById }
   'POST /crm/opp/stage': { body: Editing<ById, StageMove>; data: null }

@@ -4,7 +4,6 @@ import {
   type FinanceInvoice,
   INVOICE,
   INVOICE_STATES,
-  isBookable,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
 import { yuan } from '../../../api/money'
@@ -17,6 +16,7 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
+import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -26,13 +26,16 @@ import { backToHub, headLine, longYuan, refusedIfIdle } from './pieces'
 
 type Reload = () => unknown
 
+const invoicesReach = reach()
+
 export function vFinInvoices() {
   state.v = 'inv'
   return service({
     frame: (content) =>
       page({ back: backToHub(), title: '🧾 发票管理', sub: '录入 · 查重 · 查验 · 入账' }, content),
-    load: () => together(apiGet('/fin/invoice/list'), apiGet('/fin/invoice/types')),
-    content([{ list, sum }, { types }], { reload }) {
+    load: () =>
+      together(apiGet(`/fin/invoice/list?newest=${invoicesReach.newest}`), apiGet('/fin/invoice/types')),
+    content([{ list, sum, waiting, bookable }, { types }], { reload }) {
       const edit = (invoice?: FinanceInvoice) => editInvoice(invoice, types, reload)
       return [
         kpis(
@@ -45,13 +48,14 @@ export function vFinInvoices() {
           'fin.edit',
           actions(
             button('+ 录入发票', edit, 'main'),
-            button('查验', () => verifyWaiting(list, reload)),
-            button('入账', () => bookInvoices(list, reload)),
+            button('查验', () => verifyWaiting(waiting, reload)),
+            button('入账', () => bookInvoices(bookable, reload)),
           ),
         ),
         list.length
           ? rows(list, (invoice) => invoiceRow(invoice, () => showInvoice(invoice, edit)))
           : empty('还没有发票', headLine('录入后自动查重 + 金额勾稽 + 税率校验'), '🧾'),
+        invoicesReach.more('查看更早的发票', list.length < sum.count),
       ]
     },
   })
@@ -185,8 +189,7 @@ function verdictBox(verdict: Verdict | undefined) {
   return callout(lines, errs.length ? 'red' : 'amber')
 }
 
-async function verifyWaiting(list: FinanceInvoice[], reload: Reload) {
-  const ids = list.filter(({ status }) => status === INVOICE.waiting).map(({ id }) => id)
+async function verifyWaiting(ids: number[], reload: Reload) {
   if (!ids.length) return toast('没有待查验的发票', false)
   if (!(await ask(`查验 ${ids.length} 张发票？`))) return
   await saved(apiPost('/fin/invoice/verify', { ids }), {
@@ -199,8 +202,7 @@ async function verifyWaiting(list: FinanceInvoice[], reload: Reload) {
   })
 }
 
-async function bookInvoices(list: FinanceInvoice[], reload: Reload) {
-  const ids = list.filter(isBookable).map(({ id }) => id)
+async function bookInvoices(ids: number[], reload: Reload) {
   if (!ids.length) return toast('没有可入账的发票', false)
   if (
     !(await ask(`把 ${ids.length} 张发票入账生成凭证？\n借：费用科目 + 应交税费（仅专票税额）\n贷：银行存款`))

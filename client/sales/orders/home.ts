@@ -6,34 +6,45 @@ import { shareOf } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { entrances } from '../../kit/rows'
-import { drawNewestFirst, restComing } from '../../shell/behind'
+import { countOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
+import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { inTrade } from '../../shell/industry-words'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
-import { ORDERS } from './orders'
 import { orderTable } from './pieces'
+import { loadOrders } from './records'
+
+const ordersReach = reach()
 
 export async function vErp() {
   state.v = 'erp'
-  await drawNewestFirst([ORDERS], apiGet('/sales/home'), (totals, orders) =>
-    c(
-      page(
-        { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
-        isDemoCo() ? demoFigures() : figures(totals),
-        card(
-          '功能入口',
-          entrances(
-            ['🧮', '智能报价', inTrade('拼版算料 · 实时出价', '排样算料 · 实时出价'), () => show('vQuote')],
-            ['👥', '客户档案', '档案 · 信用 · 回款', () => show('openCustomers')],
-            ['📑', '合同台账', '销售 · 供应 · 到期', () => show('vContracts')],
-            ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
-            ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, () => show('vQuoteList')],
-          ),
+  const [totals, orders, count] = await ready(
+    [],
+    apiGet('/sales/home'),
+    loadOrders(ordersReach.newest),
+    countOf('orders'),
+  )
+  c(
+    page(
+      { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
+      isDemoCo() ? demoFigures() : figures(totals),
+      card(
+        '功能入口',
+        entrances(
+          ['🧮', '智能报价', inTrade('拼版算料 · 实时出价', '排样算料 · 实时出价'), () => show('vQuote')],
+          ['👥', '客户档案', '档案 · 信用 · 回款', () => show('openCustomers')],
+          ['📑', '合同台账', '销售 · 供应 · 到期', () => show('vContracts')],
+          ['💰', '成品销售', '订单 · 发货 · 回款', () => show('vSales')],
+          ['✅', '报价审批', `待审批 ${totals.waitingQuotes} 单`, () => show('vQuoteList')],
         ),
-        card('订单列表（点击查看详情）', [orderTable(orders.rows), restComing(orders.more)]),
       ),
+      card('订单列表（点击查看详情）', [
+        orderTable(orders),
+        ordersReach.more('查看更早的订单', orders.length < count),
+      ]),
     ),
   )
 }

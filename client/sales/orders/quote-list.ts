@@ -14,17 +14,24 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
+import { countOf, inWords } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { QUOTES } from './quotes'
+
+const quotesReach = reach()
 
 export async function vQuoteList() {
   state.v = 'quotelist'
-  await ready([QUOTES])
-  const waiting = QUOTES.filter(({ st }) => stateOf(st).waits).length
+  const [quotes, count] = await ready(
+    [],
+    inWords(apiGet(`/quote/list?newest=${quotesReach.newest}`)),
+    countOf('quotes'),
+  )
+  const waiting = quotes.filter(({ st }) => stateOf(st).waits).length
   c(
     page(
       {
@@ -32,7 +39,8 @@ export async function vQuoteList() {
         title: '报价审批',
         tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
       },
-      rows(QUOTES.toReversed(), quoteRow, '暂无报价'),
+      rows(quotes, quoteRow, '暂无报价'),
+      quotesReach.more('查看更早的报价', quotes.length < count),
       may({ role: 'admin' }) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
     ),
   )

@@ -1,10 +1,9 @@
-/** The lists of the sales desk. */
-import { inWords, mirror } from '../../shell/mirrors'
+/** What the screens of sales ask for. */
+import { inWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 
-export const SHIPMENTS = mirror('shipments')
-export const PAYMENTS = mirror('payments')
-export const INVOICES = mirror('salesInvoices')
+/** Newest first, and then the older ones that are still in hand. */
+export const loadOrders = (newest: number) => inWords(apiGet(`/sales/orders?newest=${newest}`))
 
 /** Every customer, also those whose record the user may not open. */
 export const loadCustomerNames = () => inWords(apiGet('/sales/customer-names'))

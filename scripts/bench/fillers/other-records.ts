@@ -1,6 +1,7 @@
 /** What else grows with a company's years, after the pattern of the demonstration company's records. */
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { ListName } from '../../../api/lists'
+import { customerId } from '../../../api/sales/customers/party-rules'
 import { instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { newId } from '../../../server/base/ids'
@@ -65,6 +66,9 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     await growList(list, numbers.length / years, '已通过', () => numbers.shift()!)
   }
   for (const [table, [aYear, ids, open]] of Object.entries(TABLES)) await growTable(table, aYear, ids, open)
+  await sql`update fin_invoices set voucher = 1, status = 1, data = replace(data, '"status":0', '"status":1')
+    where company = ${company}
+      and id not in (select id from fin_invoices where company = ${company} order by id desc limit 100)`
   for (let months = 12 * years; months > 0; months--) {
     const { slips } = await payrollOf(change, monthBefore(thisMonth(), months))
     for (const slip of slips) await keepSlip(change, { ...slip, st: '已确认' })
@@ -77,8 +81,15 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     const patterns = rows.filter(({ data }) => !ended || data.includes(`"st":"${ended}"`))
     let version = 0
     for (const { i, day } of overYears(years, aYear)) {
-      const { key, ref, at, data } = patterns[i % patterns.length]!
+      const { key, at, data, ...pattern } = patterns[i % patterns.length]!
       const row = datedBack(JSON.parse(data), day)
+      let { ref } = pattern
+      // The demonstration's few customers and orders would else have thousands of rows each.
+      for (const [name, value] of Object.entries({ party: customerId(1 + (i % 500)), order: `SO-${i}` })) {
+        if (!row[name]) continue
+        if (row[name] === ref) ref = value
+        row[name] = value
+      }
       const field = Object.keys(row).find((name) => String(row[name]) === key)!
       row[field] = newKey?.() ?? (typeof row[field] === 'number' ? 1000 + i : `${key}-${i}`)
       row.rev = ++version

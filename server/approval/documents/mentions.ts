@@ -4,8 +4,22 @@ import type { Acting } from '../../base/lists'
 import { approvalRights } from '../forms/lists'
 import { documentOf, type DocumentRow, shownTo } from './store'
 
+/** The expense claims for an order, as far as the caller may see. Newest first. */
+export async function claimsFor(reading: Acting, order: string) {
+  const { company, user } = reading.session
+  const seesAll = Number(seesAllDocuments(await approvalRights(reading), reading.session))
+  const rows = await reading.sql<DocumentRow>`
+    select d.type, c.data from claim_figures f
+    join approval_documents d on d.company = f.company and d.id = f.doc
+    join approval_contents c on c.company = f.company and c.doc = f.doc
+    where f.company = ${company} and f.project = ${order}
+      and (${seesAll} = 1 or f.doc in (select doc from approval_parts where company = ${company} and user_id = ${user}))
+    order by f.doc desc`
+  return rows.map((row) => shownTo(user, documentOf(row)))
+}
+
 /** The documents whose type holds `kind` and whose values hold `text`, as far as the caller may see. Newest first. */
-export async function documentsHolding(reading: Acting, kind: string, text: string) {
+async function documentsHolding(reading: Acting, kind: string, text: string) {
   const { company, user } = reading.session
   const seesAll = Number(seesAllDocuments(await approvalRights(reading), reading.session))
   // Values are stored as JSON, in which a quote or a backslash is written otherwise.

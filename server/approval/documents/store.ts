@@ -64,14 +64,29 @@ export async function seenDocument(reading: Acting, no: string) {
   return standsIn || seesAllDocuments(rights, reading.session) ? doc : refuse('单据不存在')
 }
 
-/** All expense claims, or those that one user has filed, newest first, whoever may see them. */
-export async function claimDocuments({ sql, session }: InCompany, by = 0) {
-  const rows = await sql<DocumentRow>`
-    select d.type, c.data from claim_figures f
-    join approval_documents d on d.company = f.company and d.id = f.doc
-    join approval_contents c on c.company = f.company and c.doc = f.doc
-    where f.company = ${session.company} and (${by ? 0 : 1} = 1 or f.by_id = ${by}) order by f.doc desc`
-  return rows.map(documentOf)
+/** So many whole documents are in memory at once. */
+const STEP = 500
+
+/** What `tell` answers of each expense claim, or of those that one user has filed, newest first, whoever may see them. */
+export async function claimDocuments<Told>(
+  { sql, session }: InCompany,
+  tell: (doc: ApprovalDocument) => Told,
+  by = 0,
+) {
+  const told: Told[] = []
+  for (let before = Number.MAX_SAFE_INTEGER; ;) {
+    const rows = await sql<DocumentRow & { doc: number }>`
+      select f.doc, d.type, c.data from claim_figures f
+      join approval_documents d on d.company = f.company and d.id = f.doc
+      join approval_contents c on c.company = f.company and c.doc = f.doc
+      where f.company = ${session.company} and f.doc < ${before} and (${by ? 0 : 1} = 1 or f.by_id = ${by})
+      order by f.doc desc limit ${STEP}`
+    for (const row of rows) told.push(tell(documentOf(row)))
+    if (rows.length < STEP) return told
+    before = rows.at(-1)!.doc
+    // An export of many years takes its time. Other people's requests are answered in between.
+    await new Promise(setImmediate)
+  }
 }
 
 export interface DocumentRow {

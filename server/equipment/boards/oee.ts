@@ -109,11 +109,14 @@ function figuresOf(work: Work[]): OeeFigures {
  * their reports adds to the plant's output. Reports that name no machine may be about any.
  */
 function beyondReports(ofMachines: Work[], reported: Work[]) {
-  const left = reported.filter(({ output }) => output).map((work) => ({ ...work }))
+  const left = groupBy(
+    reported.filter(({ output }) => output).map((work) => ({ ...work })),
+    ({ date }) => date,
+  )
   return ofMachines.map((record) => {
     let { output } = record
-    for (const report of left) {
-      if (report.date !== record.date || !['', '—', record.op].includes(report.machine)) continue
+    for (const report of left.get(record.date) ?? []) {
+      if (!['', '—', record.op].includes(report.machine)) continue
       const twice = Math.min(output, report.output)
       output = exact(output - twice)
       report.output = exact(report.output - twice)

@@ -71,9 +71,14 @@ async function reportedRate(reading: InCompany, since: string) {
 }
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
-export async function inspectedEver(reading: InCompany) {
-  const { checked, ok } = totalOf(await findings(reading, '2000-01-01'))
-  return { total: checked, pass: ok }
+export async function inspectedEver({ sql, session: { company } }: InCompany) {
+  const [found] = await sql<Pick<Finding, 'checked' | 'ng'>>`
+    select coalesce(sum(checked), 0) as checked, coalesce(sum(ng), 0) as ng from (
+      select qty as checked, ng_qty as ng from inspection_orders where company = ${company} and hat <> ''
+      union all
+      select checked, defects from samplings where company = ${company}
+    ) as inspected`
+  return { total: round(found!.checked, 6), pass: round(found!.checked - found!.ng, 6) }
 }
 
 /** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */

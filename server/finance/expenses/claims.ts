@@ -65,7 +65,7 @@ export const claims: Endpoints<ClaimsApi> = {
       const { sql, session } = at
       const rows = await sql<Row>`
         select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
-      const documents = (await claimDocuments(at, session.user)).map(ownDocument)
+      const documents = await claimDocuments(at, ownDocument, session.user)
       const claims: OwnClaim[] = [...rows.map(await expensesNamed(at)), ...documents.toReversed()]
       return claims.sort((one, other) => one.date.localeCompare(other.date))
     },

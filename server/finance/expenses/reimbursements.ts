@@ -118,7 +118,7 @@ export async function reimbursementCount({ sql, session }: InCompany) {
 /** Newest first. */
 export async function allReimbursements(reading: InCompany) {
   const deptOf = await filersDepartments(reading)
-  return (await claimDocuments(reading)).map((doc) => reimbursementOf(doc, deptOf(doc)))
+  return claimDocuments(reading, (doc) => reimbursementOf(doc, deptOf(doc)))
 }
 
 function reimbursementOf(doc: ApprovalDocument, dept: string): Reimbursement {

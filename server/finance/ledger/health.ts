@@ -15,7 +15,7 @@ import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
 import { type Balance, balancesOf, onNormalSide } from './balances'
-import { invoicesOf } from './invoices'
+import { invoiceFigures } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
@@ -178,7 +178,7 @@ async function assetChecks(reading: InCompany, balances: Balances) {
 }
 
 async function invoiceChecks(reading: InCompany) {
-  const invoices = await invoicesOf(reading)
+  const invoices = await invoiceFigures(reading)
   const count = (status: InvoiceStatus) => invoices.filter((invoice) => invoice.status === status).length
   const unbooked = invoices.filter((invoice) => !isBooked(invoice)).length
   const twice = invoices.find(({ expense_id, payment }) => expense_id && payment)

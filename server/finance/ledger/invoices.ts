@@ -20,7 +20,9 @@ import { dayText, instantOf, timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
+import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { ITEMS } from '../expenses/records'
 import { invoiceUses } from './invoice-uses'
@@ -36,6 +38,9 @@ export const invoiceTables = [
   // Two invoices may share 8 digits when their codes differ.
   `drop index fin_invoices_by_number;
   create index fin_invoices_by_digits on fin_invoices (company, number)`,
+  `alter table fin_invoices add column status bigint not null default 0;
+  alter table fin_invoices add column total_cents bigint not null default 0;
+  alter table fin_invoices add column tax_cents bigint not null default 0`,
 ]
 
 const TYPES = new Map([
@@ -54,15 +59,21 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
   'GET /fin/invoice/list': {
     right: READ,
     async run(reading) {
-      const list = await invoicesOf(reading)
-      const count = (status: InvoiceStatus) => list.filter((invoice) => invoice.status === status).length
-      const totals = { total: sum(list, ({ total }) => total), tax: sum(list, ({ tax }) => tax) }
-      const states = {
-        wait: count(INVOICE.waiting),
-        verified: count(INVOICE.verified),
-        bad: count(INVOICE.failed),
+      const all = await invoiceFigures(reading)
+      const count = (status: InvoiceStatus) => all.filter((invoice) => invoice.status === status).length
+      return {
+        list: await invoicesOf(reading, limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)),
+        sum: {
+          count: all.length,
+          total: sum(all, ({ total }) => total),
+          tax: sum(all, ({ tax }) => tax),
+          wait: count(INVOICE.waiting),
+          verified: count(INVOICE.verified),
+          bad: count(INVOICE.failed),
+        },
+        waiting: all.filter(({ status }) => status === INVOICE.waiting).map(({ id }) => id),
+        bookable: all.filter(isBookable).map(({ id }) => id),
       }
-      return { list, sum: { count: list.length, ...totals, ...states } }
     },
   },
 
@@ -241,9 +252,18 @@ export function unverified(fields: InvoiceFields): FinanceInvoice {
 
 export async function putInvoice({ sql, session }: InCompany, { expense_id, ...invoice }: FinanceInvoice) {
   const data = JSON.stringify({ ...invoice, payment: undefined, claim: undefined })
-  await sql`insert into fin_invoices (company, id, number, voucher, data)
-    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${data})
-    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher, data = excluded.data`
+  await sql`insert into fin_invoices (company, id, number, voucher, status, total_cents, tax_cents, data)
+    values (${session.company}, ${invoice.id}, ${invoice.number}, ${expense_id}, ${invoice.status},
+      ${toCents(invoice.total)}, ${toCents(invoice.tax)}, ${data})
+    on conflict (company, id) do update set number = excluded.number, voucher = excluded.voucher,
+      status = excluded.status, total_cents = excluded.total_cents, tax_cents = excluded.tax_cents, data = excluded.data`
+}
+
+/** Fills in the columns by which invoices are summed. */
+export const sumInvoices: Upgrade = async (change) => {
+  const rows = await change.sql<Stored>`
+    select voucher, data from fin_invoices where company = ${change.session.company}`
+  for (const row of rows) await putInvoice(change, fromRow(row))
 }
 
 export async function booksInvoices({ sql, session }: InCompany, voucher: number) {
@@ -263,10 +283,24 @@ function fromRow({ voucher, data }: Stored): FinanceInvoice {
   return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
 }
 
-/** Newest first. */
-export async function invoicesOf(reading: InCompany): Promise<FinanceInvoice[]> {
+/** What the sums and checks ask of every invoice, newest first. */
+export async function invoiceFigures(reading: InCompany) {
+  const rows = await reading.sql<Record<'id' | 'cents' | 'taxCents' | 'voucher', number> & Numbered>`
+    select id, number, status, total_cents as cents, tax_cents as "taxCents", voucher from fin_invoices
+    where company = ${reading.session.company} order by id desc`
+  const usesOf = await invoiceUses(reading)
+  return rows.map(({ id, number, status, cents, taxCents, voucher: expense_id }) => {
+    const total = toYuan(cents)
+    return { id, number, status, total, tax: toYuan(taxCents), expense_id, ...usesOf({ number, total }) }
+  })
+}
+
+type Numbered = Pick<FinanceInvoice, 'number' | 'status'>
+
+/** The newest so many, or all. */
+async function invoicesOf(reading: InCompany, newest = Number.MAX_SAFE_INTEGER): Promise<FinanceInvoice[]> {
   const rows = await reading.sql<Stored>`
-    select voucher, data from fin_invoices where company = ${reading.session.company} order by id desc`
+    select voucher, data from fin_invoices where company = ${reading.session.company} order by id desc limit ${newest}`
   const usesOf = await invoiceUses(reading)
   const categoryOf = await categories(reading)
   return rows

@@ -252,10 +252,13 @@ describe('invoices', () => {
     })
     await call('POST /fin/invoice/save', { ...invoice, number: '87654321', tax: 80 })
     const ids = (await all()).map(({ id }) => id)
+    const newest = async () => (await call('GET /fin/invoice/list?newest=1' as 'GET /fin/invoice/list')).data!
+    expect(await newest()).toMatchObject({ list: [{ id: ids[0] }], sum: { total: 2140 }, waiting: ids })
     expect((await call('POST /fin/invoice/verify', { ids })).data!.results).toEqual([
       { status: 2 },
       { status: 1 },
     ])
+    expect(await newest()).toMatchObject({ waiting: [], bookable: [ids[1]] })
 
     const post = async () => (await call('POST /fin/invoice/to-voucher', { ids })).data!.total
     expect((await Promise.all([post(), post()])).sort()).toEqual([0, 1060])

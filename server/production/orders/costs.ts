@@ -71,6 +71,7 @@ export const costs: Endpoints<CostsApi> = {
       })
       const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])
       const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
+      const low = rows.filter((each) => marginOf(each).isLow)
       return {
         rows: rows.slice(0, newest),
         more: rows.length > newest,
@@ -79,7 +80,8 @@ export const costs: Endpoints<CostsApi> = {
           material: totalOf('material'),
           operations: totalOf('operations'),
         },
-        low: rows.filter((each) => marginOf(each).isLow).length,
+        low: low.length,
+        warned: low.slice(0, newest),
         unpriced,
       }
     },

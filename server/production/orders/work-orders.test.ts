@@ -187,7 +187,8 @@ test('prices, rates and margins stay with those who may see them', async () => {
   const earned = margins.rows.filter((each: { order: string }) => each.order === order.id)
   expect(earned.map(({ revenue }: { revenue: number }) => revenue)).toEqual([51_200, 12_800, 32_000])
   // The top of the list comes with the figures of the whole.
-  expect(await get('/prod/wo/margins?newest=1')).toEqual({ ...margins, rows: [margins.rows[0]], more: true })
+  const top = { rows: [margins.rows[0]], warned: margins.warned.slice(0, 1), more: true }
+  expect(await get('/prod/wo/margins?newest=1')).toEqual({ ...margins, ...top })
   expect((await get('/prod/wo/overruns'))[0]).toMatchObject({ no, percent: 30, extra: 300 })
 
   for (const path of [`/prod/wo/cost?no=${no}`, '/prod/wo/margins'])

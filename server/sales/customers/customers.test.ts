@@ -170,7 +170,9 @@ test("a customer's lead and opportunities go with it when it is handed over", as
     await send('POST /crm/opp/del', seller, { id: oppId }),
   ])
     expect(refused.ok).toBe(false)
-  expect((await send('GET /crm/opp/list', boss)).data!.list).toMatchObject([{ customer_name: '密林茶庄' }])
+  expect((await send('GET /crm/opp/list', boss)).data!.win.list).toMatchObject([
+    { customer_name: '密林茶庄' },
+  ])
 })
 
 test('the CRM and the archive each keep what only the other shows', async () => {

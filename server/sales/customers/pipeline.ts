@@ -22,6 +22,7 @@ import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
@@ -66,14 +67,16 @@ export const pipeline: Endpoints<PipelineApi> = {
     right: READ,
     async run(at) {
       const names = new Map((await CUSTOMERS.all(at)).map(({ rid, n }) => [rid, n]))
-      const list = (await OPPORTUNITIES.shown(at))
-        .map((each) => ({ ...each, customer_name: names.get(each.customer_id) ?? each.customer_name }))
-        .toReversed()
+      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
+      const all = (await OPPORTUNITIES.shown(at)).toReversed()
       const groups = STAGE_KEYS.map((stage) => {
-        const own = list.filter((each) => each.stage === stage)
-        return [stage, { list: own, count: own.length, amount: amountOf(own) }]
+        const own = all.filter((each) => each.stage === stage)
+        const list = own
+          .slice(0, newest)
+          .map((each) => ({ ...each, customer_name: names.get(each.customer_id) ?? each.customer_name }))
+        return [stage, { list, count: own.length, amount: amountOf(own) }]
       })
-      return { groups: Object.fromEntries(groups) as Pipeline['groups'], list }
+      return Object.fromEntries(groups) as Pipeline
     },
   },
 

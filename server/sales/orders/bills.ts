@@ -22,6 +22,9 @@ export const receivableTables = [
     due_date text not null, primary key (company, id));
   create index receivables_by_due_date on receivables (company, due_date, amount, received);
   create index receivables_by_customer on receivables (company, party, id)`,
+  // The ages are told by this index alone, however many bills are settled.
+  `create index receivables_open on receivables (company, party, bill_date, due_date, amount, received)
+    where received < amount`,
 ]
 
 /** A row of the table. Amounts are cents. */

@@ -1,20 +1,50 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
 import { WAITING } from '../../../api/lists'
-import { round, roundedYuan } from '../../../api/money'
+import { round, roundedYuan, sum } from '../../../api/money'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
 import { INVOICING } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
+import { INVOICE_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
-import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
+import { citedOrder, customerOf, ERP, ERP_EDIT, INVOICES, withWaiting } from './records'
 
-export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`>> = {
+type Own =
+  'GET /sales/invoices' | 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
+
+const invoiced = INVOICES.telling(({ st, total }) => ({ st, total }))
+const waiting = INVOICES.telling((invoice) => (INVOICE_STATES[invoice.st].waiting ? invoice : undefined))
+
+export const invoices: Endpoints<Pick<DeskApi, Own>> = {
+  'GET /sales/invoices': {
+    right: ERP,
+    async run(at) {
+      const newest = await INVOICES.all(at, { newest: limitOf(at.query.newest, Number.MAX_SAFE_INTEGER) })
+      return withWaiting('id', newest, await waiting(at))
+    },
+  },
+
+  'GET /sales/invoice-totals': {
+    right: ERP,
+    async run(at) {
+      const all = await invoiced(at)
+      const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
+      return {
+        all: all.length,
+        issued: issued.length,
+        waiting: all.filter(({ st }) => INVOICE_STATES[st].waiting).length,
+        amount: sum(issued, ({ total }) => total),
+      }
+    },
+  },
+
   'POST /sales/invoice/save': {
     right: ERP_EDIT,
     body: NewInvoice,

@@ -503,6 +503,24 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   await send('POST /perm/assign', { uid, roleId: 0 })
 })
 
+test('an invoice that still waits to be issued is listed behind the newest ones, and the totals count all', async () => {
+  const { id: party } = await newCustomer()
+  const before = await send('GET /sales/invoice-totals')
+  const request = { party, order: '', amt: 100, taxRate: 13, title: '' }
+  const ids = []
+  for (let i = 0; i < 3; i++) ids.push((await send('POST /sales/invoice/save', request)).id)
+  for (const id of ids.slice(1)) await send('POST /sales/invoice/issue', { id })
+  const shown = (await send('GET /sales/invoices', undefined, '?newest=1')).map(({ id }) => id)
+  expect(shown.slice(0, 2)).toEqual([ids[2], ids[0]])
+  expect(shown).not.toContain(ids[1])
+  expect(await send('GET /sales/invoice-totals')).toEqual({
+    all: before.all + 3,
+    issued: before.issued + 2,
+    waiting: before.waiting + 1,
+    amount: before.amount + 226,
+  })
+})
+
 test('a quote keeps its calculated cost, which a worker never gets, and only an administrator decides it', async () => {
   const job = { w: 90, h: 170, n: 1000, pw: 889, ph: 1194, g: 120, price: 0, procs: [] }
   expect((await app.call('POST /quote/calc', { token: app.staff, body: job })).data).toEqual({ quote: 162 })

@@ -10,8 +10,9 @@ import { statesWith } from '../../../api/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
-import { documentsHolding } from '../../approval/documents/mentions'
+import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
@@ -24,7 +25,7 @@ import { openWork } from './chain-work'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { receivableSums } from './bills'
-import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
+import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo, withWaiting } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
@@ -62,22 +63,25 @@ export const overviews: Endpoints<
     },
   },
 
+  'GET /sales/orders': {
+    right: ERP,
+    async run(at) {
+      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
+      return withWaiting('id', await ORDERS.all(at, { newest }), await openOrders(at))
+    },
+  },
+
   'GET /sales/expenses': {
     right: ERP,
     async run(at) {
       const { order = '' } = at.query
-      return (await documentsHolding(at, '费用报销', order))
-        .filter(
-          ({ type, vals }) =>
-            type.startsWith('费用报销') && String(vals['关联订单/项目']).split(' ')[0] === order,
-        )
-        .map(({ no, by, st, vals }) => ({
-          no,
-          by,
-          st,
-          kind: String(vals['报销类型'] || '—'),
-          amount: Number(vals['报销金额']) || 0,
-        }))
+      return (await claimsFor(at, order)).map(({ no, by, st, vals }) => ({
+        no,
+        by,
+        st,
+        kind: String(vals['报销类型'] || '—'),
+        amount: Number(vals['报销金额']) || 0,
+      }))
     },
   },
 
@@ -139,12 +143,15 @@ async function purchasing(reading: InCompany) {
   }
 }
 
+/** State by state. */
+async function openOrders(reading: InCompany) {
+  return (await Promise.all(statesWith(ORDER_STATES, 'open').map((of) => ORDERS.all(reading, { of })))).flat()
+}
+
 /** All that customers have paid, and the orders that aren't finished. */
 export async function salesTotals(reading: InCompany) {
   const payments = await paid(reading)
-  const open = (
-    await Promise.all(statesWith(ORDER_STATES, 'open').map((of) => ORDERS.all(reading, { of })))
-  ).flat()
+  const open = await openOrders(reading)
   return {
     received: amountOf(payments),
     payments: payments.length,

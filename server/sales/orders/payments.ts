@@ -5,10 +5,19 @@ import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import { bookPayment, openReceivables } from './bills'
-import { customerOf, ERP_EDIT } from './records'
+import { customerOf, ERP, ERP_EDIT, PAYMENTS } from './records'
 
-export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
+export const payments: Endpoints<Pick<DeskApi, 'GET /sales/payments' | 'POST /sales/payment/save'>> = {
+  'GET /sales/payments': {
+    right: ERP,
+    async run(at) {
+      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
+      return (await PAYMENTS.all(at, { newest })).toReversed()
+    },
+  },
+
   'POST /sales/payment/save': {
     right: ERP_EDIT,
     body: NewPayment,

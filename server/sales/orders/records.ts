@@ -43,6 +43,12 @@ export const INVOICES = list('salesInvoices', {
 export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
 export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })
 
+/** Newest first: the newest rows, and after them the older ones that still wait for somebody. */
+export function withWaiting<Row>(key: keyof Row, newest: readonly Row[], waiting: readonly Row[]) {
+  const shown = new Set(newest.map((row) => row[key]))
+  return [...waiting.filter((row) => !shown.has(row[key])), ...newest].toReversed()
+}
+
 /** Any customer can be sold to, also one whose record the caller may not open. */
 export async function customerOf(reading: InCompany, party: string) {
   return (await CUSTOMERS.get(reading, party)) ?? refuse('客户不存在')

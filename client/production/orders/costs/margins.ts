@@ -1,22 +1,23 @@
 /** What the work orders earn. */
 import { html, nothing } from 'lit-html'
-import { TOP_ROWS } from '../../../../api/lists'
 import { marginOf } from '../../../../api/production/orders/cost-rules'
 import type { Margin, Margins } from '../../../../api/production/orders/costs'
 import { firstWord } from '../../../../api/production/orders/rules'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
-import { callout, card, failed, notes, page } from '../../../kit/page'
+import { callout, card, notes, page } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { restComing } from '../../../shell/behind'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { may } from '../../../shell/may'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
-import { c, here, redraw } from '../../../shell/routing'
+import { c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
 import { ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
+
+const marginsReach = reach()
 
 type Earned = Margin & ReturnType<typeof marginOf>
 
@@ -28,20 +29,19 @@ export async function vProfit() {
     sub: '订单收入 vs 工单成本 · 毛利与利润率',
   }
   if (!may('prices')) return c(page(head, ratesLocked()))
-  const [top] = await ready([], apiGet(`/prod/wo/margins?newest=${TOP_ROWS}`))
-  c(page(head, ...report(top)))
-  if (!top.more) return
-  // The screen doesn't wait for the older work orders: the user may go on at once.
-  void here(apiGet('/prod/wo/margins')).then(({ ok, msg, data }) =>
-    c(page(head, ...(ok ? report(data) : [failed(msg || '加载失败', redraw)]))),
-  )
+  const [margins] = await ready([], apiGet(`/prod/wo/margins?newest=${marginsReach.newest}`))
+  c(page(head, report(margins)))
+}
+
+function earned(margin: Margin): Earned {
+  const told = inIndustryWords(margin)
+  return { ...told, ...marginOf(told), prod: firstWord(told.prod) }
 }
 
 function report({ more, unpriced, ...margins }: Margins) {
-  const all = margins.rows
-    .map(inIndustryWords)
-    .map((each): Earned => ({ ...each, ...marginOf(each), prod: firstWord(each.prod) }))
+  const all = margins.rows.map(earned)
   const total = marginOf(margins.total)
+  const largest = all.reduce((most, each) => Math.max(most, each.revenue), 1)
   return [
     kpis(
       kpi('订单收入', wholeYuan(margins.total.revenue / 10_000), '万元', '关联工单分摊'),
@@ -83,19 +83,12 @@ function report({ more, unpriced, ...margins }: Margins) {
         },
       ),
     ),
-    ...(more ? [restComing(more)] : findings(all)),
-  ]
-}
-
-function findings(all: Earned[]) {
-  const low = all.filter(({ isLow }) => isLow)
-  const largest = all.reduce((most, each) => Math.max(most, each.revenue), 1)
-  return [
+    marginsReach.more('查看更早的工单', more),
     card(
       '收入与成本对比',
       rows(all, (each) => comparison(each, largest), '暂无工单'),
     ),
-    low.length ? card('低毛利预警', rows(low, lowMargin)) : nothing,
+    margins.warned.length ? card('低毛利预警', rows(margins.warned.map(earned), lowMargin)) : nothing,
     notes(
       '收入按工单关联订单金额分摊；成本 = 材料成本 + 工序工时成本',
       '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',

@@ -157,11 +157,11 @@ function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & {
 }
 
 async function hubNew(kind: PartyKind) {
-  const records = partiesOf(kind)
-  const [directory] = await ready([records], loadDirectory(kind))
   // Who doesn't keep all contracts makes them only with customers and suppliers of their own.
-  const own = new Set(records.map(({ id }) => id))
   const keepsAll = may({ role: 'manager' }) || may('erp.edit') || may('fin.edit')
+  const records = partiesOf(kind)
+  const [directory] = await ready(keepsAll ? [] : [records], loadDirectory(kind))
+  const own = new Set(records.map(({ id }) => id))
   const offered = keepsAll ? directory : directory.filter(({ id }) => own.has(id))
   let query = ''
   sheet(`选择${KIND_WORD[kind]}`, (box) => [

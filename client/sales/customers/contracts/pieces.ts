@@ -4,6 +4,7 @@ import type { PartyFile } from '../../../../api/sales/customers/archive'
 import { daysLeft, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_STATES, type ContractState } from '../../../../api/sales/customers/states'
+import { dayText } from '../../../../api/times'
 import { link } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
 import { countedRows, row } from '../../../kit/rows'
@@ -44,7 +45,8 @@ export function contractsSection({ party: { id: party }, contracts }: PartyFile,
 /** Gives each its days left, and sorts by them. Those without an end date come last. */
 export function byDaysLeft<Dated extends { to?: string }>(all: readonly Dated[]) {
   const rank = (left: number) => (Number.isNaN(left) ? Number.MAX_SAFE_INTEGER : left)
-  return all.map((each) => ({ ...each, left: daysLeft(each.to) })).sort((a, b) => rank(a.left) - rank(b.left))
+  const today = dayText()
+  return all.map((each) => ({ ...each, left: daysLeft(each.to, today) })).sort((a, b) => rank(a.left) - rank(b.left))
 }
 
 /** One contract with what its page shows. Where it is gone, the party's page opens and nothing comes back. */

@@ -19,7 +19,7 @@ import { creditTab } from './credit'
 import { editCustomer } from './customer-sheet'
 import { openCustomer } from './detail'
 import { leadsTab } from './leads'
-import { funnelTab, opportunitiesTab } from './opportunities'
+import { funnelTab, loadOpportunities, opportunitiesTab } from './opportunities'
 import { customerPages, levelColour, type Reload } from './pieces'
 
 const TABS = [
@@ -66,7 +66,7 @@ export function vCRM(wanted?: Tab) {
       case 'lead':
         return drawn(apiGet('/crm/lead/list'), leadsTab)
       case 'opp':
-        return drawn(apiGet('/crm/opp/list'), opportunitiesTab)
+        return drawn(loadOpportunities(), opportunitiesTab)
       case 'funnel':
         return drawn(apiGet('/crm/funnel'), funnelTab)
       case 'credit':

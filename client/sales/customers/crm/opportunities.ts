@@ -16,25 +16,34 @@ import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { CUSTOMERS } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 
-export function opportunitiesTab({ groups, list }: Pipeline, reload: Reload) {
+/** So many of each stage are shown. */
+let newest = 200
+
+export const loadOpportunities = () => apiGet(`/crm/opp/list?newest=${newest}`)
+
+export function opportunitiesTab(groups: Pipeline, reload: Reload) {
+  const found = STAGE_KEYS.filter((stage) => groups[stage].count)
   return [
     ifMay(
       'crm.edit',
       button('+ 新建商机', () => editOpportunity(undefined, reload), 'main'),
     ),
-    list.length ? nothing : card('', empty('还没有商机')),
-    STAGE_KEYS.filter((stage) => groups[stage].count).map((stage) => {
+    found.length ? nothing : card('', empty('还没有商机')),
+    found.map((stage) => {
       const { name, colour } = CRM_STAGES[stage]
       const { list, count, amount } = groups[stage]
       const draw = (opp: (typeof list)[number]) => opportunityRow(inIndustryWords({ ...opp }), reload)
       return card(tinted(`${name} (${count})`, colour), rows(list, draw), fmt(amount))
     }),
+    found.some((stage) => groups[stage].list.length < groups[stage].count)
+      ? button('查看更早的商机', () => ((newest *= 10), reload()))
+      : nothing,
   ]
 }
 

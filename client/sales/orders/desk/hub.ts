@@ -7,43 +7,52 @@ import { button, ways } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { drawNewestFirst, restComing } from '../../../shell/behind'
 import { ifMay } from '../../../shell/may'
+import { countOf, inWords } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
+import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { ORDERS } from '../orders'
 import { monthDay, orderTable, over, paymentTable, toCustomers } from '../pieces'
-import { PAYMENTS, SHIPMENTS } from '../records'
+import { loadOrders } from '../records'
+
+const [ordersReach, shipmentsReach, paymentsReach] = [reach(), reach(), reach()]
 
 export async function vSales() {
   state.v = 'cus'
-  await drawNewestFirst(
-    [ORDERS, SHIPMENTS, PAYMENTS],
+  const [totals, orders, count, shipments, payments] = await ready(
+    [],
     apiGet('/sales/desk'),
-    (totals, orders, shipments, payments) =>
-      c(
-        page(
-          { back: toCustomers(), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
-          figures(totals),
-          ways(
-            ifMay('erp.edit', [
-              button('💵 登记回款', () => show('vPayNew'), 'main'),
-              button('📦 新建发货单', () => show('vShipNew')),
-            ]),
-            button('📅 账龄分析', () => show('vAging')),
-            button('📊 销售业绩', () => show('vSalesPerf')),
-            button('🧾 发票管理', () => show('vInvoices')),
-            button('📑 季度对账', () => show('vRecon')),
-          ),
-          card('销售订单', [orderTable(orders.rows), restComing(orders.more)]),
-          card(`发货记录（${totals.shipments}）`, [
-            shipmentTable(shipments.rows),
-            restComing(shipments.more),
-          ]),
-          card(`回款记录（${totals.payments}）`, [paymentTable(payments.rows), restComing(payments.more)]),
-        ),
+    loadOrders(ordersReach.newest),
+    countOf('orders'),
+    inWords(apiGet(`/sales/shipments?newest=${shipmentsReach.newest}`)),
+    inWords(apiGet(`/sales/payments?newest=${paymentsReach.newest}`)),
+  )
+  c(
+    page(
+      { back: toCustomers(), title: '💰 成品销售', sub: '销售订单 · 发货 · 回款' },
+      figures(totals),
+      ways(
+        ifMay('erp.edit', [
+          button('💵 登记回款', () => show('vPayNew'), 'main'),
+          button('📦 新建发货单', () => show('vShipNew')),
+        ]),
+        button('📅 账龄分析', () => show('vAging')),
+        button('📊 销售业绩', () => show('vSalesPerf')),
+        button('🧾 发票管理', () => show('vInvoices')),
+        button('📑 季度对账', () => show('vRecon')),
       ),
+      card('销售订单', [orderTable(orders), ordersReach.more('查看更早的订单', orders.length < count)]),
+      card(`发货记录（${totals.shipments}）`, [
+        shipmentTable(shipments),
+        shipmentsReach.more('查看更早的发货', shipments.length < totals.shipments),
+      ]),
+      card(`回款记录（${totals.payments}）`, [
+        paymentTable(payments),
+        paymentsReach.more('查看更早的回款', payments.length < totals.payments),
+      ]),
+    ),
   )
 }
 

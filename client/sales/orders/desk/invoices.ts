@@ -1,6 +1,6 @@
 /** Sales invoices and the request for one. */
 import { html, nothing } from 'lit-html'
-import { round, roundedYuan, sum } from '../../../../api/money'
+import { round, roundedYuan } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
 import { INVOICING } from '../../../../api/sales/orders/duties'
 import { taxOf } from '../../../../api/sales/orders/rules'
@@ -13,20 +13,26 @@ import { card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
 import { inWords } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
-import { INVOICES, loadCustomerNames, loadOrdersOf } from '../records'
+import { loadCustomerNames, loadOrdersOf } from '../records'
 
+const invoicesReach = reach()
 const whole = (amount: number) => roundedYuan(round(amount, 0))
 
 export async function vInvoices() {
   state.v = 'inv'
-  const [titles] = await ready([INVOICES], inWords(apiGet('/sales/invoice-titles')))
-  const issued = INVOICES.filter(({ st }) => INVOICE_STATES[st].issued)
+  const [invoices, totals, titles] = await ready(
+    [],
+    inWords(apiGet(`/sales/invoices?newest=${invoicesReach.newest}`)),
+    apiGet('/sales/invoice-totals'),
+    inWords(apiGet('/sales/invoice-titles')),
+  )
   c(
     page(
       {
@@ -39,15 +45,14 @@ export async function vInvoices() {
         ),
       },
       kpis(
-        kpi('发票总数', INVOICES.length, '张', '含待开票'),
-        kpi('已开票', issued.length, '张', '开票完成'),
-        kpi('待开票', INVOICES.filter(({ st }) => INVOICE_STATES[st].waiting).length, '张', '尽快开票', 'wn'),
-        kpi('开票金额', whole(sum(issued, ({ total }) => total)), '', '含税累计'),
+        kpi('发票总数', totals.all, '张', '含待开票'),
+        kpi('已开票', totals.issued, '张', '开票完成'),
+        kpi('待开票', totals.waiting, '张', '尽快开票', 'wn'),
+        kpi('开票金额', whole(totals.amount), '', '含税累计'),
       ),
-      card(
-        '开票列表',
+      card('开票列表', [
         table(
-          INVOICES.toReversed(),
+          invoices,
           [
             ['票号', ({ id }) => id],
             ['客户', ({ cus }) => firstWord(cus), 'name'],
@@ -61,7 +66,8 @@ export async function vInvoices() {
           ],
           { none: '暂无发票' },
         ),
-      ),
+        invoicesReach.more('查看更早的发票', invoices.length < totals.all),
+      ]),
       card(
         '客户开票抬头',
         table(

@@ -3,29 +3,32 @@ import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { inWan } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
-import { marketOf, orderedAt, shareOf } from '../../../../api/sales/orders/rules'
+import { marketOf, shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ymd } from '../../../kit/dates'
 import { barRow, kpi, kpis } from '../../../kit/figures'
 import { card, empty, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { isDemoCo } from '../../../shell/storage/lists'
-import { ORDERS } from '../orders'
 import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
-import { PAYMENTS } from '../records'
 
 const MOST_BARS = 30
 
 export async function vSalesPerf() {
   state.v = 'cus'
-  await ready([ORDERS, PAYMENTS])
   const month = ymd().slice(0, 7)
-  const orders = ORDERS.filter((order) => orderedAt(order).startsWith(month))
-  const [sales, received] = [amountOf(orders), amountOf(PAYMENTS.filter(({ at }) => at.startsWith(month)))]
+  const [ordered, payments] = await ready(
+    [],
+    windowOf('orders', { during: month }),
+    windowOf('payments', { during: month }),
+  )
+  const orders = ordered.rows.toReversed()
+  const [sales, received] = [amountOf(orders), amountOf(payments.rows)]
   const rate = shareOf(received, sales)
   c(
     page(

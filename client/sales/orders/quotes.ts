@@ -1,3 +1,0 @@
-import { mirror } from '../../shell/mirrors'
-
-export const QUOTES = mirror('quotes')
