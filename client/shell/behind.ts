@@ -2,11 +2,12 @@
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
 import { TOP_ROWS } from '../../api/lists'
-import { failed, loading, page } from '../kit/page'
+import { button } from '../kit/buttons'
+import { failed, loading, page, type View } from '../kit/page'
 import { toast } from '../kit/toast'
-import { isLoaded, loadLists, windowOn } from './mirrors'
+import { isLoaded, loadLists, type Mirror, windowOn } from './mirrors'
 import { ready } from './ready'
-import { c, goBack, here, redraw } from './routing'
+import { c, goBack, here, redraw, redrawInPlace } from './routing'
 
 type Lists = readonly (readonly object[])[]
 
@@ -27,6 +28,24 @@ export function loadBehind(lists: Lists, drawWhole: () => void) {
   void load()
 }
 
+/**
+ * The newest rows of a list that grows for ever, and the button for the others. Once the user has asked for them, the
+ * page holds the whole list.
+ */
+export async function newestOf<Row extends object>(
+  list: Mirror<Row>,
+): Promise<Reply<{ rows: Row[]; older: View }>> {
+  if (isLoaded(list)) {
+    const loaded = await loadLists(list)
+    return loaded.ok ? { ok: true, data: { rows: list.toReversed(), older: nothing } } : loaded
+  }
+  const reply = await windowOn(list, { newest: TOP_ROWS })
+  if (!reply.ok) return reply
+  const { rows, more } = reply.data
+  const older = button('查看更早的记录', async () => (await ready([list]), redrawInPlace()))
+  return { ok: true, data: { rows, older: more ? older : nothing } }
+}
+
 /** As `ready`, for a screen of totals and lists that run newest first. On a new page `draw` is called twice. */
 export async function drawNewestFirst<const Of extends Lists, Totals>(
   lists: Of,
@@ -40,7 +59,11 @@ export async function drawNewestFirst<const Of extends Lists, Totals>(
     const [totals] = await ready(lists, request)
     return drawParts(totals, whole())
   }
-  const [totals, ...tops] = await ready([], request, ...lists.map((list) => windowOn(list, TOP_ROWS)))
+  const [totals, ...tops] = await ready(
+    [],
+    request,
+    ...lists.map((list) => windowOn(list as Mirror, { newest: TOP_ROWS })),
+  )
   drawParts(totals, tops)
   loadBehind(lists, () => drawParts(totals, whole()))
 }

@@ -105,9 +105,11 @@ export async function rowOf<Name extends ListName>(
   return reply.ok ? { ...reply, data: reply.data.rows[0] } : reply
 }
 
-/** The newest rows of a mirror's list, without loading the mirror. */
-export const windowOn = (list: readonly object[], newest: number) =>
-  windowOf(mirrors.get(list)!.name, { newest })
+/** A part of a mirror's list, without loading the mirror. */
+export const windowOn = <Row>(list: Mirror<Row>, window: Window) =>
+  windowOf(mirrors.get(list as readonly object[])!.name, window) as Promise<
+    Reply<{ rows: Row[]; more: boolean }>
+  >
 
 /** Whether the page has the list, so that a load brings only what has changed. */
 export const isLoaded = (list: readonly object[]) => mirrors.get(list)!.isLoaded

@@ -7,6 +7,7 @@ import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
+import type { InCompany, List } from '../base/lists'
 import { addDepartment, departmentsOf } from '../org/departments'
 import { employeeByNo, addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
 import { logOrg } from '../org/log'
@@ -91,9 +92,9 @@ export const dossiers: Endpoints<DossiersApi> = {
     right: READ,
     async run(reading) {
       return {
-        leaves: (await waitingLeaves(reading)).length,
-        transfers: (await waitingTransfers(reading)).length,
-        overtime: (await waitingOvertime(reading)).length,
+        leaves: await waitingIn(reading, LEAVES),
+        transfers: await waitingIn(reading, TRANSFERS),
+        overtime: await waitingIn(reading, OVERTIME),
         archives: (await ARCHIVES.all(reading)).filter(({ st }) => st === '调出中').length,
         groups: await ATTENDANCE_GROUPS.count(reading),
         assess: (await ASSESSMENTS.shown(reading, { during: thisMonth() })).length,
@@ -102,10 +103,8 @@ export const dossiers: Endpoints<DossiersApi> = {
   },
 }
 
-const isWaiting = ({ st }: { st: string }) => st === '待审批' || undefined
-const waitingLeaves = LEAVES.telling(isWaiting)
-const waitingTransfers = TRANSFERS.telling(isWaiting)
-const waitingOvertime = OVERTIME.telling(isWaiting)
+const waitingIn = async <Row>(reading: InCompany, requests: List<Row>) =>
+  (await requests.all(reading, { during: 'waiting' })).length
 
 type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
 

@@ -19,6 +19,7 @@ import { requests } from './requests'
 import { roster } from './roster'
 import { statistics } from './statistics'
 import { ownLeaves } from './tellers'
+import { requestsThatWait } from './waiting'
 
 export const hr: Subsystem<HrApi> = {
   endpoints: joined(
@@ -40,6 +41,7 @@ export const hr: Subsystem<HrApi> = {
     assessedDepartments: linkTypes,
     datedExchanges,
     keepApproved,
+    requestsThatWait,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
   reminders: [ownLeaves],

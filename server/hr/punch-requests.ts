@@ -25,16 +25,21 @@ import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { dutiesAt } from './hours'
-import { EDIT, myself, PERSONAL, personOf } from './staff'
+import { EDIT, myself, ownRows, PERSONAL, personOf, waitingApart } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
   ...PERSONAL,
-  // Those that wait sort apart from the decided ones, so that the approval centre finds them by the index.
+  // As `waitingApart` does it.
   at: ({ st, date }) => (st === '待确认' ? `waiting ${date}` : date),
   demo: demoFieldPunches,
 })
-const FIX_CARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
+export const FIX_CARDS = list('fixCards', {
+  key: 'id',
+  ...PERSONAL,
+  at: ({ st, date }) => waitingApart(st, date),
+  demo: demoFixCards,
+})
 
 export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/submit': {
@@ -86,10 +91,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 
   'GET /att/field/mine': {
     right: 'member',
-    async run(reading) {
-      const own = await ownRecord(reading)
-      return own ? (await FIELD_PUNCHES.all(reading, { of: own.no })).toReversed() : []
-    },
+    run: (reading) => ownRows(reading, FIELD_PUNCHES),
   },
 
   'GET /att/field/waiting': {
@@ -137,6 +139,11 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
       return null
     },
+  },
+
+  'GET /att/fix/mine': {
+    right: 'member',
+    run: (reading) => ownRows(reading, FIX_CARDS),
   },
 
   'POST /att/fix/submit': {

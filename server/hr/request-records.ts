@@ -7,18 +7,28 @@ import { dayText } from '../../api/times'
 import { refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { demoLeaves, demoLentFiles, demoOvertime, demoTransfers } from './demo'
-import { PERSONAL, READ } from './staff'
+import { PERSONAL, READ, waitingApart } from './staff'
 
 const FIRST_TOTALS = { id: 'quota', annual: 10, personal: 5, sick: 10, comp: 0 } as const
 
-export const LEAVES = list('leaves', { key: 'no', ...PERSONAL, demo: demoLeaves })
+export const LEAVES = list('leaves', {
+  key: 'no',
+  ...PERSONAL,
+  at: ({ st, from }) => waitingApart(st, from),
+  demo: demoLeaves,
+})
 export const OVERTIME = list('overtime', {
   key: 'no',
   ...PERSONAL,
-  at: ({ date }) => date,
+  at: ({ st, date }) => waitingApart(st, date),
   demo: demoOvertime,
 })
-export const TRANSFERS = list('transfers', { key: 'no', ...PERSONAL, demo: demoTransfers })
+export const TRANSFERS = list('transfers', {
+  key: 'no',
+  ...PERSONAL,
+  at: ({ st, date }) => waitingApart(st, date),
+  demo: demoTransfers,
+})
 export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })
 export const LEAVE_QUOTAS = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
 export const EXCHANGES = list('otExchanges', { key: 'id', read: { role: 'admin' }, of: ({ emp }) => emp })
@@ -36,8 +46,8 @@ export async function checkLeave(change: InCompany, leave: Leave) {
 /** A correction may take hours back, but nobody works more than a day's hours on one day. */
 export async function checkOvertime(change: InCompany, { no, emp, date, hours }: Overtime) {
   if (!date || hours <= 0) return
-  const others = (await OVERTIME.all(change, { of: emp, during: date })).filter(
-    (each) => each.no !== no && stateOf(each.st).takes,
+  const others = (await OVERTIME.all(change, { of: emp })).filter(
+    (each) => each.no !== no && each.date === date && stateOf(each.st).takes,
   )
   const twin = others.find((each) => each.hours === hours)
   if (twin) refuse(`${date} 的 ${hours} 小时加班已申请过（${twin.no}），不能重复申请`)

@@ -1,11 +1,12 @@
 /** Whom a request is about, and the checks that all of this subsystem's requests share. */
+import { type Status, stateOf } from '../../api/approval/documents/record'
 import type { Personal } from '../../api/hr/requests'
 import { inScope, isWorking, type Scope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
-import type { Acting } from '../base/lists'
+import type { Acting, List } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 
 export const READ = { module: 'hr' } as const
@@ -19,12 +20,24 @@ export const PERSONAL = {
   of: ({ emp }: Personal) => emp,
 } as const
 
+/**
+ * For `at`: those that wait for a decision sort apart from the decided ones, so that the index finds them however long
+ * the list is.
+ */
+export const waitingApart = (st: Status, date: string) => (stateOf(st).waits ? `waiting ${date}` : date)
+
 export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, name, dept })
 
 /** The caller's record, for something that only an employee can do. A new member gets theirs here. */
 export async function myself(change: Acting) {
   const own = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
   return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作')
+}
+
+/** What the caller has in one of these lists, newest first. */
+export async function ownRows<Row>(reading: Acting, rows: List<Row>) {
+  const own = await ownRecord(reading)
+  return own ? (await rows.all(reading, { of: own.no })).toReversed() : []
 }
 
 /** The people whose records the caller keeps, without those who have left. */

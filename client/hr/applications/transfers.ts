@@ -16,11 +16,11 @@ import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, employeeField, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
-import { TRANSFERS } from '../requests'
+import { requestsIn, TRANSFERS } from '../requests'
 
 export async function vTransfer(emp?: string) {
   state.v = 'transfer'
-  await ready([TRANSFERS], loadEmployees())
+  const [transfers] = await ready([], requestsIn(TRANSFERS), loadEmployees())
   const required = '请填写调入部门和岗位'
   const entry = form({
     emp: employeeField(({ name, dept, pos }) => `${name}（${placeOf({ dept, pos })}）`, emp),
@@ -39,7 +39,7 @@ export async function vTransfer(emp?: string) {
     `调岗申请已提交\n单号：${no}\n${name}：${`${placeShown(from)} → ${placeShown(to)}`.replaceAll(' · ', '·')}\n等待审批`
   c(
     page(
-      { back: backToHr(), title: '调岗申请', tools: waitingTag(TRANSFERS) },
+      { back: backToHr(), title: '调岗申请', tools: waitingTag(transfers.waiting) },
       ifMay(
         'hr.edit',
         card(
@@ -49,7 +49,8 @@ export async function vTransfer(emp?: string) {
           ),
         ),
       ),
-      card('调岗记录', rows(TRANSFERS.toReversed(), transferRow, '暂无调岗记录')),
+      card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),
+      transfers.older,
     ),
   )
 }
