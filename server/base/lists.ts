@@ -290,7 +290,7 @@ export function list<Name extends ListName, Sight = undefined>(
     return heldRows<Kept>(memoryOf(reading.sql)!, {
       name: JSON.stringify([company, name, what, of]),
       version: now?.version ?? 0,
-      all: () => pageOf(name, reading, { of }, EVERYTHING),
+      page: (before, most) => pageOf(name, reading, { of, newest: most }, before),
       changes: (since, most) => changes(reading, since, most),
       kept,
     })
