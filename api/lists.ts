@@ -44,12 +44,6 @@ export interface Window {
   newest?: number
 }
 
-/**
- * The date text of rows that wait for somebody, in lists where these sort apart: `{ during: WAITING }` finds them,
- * however long the list is.
- */
-export const WAITING = 'waiting'
-
 export interface ListsApi {
   /** `?stock=<cursor>&counts=`. A list that hasn't changed is left out of the reply, one without the right is false. */
   'GET /lists': { data: Record<string, ListChanges | false> }
@@ -58,6 +52,9 @@ export interface ListsApi {
   /** `?list=` and the fields of a `Window`. The rows come newest first; `more` tells that there are older ones. */
   'GET /lists/window': { data: { rows: unknown[]; more: boolean } }
 }
+
+/** A window holds no more rows. Older ones are found by their record, their person or their month. */
+export const MOST_IN_WINDOW = 20_000
 
 /** The top of a long list. So many rows are drawn in stretches already, and so stay in place when the rest arrives. */
 export const TOP_ROWS = 120

@@ -53,7 +53,10 @@ export function monthsBetween(from: string, to: string) {
 
 /** Every day of a month; none for a text that is no month. */
 export function daysOfMonth(month: string) {
-  return Array.from({ length: 31 }, (_, at) => `${month}-${String(at + 1).padStart(2, '0')}`).filter(isDay)
+  if (!isDay(`${month}-01`)) return []
+  const [year, number] = month.split('-').map(Number)
+  const last = new Date(Date.UTC(year!, number!, 0)).getUTCDate()
+  return Array.from({ length: last }, (_, at) => `${month}-${String(at + 1).padStart(2, '0')}`)
 }
 
 export const lastDayOf = (month: string) => daysOfMonth(month).at(-1)!

@@ -2,6 +2,7 @@
 import type { Api } from '../api/contract'
 import { joined } from '../api/joined'
 import type { Endpoints } from './base/endpoints'
+import { openRows } from './base/lists'
 import { pruneAnswers } from './base/once'
 import type { Subsystem } from './base/subsystem'
 import { baseTables } from './base/tables'
@@ -46,6 +47,6 @@ const all = [...others, workbenchOver(others)] as const
 export const subsystems: readonly Subsystem[] = all
 export const endpoints: Endpoints<Api> = joined(...all.map((each) => each.endpoints))
 export const tables = joined(baseTables, ...subsystems.map((each) => each.tables ?? {}))
-export const upgrades = joined(...subsystems.map((each) => each.upgrades ?? {}))
+export const upgrades = joined(...subsystems.map((each) => each.upgrades ?? {}), openRows)
 export const demos = joined(...subsystems.map((each) => each.demo ?? {}))
 export const jobs = joined({ pruneAnswers }, ...subsystems.map((each) => each.jobs ?? {}))

@@ -100,6 +100,7 @@ export function countDays(days: readonly Day[]): Omit<Tally, 'otH'> {
 
 /** How many of the month's working days up to `last` somebody belonged to the company. */
 export function workDaysOf(month: string, { join = '', left = '' }: Stay = {}, last = dayText()) {
-  const isHere = (day: string) => !(isDay(join) && day < join) && !(isDay(left) && day > left)
-  return daysOfMonth(month).filter((day) => day <= last && isWorkDay(day) && isHere(day)).length
+  const first = isDay(join) ? join : ''
+  const end = isDay(left) && left < last ? left : last
+  return daysOfMonth(month).filter((day) => day >= first && day <= end && isWorkDay(day)).length
 }

@@ -1,5 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
+import type { Stored } from '../lists'
 import { type ByNumber, type Editing, Filled, OneOf, Text } from '../schemas'
 import { FILE_KINDS, LEAVE_TYPES, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
 
@@ -74,6 +75,12 @@ export interface LentFile {
   st: '调出中' | '已归还'
 }
 
+export interface LeaveOfPerson extends Personal {
+  count: number
+  days: number
+  waiting: number
+}
+
 /** What one person has: days of leave of each kind, and hours of overtime that aren't exchanged yet. */
 export interface Balance {
   quota: Record<QuotaKey, { total: number; used: number }>
@@ -134,6 +141,11 @@ interface Deciding {
 
 export interface RequestsApi {
   'GET /hr/balance': { data: Balance }
+  /** The caller's own requests, newest first. */
+  'GET /hr/leave/mine': { data: Stored<'leaves'>[] }
+  'GET /hr/ot/mine': { data: Stored<'overtime'>[] }
+  /** Who has ever asked for leave, whoever asked last first. */
+  'GET /hr/leave/people': { data: LeaveOfPerson[] }
   'POST /hr/leave/submit': { body: Static<typeof NewLeave>; data: Leave }
   'POST /hr/leave/decide': Deciding
   'POST /hr/leave/quota': { body: Editing<object, Totals>; data: null }

@@ -48,6 +48,16 @@ export interface ListedAnnouncement extends Announcement {
   isRead: boolean
 }
 
+export interface AnnouncementList {
+  /** The pinned ones, then the others, newest first. A draft is listed only for its author. */
+  list: ListedAnnouncement[]
+  count: number
+  /** How many the caller hasn't read, and how many of those ask for a confirmation. */
+  unread: number
+  toConfirm: number
+  mayPublish: boolean
+}
+
 export interface ReadFigures extends Announcement {
   targets: number
   read: number
@@ -73,11 +83,12 @@ declare module '../lists' {
 }
 
 export interface AnnouncementsApi {
-  /** Newest first. A draft is listed only for its author. */
-  'GET /ann/list': { data: { list: ListedAnnouncement[]; mayPublish: boolean } }
+  /** `?newest=` limits the list. The figures count all. */
+  'GET /ann/list': { data: AnnouncementList }
   /** `?id=`. `reads` are the names in the order of their confirmation. */
   'GET /ann/detail': { data: Announcement & { reads: string[]; isRead: boolean; maySchedule: boolean } }
-  'GET /ann/stats': { data: { list: ReadFigures[]; people: number } }
+  /** Newest first. `?newest=` limits the list, and `count` tells how many there are. */
+  'GET /ann/stats': { data: { list: ReadFigures[]; count: number; people: number } }
   /** `told` is the number of people who get the notice, now or at the scheduled time. */
   'POST /ann/save': { body: NewAnnouncement; data: { id: number; told: number } }
   'POST /ann/publish': { body: ById; data: { told: number } }

@@ -68,10 +68,11 @@ export function contractTag(employee: Employee) {
   return state === '未登记' ? tag(state) : tag(state, contractOf(state).colour)
 }
 
-export function waitingTag(rows: readonly { st: string }[], st = '待审批', words = '单待审批') {
-  const count = rows.filter((row) => row.st === st).length
-  return count ? tag(`${count} ${words}`, 'amber') : nothing
-}
+export const waitingAmong = (requests: readonly { st: Status }[]) =>
+  requests.filter(({ st }) => stateOf(st).waits).length
+
+export const waitingTag = (count: number, words = '单待审批') =>
+  count ? tag(`${count} ${words}`, 'amber') : nothing
 
 /** "通过" and "驳回" under a request that waits. Whom the flow asks about their own does it in the approval centre. */
 export function verdictButtons({ st, emp }: { st: Status; emp?: string }, decide: (ok: boolean) => unknown) {

@@ -1,4 +1,5 @@
 import { nothing } from 'lit-html'
+import { MOST_IN_WINDOW } from '../../api/lists'
 import { button } from '../kit/buttons'
 import { redrawInPlace } from './routing'
 
@@ -6,9 +7,9 @@ import { redrawInPlace } from './routing'
 export function reach(newest = 200) {
   const self = {
     newest,
-    /** The button for that, while older rows exist. */
+    /** The button for that, while older rows exist and one reply can hold them. */
     more(text: string, hasOlder: boolean) {
-      return hasOlder ? button(text, () => ((self.newest *= 10), redrawInPlace())) : nothing
+      return hasOlder && self.newest < MOST_IN_WINDOW ? button(text, () => ((self.newest *= 10), redrawInPlace())) : nothing
     },
   }
   return self

@@ -26,7 +26,8 @@ type Stored = { place: number; data: string | null }
 interface Origin<Row> {
   name: string
   version: number
-  all(): Promise<Stored[]>
+  /** At most `most` rows whose place is below `before`, newest first. */
+  page(before: number, most: number): Promise<Stored[]>
   changes(since: number, most: number): Promise<Stored[]>
   /** What is kept of a stored row; undefined for one that doesn't belong here. */
   kept(row: any): Row | undefined
@@ -38,6 +39,8 @@ const MOST_TEXT = 80_000_000
 const WORTH_HOLDING = 50_000
 /** After more changes than these, the rows are read afresh. */
 const MOST_CHANGES = 1000
+/** So many rows are read at once. The texts of a whole list would keep the garbage collector busy. */
+const PAGE = 2000
 
 type Memory = Map<string, Held>
 
@@ -65,16 +68,28 @@ export async function heldRows<Row>(memory: Memory, origin: Origin<Row>): Promis
 async function upToDate<Row>(before: Held<Row> | undefined, origin: Origin<Row>): Promise<Held<Row>> {
   const { version } = origin
   if (before?.version === version) return before
-  const isNear = before && before.version < version && version - before.version <= MOST_CHANGES
-  const read = await (isNear ? origin.changes(before.version, MOST_CHANGES) : origin.all())
-  const changed = new Set(read.map(({ place }) => place))
-  const entries = isNear ? before.entries.filter(({ place }) => !changed.has(place)) : []
-  for (const { place, data } of read) {
-    const whole = data && JSON.parse(data)
-    const row = whole && origin.kept(whole)
-    if (row === undefined || row === null) continue
-    const size = row === whole ? data!.length : JSON.stringify(row).length
-    entries.push({ place, row: frozen(row), size })
+  const entries: Entry<Row>[] = []
+  let length = 0
+  function take(read: Stored[]) {
+    for (const { place, data } of read) {
+      length += data?.length ?? 0
+      const whole = data && JSON.parse(data)
+      const row = whole && origin.kept(whole)
+      if (row === undefined || row === null) continue
+      const size = row === whole ? data!.length : JSON.stringify(row).length
+      entries.push({ place, row: frozen(row), size })
+    }
+  }
+  if (before && before.version < version && version - before.version <= MOST_CHANGES) {
+    const changes = await origin.changes(before.version, MOST_CHANGES)
+    const changed = new Set(changes.map(({ place }) => place))
+    for (const entry of before.entries) if (!changed.has(entry.place)) entries.push(entry)
+    take(changes)
+  } else {
+    // What changes between two pages has a newer version, so the next reader takes it in.
+    let page: Stored[] | undefined
+    do take((page = await origin.page(page?.at(-1)!.place ?? Number.MAX_SAFE_INTEGER, PAGE)))
+    while (page.length === PAGE)
   }
   entries.sort((a, b) => a.place - b.place)
   return {
@@ -82,10 +97,7 @@ async function upToDate<Row>(before: Held<Row> | undefined, origin: Origin<Row>)
     entries,
     rows: entries.map(({ row }) => row),
     size: entries.reduce((sum, { size }) => sum + size, 0),
-    read: Math.max(
-      before?.read ?? 0,
-      read.reduce((sum, { data }) => sum + (data?.length ?? 0), 0),
-    ),
+    read: Math.max(before?.read ?? 0, length),
   }
 }
 

@@ -12,6 +12,7 @@ import { edited, type Readings } from './edits'
 import { refuse, type Right } from './endpoints'
 import { heldRows, memoryOf, withMemory } from './held-rows'
 import { nextCount } from './numbers'
+import type { Upgrade } from './upgrades'
 
 export const listsTables = [
   `create table list_rows (
@@ -25,10 +26,9 @@ export const listsTables = [
     company bigint not null, list text not null, version bigint not null, primary key (company, list))`,
   // Rows are counted by this index alone.
   `create index list_rows_kept on list_rows (company, list, ref) where data is not null`,
-  // What waits in these lists sorted among the rest.
-  `update list_rows set at = 'waiting' where company in (select company from list_versions)
-    and list in ('counts', 'purchases', 'fixCards', 'salesInvoices', 'supplierPayments')
-    and (data like '%"st":"待审批"%' or data like '%"st":"待开票"%' or data like '%"st":"待付款"%')`,
+  // What still wants something done is found by this index alone, however long its list is.
+  `alter table list_rows add column is_open integer not null default 0;
+  create index list_rows_open on list_rows (company, list, place) where is_open = 1`,
 ]
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
@@ -107,6 +107,9 @@ export interface Source extends Sights<any, any> {
 /** Every list that has been declared, by name. */
 export const sources = new Map<string, Source>()
 
+/** Marks the open rows of each list that had none before it told which they are. */
+export const openRows: Record<string, Upgrade> = {}
+
 const heldLists: ((reading: InCompany) => Promise<unknown>)[] = []
 
 /** Takes the held lists of the companies that were last at work into memory, so that nobody waits for them after a start. */
@@ -165,6 +168,8 @@ export interface List<Row> {
   telling<Told>(
     tell: (row: Row & Stamps) => Told | undefined,
   ): (reading: InCompany) => Promise<readonly Told[]>
+  /** The rows that the list calls open, oldest first, whoever may see them. */
+  open(reading: InCompany): Promise<(Row & Stamps)[]>
   /** How many rows there are, or how many belong to `of`. */
   count(reading: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
@@ -246,6 +251,12 @@ export function list<Name extends ListName, Sight = undefined>(
       return (await self.all(at, window)).flatMap((row) => show(row) ?? [])
     },
 
+    async open({ sql, session: { company } }) {
+      const rows = await sql<{ data: string }>`
+        select data from list_rows where company = ${company} and list = ${name} and is_open = 1 order by place`
+      return rows.map(({ data }): Row => JSON.parse(data))
+    },
+
     async count({ sql, session: { company } }, of) {
       const [rows] = await (of === undefined
         ? sql<{ count: number }>`
@@ -266,16 +277,18 @@ export function list<Name extends ListName, Sight = undefined>(
       let rev = (await nextVersion(change, name, rows.length)) - rows.length
       const stored = rows.map((row) => ({ ...(row as object), rev: ++rev }) as typeof row & Stamps)
       for (const row of stored)
-        await change.sql`insert into list_rows (company, list, key, place, version, ref, at, data)
+        await change.sql`insert into list_rows (company, list, key, place, version, ref, at, is_open, data)
           values (${change.session.company}, ${name}, ${String(row[options.key])}, ${row.rev}, ${row.rev},
-            ${String(options.of?.(row) ?? '')}, ${options.at?.(row) ?? ''}, ${JSON.stringify(row)})
+            ${String(options.of?.(row) ?? '')}, ${options.at?.(row) ?? ''}, ${Number(options.open?.(row) ?? 0)},
+            ${JSON.stringify(row)})
           on conflict (company, list, key) do update set
-            version = excluded.version, ref = excluded.ref, at = excluded.at, data = excluded.data`
+            version = excluded.version, ref = excluded.ref, at = excluded.at, is_open = excluded.is_open,
+            data = excluded.data`
       return stored
     },
 
     async remove(change, key) {
-      await change.sql`update list_rows set data = null, version = ${await nextVersion(change, name)}
+      await change.sql`update list_rows set data = null, is_open = 0, version = ${await nextVersion(change, name)}
         where company = ${change.session.company} and list = ${name} and key = ${String(key)}`
     },
 
@@ -305,7 +318,7 @@ export function list<Name extends ListName, Sight = undefined>(
     return heldRows<Kept>(memoryOf(reading.sql)!, {
       name: JSON.stringify([company, name, what, of]),
       version: now?.version ?? 0,
-      all: () => pageOf(name, reading, { of }, EVERYTHING),
+      page: (before, most) => pageOf(name, reading, { of, newest: most }, before),
       changes: (since, most) => changes(reading, since, most),
       kept,
     })
@@ -313,9 +326,16 @@ export function list<Name extends ListName, Sight = undefined>(
 
   if (options.held) heldLists.push((reading) => self.all(reading))
   const { open } = options
+  if (open)
+    openRows[`${name}.open`] = async (change) => {
+      for (const row of await self.all(change))
+        if (open(row))
+          await change.sql`update list_rows set is_open = 1
+            where company = ${change.session.company} and list = ${name} and key = ${String(row[options.key])}`
+    }
   mirrored(name, {
     ...(options as Sights<any, any>),
-    open: open && self.telling((row) => (open(row) ? row : undefined)),
+    open: open && self.open,
     changes,
     page: (reading, window, before) => pageOf(name, reading, window, before),
     async count(reading, of) {

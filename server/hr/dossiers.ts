@@ -91,9 +91,9 @@ export const dossiers: Endpoints<DossiersApi> = {
     right: READ,
     async run(reading) {
       return {
-        leaves: (await waitingLeaves(reading)).length,
-        transfers: (await waitingTransfers(reading)).length,
-        overtime: (await waitingOvertime(reading)).length,
+        leaves: (await LEAVES.open(reading)).length,
+        transfers: (await TRANSFERS.open(reading)).length,
+        overtime: (await OVERTIME.open(reading)).length,
         archives: (await ARCHIVES.all(reading)).filter(({ st }) => st === '调出中').length,
         groups: await ATTENDANCE_GROUPS.count(reading),
         assess: (await ASSESSMENTS.shown(reading, { during: thisMonth() })).length,
@@ -101,11 +101,6 @@ export const dossiers: Endpoints<DossiersApi> = {
     },
   },
 }
-
-const isWaiting = ({ st }: { st: string }) => st === '待审批' || undefined
-const waitingLeaves = LEAVES.telling(isWaiting)
-const waitingTransfers = TRANSFERS.telling(isWaiting)
-const waitingOvertime = OVERTIME.telling(isWaiting)
 
 type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
 

@@ -175,12 +175,20 @@ test('leave is each person’s own, comes back with a withdrawal or rejection, a
   ])
   await worker.must('POST /approval/withdraw', { no: first })
   const second = (await ask(4)).data!.no
+  const numbers = (rows: { no: string }[]) => rows.map(({ no }) => no)
+  const waiting = async () => numbers((await boss.must('GET /lists/window?list=leaves&during=waiting')).rows)
+  expect(await waiting()).toEqual([second])
+  expect(numbers(await worker.must('GET /hr/leave/mine'))).toEqual([second, first])
+  expect(await boss.must('GET /hr/leave/people')).toMatchObject([
+    { emp: 'E003', count: 2, days: 8, waiting: 1 },
+  ])
+  expect(await head.must('GET /hr/leave/mine')).toEqual([])
   expect((await worker.call('POST /approval/resubmit', { no: first })).msg).toContain('额度不足')
   // Above three days the flow has a second level, which the head can't take as well.
   expect(await head.must('POST /hr/leave/decide', { no: second, ok: true })).toEqual({ st: '待审批' })
   expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
   await boss.must('POST /approval/decide', { no: second, step: 1, ok: false, op: '' })
-  expect(await used()).toBe(0)
+  expect([await used(), await waiting()]).toEqual([0, []])
 })
 
 test('passed overtime is credited once, and exchanged once', async () => {

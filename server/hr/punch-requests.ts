@@ -10,7 +10,6 @@ import {
   type PunchRequestsApi,
 } from '../../api/hr/punch-requests'
 import { Verdict } from '../../api/hr/requests'
-import { WAITING } from '../../api/lists'
 import type { Employee } from '../../api/org/people'
 import { dayText, timeText } from '../../api/times'
 import { approvalRights } from '../approval/forms/lists'
@@ -27,18 +26,18 @@ import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
 import { dutiesAt } from './hours'
-import { EDIT, myself, PERSONAL, personOf } from './staff'
+import { EDIT, myself, ownRows, PERSONAL, personOf } from './staff'
 
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
   ...PERSONAL,
-  at: ({ st, date }) => (st === '待确认' ? WAITING : date),
+  open: ({ st }) => st === '待确认',
   demo: demoFieldPunches,
 })
 const FIX_CARDS = list('fixCards', {
   key: 'id',
   ...PERSONAL,
-  at: ({ st, date }) => (stateOf(st).waits ? WAITING : date),
+  open: ({ st }) => stateOf(st).waits === true,
   demo: demoFixCards,
 })
 
@@ -92,10 +91,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 
   'GET /att/field/mine': {
     right: 'member',
-    async run(reading) {
-      const own = await ownRecord(reading)
-      return own ? (await FIELD_PUNCHES.all(reading, { of: own.no })).toReversed() : []
-    },
+    run: (reading) => ownRows(reading, FIELD_PUNCHES),
   },
 
   'GET /att/field/waiting': {
@@ -140,6 +136,11 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       await audit(change, ok ? '通过外勤打卡' : '驳回外勤打卡', `${no} · ${punch.name}`)
       return null
     },
+  },
+
+  'GET /att/fix/mine': {
+    right: 'member',
+    run: (reading) => ownRows(reading, FIX_CARDS),
   },
 
   'POST /att/fix/submit': {
@@ -208,7 +209,7 @@ export const waitingFixCards: Waiting<'fix'> = {
   right: EDIT,
   async find(sql, session, most) {
     const reading = { sql, session }
-    const waiting = await FIX_CARDS.all(reading, { during: WAITING })
+    const waiting = await FIX_CARDS.open(reading)
     const own = waiting.length && session.role !== 'admin' ? (await ownRecord(reading))?.no : undefined
     const others = waiting.filter(({ emp }) => emp !== own)
     return firstOf(others, most, ({ name, reason, date, period }) => ({ name, reason, date, period }))
@@ -237,7 +238,7 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
 
 /** The field punches that wait for the caller, oldest first. */
 async function toConfirm(reading: Acting) {
-  const waiting = await FIELD_PUNCHES.all(reading, { during: WAITING })
+  const waiting = await FIELD_PUNCHES.open(reading)
   return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }
 

@@ -1,5 +1,5 @@
 /** The lists of requests. Used days and overtime credit are counted from them, so they can't drift from them. */
-import { stateOf } from '../../api/approval/documents/record'
+import { type Status, stateOf } from '../../api/approval/documents/record'
 import { QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
 import { sum } from '../../api/money'
@@ -11,14 +11,27 @@ import { PERSONAL, READ } from './staff'
 
 const FIRST_TOTALS = { id: 'quota', annual: 10, personal: 5, sick: 10, comp: 0 } as const
 
-export const LEAVES = list('leaves', { key: 'no', ...PERSONAL, demo: demoLeaves })
+const isOpen = ({ st }: { st: Status }) => stateOf(st).waits === true
+
+export const LEAVES = list('leaves', {
+  key: 'no',
+  ...PERSONAL,
+  open: isOpen,
+  demo: demoLeaves,
+})
 export const OVERTIME = list('overtime', {
   key: 'no',
   ...PERSONAL,
   at: ({ date }) => date,
+  open: isOpen,
   demo: demoOvertime,
 })
-export const TRANSFERS = list('transfers', { key: 'no', ...PERSONAL, demo: demoTransfers })
+export const TRANSFERS = list('transfers', {
+  key: 'no',
+  ...PERSONAL,
+  open: isOpen,
+  demo: demoTransfers,
+})
 export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })
 export const LEAVE_QUOTAS = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
 export const EXCHANGES = list('otExchanges', { key: 'id', read: { role: 'admin' }, of: ({ emp }) => emp })

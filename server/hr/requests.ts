@@ -1,4 +1,6 @@
 /** Asking for leave, overtime and transfers, and the register of lent files. */
+import { stateOf } from '../../api/approval/documents/record'
+import { groupBy } from '../../api/groups'
 import { HOURS_A_DAY } from '../../api/hr/choices'
 import {
   Exchange,
@@ -12,13 +14,14 @@ import {
   Totals,
   Verdict,
 } from '../../api/hr/requests'
+import { sum } from '../../api/money'
 import { whoIs } from '../../api/org/who'
 import { ByNumber, Editing } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
-import { employeeByNo, ownRecord } from '../org/employees'
+import { employeeByNo, ownRecord, scopeOf } from '../org/employees'
 import {
   checkedLeave,
   checkedOvertime,
@@ -41,7 +44,11 @@ import {
   TRANSFERS,
 } from './request-records'
 import { balanceOf, hoursToExchange, takenFrom } from './overtime'
-import { EDIT, myself, personOf } from './staff'
+import { EDIT, myself, ownRows, PERSONAL, personOf } from './staff'
+
+const asked = LEAVES.telling(({ emp, name, dept, days, st }) => {
+  return { emp, name, dept, days, waits: stateOf(st).waits }
+})
 
 const numbered = (letter: string) => (count: number) => `${letter}-${1000 + count}`
 
@@ -49,6 +56,22 @@ export const requests: Endpoints<RequestsApi> = {
   'GET /hr/balance': {
     right: 'member',
     run: async (reading) => balanceOf(reading, (await ownRecord(reading))?.no ?? ''),
+  },
+
+  'GET /hr/leave/mine': { right: 'member', run: (reading) => ownRows(reading, LEAVES) },
+  'GET /hr/ot/mine': { right: 'member', run: (reading) => ownRows(reading, OVERTIME) },
+
+  'GET /hr/leave/people': {
+    right: 'member',
+    async run(reading) {
+      const scope = await scopeOf(reading)
+      const seen = (await asked(reading)).filter((leave) => PERSONAL.visible(leave, reading.session, scope))
+      return [...groupBy(seen.toReversed(), ({ emp }) => emp).values()].map((leaves) => {
+        const { emp, name, dept } = leaves[0]!
+        const waiting = leaves.filter(({ waits }) => waits).length
+        return { emp, name, dept, count: leaves.length, days: sum(leaves, ({ days }) => days), waiting }
+      })
+    },
   },
 
   'POST /hr/leave/submit': {

@@ -5,7 +5,7 @@ import type { Employee } from '../../api/org/people'
 import { thisMonth } from '../../api/times'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
-import type { Acting } from '../base/lists'
+import type { Acting, List } from '../base/lists'
 import { employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 
 export const READ = { module: 'hr' } as const
@@ -25,6 +25,12 @@ export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, 
 export async function myself(change: Acting) {
   const own = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
   return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作')
+}
+
+/** What the caller has in one of these lists, newest first. */
+export async function ownRows<Row>(reading: Acting, rows: List<Row>) {
+  const own = await ownRecord(reading)
+  return own ? (await rows.all(reading, { of: own.no })).toReversed() : []
 }
 
 /** The people whose records the caller keeps, without those who have left. */

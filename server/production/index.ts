@@ -2,12 +2,12 @@
 import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
-import { linkFinished, linkProduction, priceShifts } from './links'
+import { linkFinished, linkProduction, priceShifts, stopsOfSteps } from './links'
 import { materials } from './materials'
 import { workOrders } from './orders'
 import { structure } from './structure'
 
 export const production: Subsystem<ProductionApi> = {
   ...joinedTopics(structure, floor, materials, workOrders),
-  upgrades: { linkProduction, linkFinished, priceShifts },
+  upgrades: { linkProduction, linkFinished, priceShifts, stopsOfSteps },
 }

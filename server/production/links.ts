@@ -216,3 +216,6 @@ async function linkGoods(change: Change, skuOf: SkuOf) {
       where company = ${session.company} and id = ${record.id}`
   }
 }
+
+/** Stops once weren't entered under their step. Storing them again does it. */
+export const stopsOfSteps: Upgrade = (change) => renewRows(change, DOWNTIME, (stop) => stop)

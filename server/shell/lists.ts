@@ -1,5 +1,5 @@
 /** How devices read the company's lists: what has changed since they last asked, or a window. */
-import type { ListChanges, ListsApi, Window } from '../../api/lists'
+import { type ListChanges, type ListsApi, MOST_IN_WINDOW, type Window } from '../../api/lists'
 import { hashOf, mayUse } from '../base/caller'
 import { Json } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -56,7 +56,7 @@ export const lists: Endpoints<ListsApi> = {
       if (!source.page) refuse('这份数据不能分段读取')
       if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
       const show = shownTo(reading.session, source, await source.sight?.(reading))
-      const found = await windowOf(source, reading, { key, of, during }, limitOf(newest, MOST_ROWS), show)
+      const found = await windowOf(source, reading, { key, of, during }, limitOf(newest, MOST_IN_WINDOW), show)
       if (!found.more || !source.open || of !== undefined || during) return found
       const had = new Set(found.rows.map((row) => row[source.key!]))
       const older = (await source.open(reading)).filter((row) => !had.has(row[source.key!]))
@@ -77,7 +77,7 @@ async function windowOf(
   let before = Number.MAX_SAFE_INTEGER
   let step = source.visible ? FIRST_STEP : Math.min(FIRST_STEP, most + 1)
   // Rows that the caller may not see are passed over, until the window is full or enough has been read.
-  for (const room = { rows: 4 * MOST_ROWS, text: 4 * MOST_TEXT }; hasRoom(room);) {
+  for (const room = { rows: MOST_IN_WINDOW, text: 4 * MOST_TEXT }; hasRoom(room);) {
     const page = await source.page!(reading, { ...window, newest: step }, before)
     rows.push(...page.flatMap(({ data }) => show(JSON.parse(data!)) ?? []))
     if (rows.length > most || page.length < step)

@@ -1,5 +1,4 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
-import { WAITING } from '../../api/lists'
 import { round, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
@@ -22,11 +21,9 @@ const decide = { role: 'manager', module: 'wms', edit: true } as const
 const STOCK_COUNTS = list('counts', {
   key: 'no',
   read: { module: 'wms' },
-  at: ({ st, at }) => (COUNT_STATES[st].undecided ? WAITING : at),
+  open: ({ st }) => COUNT_STATES[st].undecided === true,
   demo: demoCounts,
 })
-
-const undecided = (reading: InCompany) => STOCK_COUNTS.all(reading, { during: WAITING })
 
 export const waitingCounts: Waiting<'count'> = {
   type: 'count',
@@ -36,7 +33,7 @@ export const waitingCounts: Waiting<'count'> = {
   sub: '有盘点单待审批',
   right: decide,
   async find(sql, session, most) {
-    const waiting = await undecided({ sql, session })
+    const waiting = await STOCK_COUNTS.open({ sql, session })
     const stores = waiting.length ? await WAREHOUSES.all({ sql, session }) : []
     return firstOf(waiting, most, ({ no, wh, items, by }) => {
       return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }
@@ -129,7 +126,7 @@ async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
 }
 
 async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
-  const waiting = await undecided(change)
+  const waiting = await STOCK_COUNTS.open(change)
   for (const { sku, wh } of diffs) {
     const other = waiting.find((count) => count.diffs.some((each) => each.sku === sku && each.wh === wh))
     const row = other && (await stockAt(change, sku, wh))

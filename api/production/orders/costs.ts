@@ -30,6 +30,17 @@ export interface Overrun extends Pick<Stamps, 'demo'> {
   extra?: number
 }
 
+/** The figures also count the rows that were left out. */
+export interface Overruns {
+  /** The highest percentage first. */
+  rows: Overrun[]
+  count: number
+  high: number
+  over: number
+  /** Only for those who may see prices. */
+  extra?: number
+}
+
 export interface Margin extends Pick<Stamps, 'demo'> {
   no: string
   prod: string
@@ -60,6 +71,6 @@ export interface CostsApi {
   'GET /prod/wo/cost': { data: MaterialCost }
   /** `?newest=` limits the rows. Needs the price right. */
   'GET /prod/wo/margins': { data: Margins }
-  /** The highest percentage first. */
-  'GET /prod/wo/overruns': { data: Overrun[] }
+  /** `?most=` limits the rows. */
+  'GET /prod/wo/overruns': { data: Overruns }
 }

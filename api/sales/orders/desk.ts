@@ -148,8 +148,6 @@ export interface DeskApi {
   'GET /sales/customer-orders': { data: CustomerOrder[] }
   /** Of the first eight customers. */
   'GET /sales/invoice-titles': { data: Listed<'n' | 'tax'>[] }
-  /** `?newest=`: so many, newest first, and then the older ones that are still to be issued. */
-  'GET /sales/invoices': { data: Stored<'salesInvoices'>[] }
   /** Of all invoices; `amount` is what has been issued, with tax. */
   'GET /sales/invoice-totals': { data: Record<'all' | 'issued' | 'waiting' | 'amount', number> }
   /** The sums of all accounts, and how many of them are active and paused. */
@@ -166,10 +164,6 @@ export interface DeskApi {
     body: Saving<{ id: string }, CustomerForm>
     data: { id: string; n: string }
   }
-  /** `?newest=`: so many, newest first, and then the older ones that still have to leave. */
-  'GET /sales/shipments': { data: Stored<'shipments'>[] }
-  /** `?newest=`: so many, newest first. */
-  'GET /sales/payments': { data: Stored<'payments'>[] }
   /** `?order=`. For production's trace, so without amounts. Newest first. */
   'GET /sales/shipped': { data: Pick<Shipment, 'no' | 'cus' | 'qty' | 'at' | 'wh' | 'loc'>[] }
   'POST /sales/shipment/save': {

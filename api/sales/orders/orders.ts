@@ -1,5 +1,4 @@
 import type { Status } from '../../approval/documents/record'
-import type { Stored } from '../../lists'
 import type { OrderState } from './states'
 
 declare module '../../lists' {
@@ -48,8 +47,6 @@ export interface OrdersApi {
   'GET /sales/home': {
     data: { ordered: number; received: number; unaudited: number; inTransit: number; waitingQuotes: number }
   }
-  /** `?newest=`: so many, newest first, and then the older ones that are still in hand. */
-  'GET /sales/orders': { data: Stored<'orders'>[] }
   /** `?order=`. Those whose documents the caller may see. */
   'GET /sales/expenses': { data: OrderExpense[] }
   /** What a form's order field offers, newest first, each as "number · customer". */

@@ -1,6 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../../approval/documents/record'
-import type { Stored } from '../../lists'
 import { Figure, OneOf, Positive } from '../../schemas'
 import { type Price, PROCESSES, type QuoteParams } from './quote-rules'
 
@@ -38,8 +37,6 @@ export const PrintJob = Type.Object({
 export const NewQuote = Type.Object({ job: PrintJob, real: Figure('实际报价') })
 
 export interface QuotesApi {
-  /** `?newest=`: so many, newest first, and then the older ones that still wait for a decision. */
-  'GET /quote/list': { data: Stored<'quotes'>[] }
   'GET /quote/params': { data: QuoteParams }
   /** Who may not see prices gets only the suggested one. */
   'POST /quote/calc': { body: Static<typeof PrintJob>; data: Price | Pick<Price, 'quote'> }

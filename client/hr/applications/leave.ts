@@ -1,10 +1,7 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
-import { stateOf } from '../../../api/approval/documents/record'
 import { html } from 'lit-html'
-import { groupBy } from '../../../api/groups'
 import { LEAVE_TYPES, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Leave, Totals } from '../../../api/hr/requests'
-import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
@@ -13,25 +10,23 @@ import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { loadEmployees } from '../../org/people/choices'
-import { myRecord } from '../../org/people/myself'
 import { ifMay } from '../../shell/may'
-import { mirror } from '../../shell/mirrors'
+import { inWords, mirror, windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
-import { LEAVES } from '../requests'
+import { backToHr, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
 
 const LEAVE_QUOTAS = mirror('leaveQuota')
+const leavesReach = reach()
 const COLOURS = { annual: 'blue', personal: 'amber', sick: 'green', comp: 'pur' } as const
 
 export async function vLeave() {
   state.v = 'leave'
-  const [{ quota }] = await ready([LEAVES], apiGet('/hr/balance'), loadEmployees())
-  const { no: own } = myRecord()
+  const [{ quota }, own] = await ready([], apiGet('/hr/balance'), inWords(apiGet('/hr/leave/mine')))
   const day = (label: string) => field.date(label, { value: dayText(1), required: '请选择请假起止日期' })
   const entry = form({
     type: field.one('请假类型', LEAVE_TYPES, { value: '事假', required: true }),
@@ -68,37 +63,30 @@ export async function vLeave() {
           }),
         ),
       ),
-      card(
-        '我的请假记录',
-        rows(LEAVES.filter(({ emp }) => emp === own).toReversed(), ownRow, '暂无请假记录'),
-      ),
+      card('我的请假记录', rows(own, ownRow, '暂无请假记录')),
     ),
   )
 }
 
 export async function vLeaveApprove() {
   state.v = 'leaveappr'
-  await ready([LEAVES])
-  const all = LEAVES.toReversed()
-  const waiting = (leaves: Leave[]) => leaves.filter(({ st }) => stateOf(st).waits).length
+  const [leaves, people] = await ready([], windowOf('leaves', { newest: leavesReach.newest }), apiGet('/hr/leave/people'))
   c(
     page(
-      { back: backToHr(), title: '请假审批', tools: waitingTag(all) },
+      { back: backToHr(), title: '请假审批', tools: waitingTag(waitingAmong(leaves.rows)) },
       ifMay('hr.edit', actions(button('⚖️ 假期额度设置', () => show('vQuotaMgr')))),
       card(
         '请假按人汇总',
-        table(
-          [...groupBy(all, ({ emp }) => emp).values()],
-          [
-            ['姓名', ([first]) => first!.name],
-            ['部门', ([first]) => first!.dept],
-            ['次数', ({ length }) => length, 'n'],
-            ['总天数', (leaves) => `${sum(leaves, ({ days }) => days)} 天`, 'sum'],
-            ['待审批', (leaves) => (waiting(leaves) ? tag(`${waiting(leaves)} 单`, 'amber') : '')],
-          ],
-        ),
+        table(people, [
+          ['姓名', ({ name }) => name],
+          ['部门', ({ dept }) => dept],
+          ['次数', ({ count }) => count, 'n'],
+          ['总天数', ({ days }) => `${days} 天`, 'sum'],
+          ['待审批', ({ waiting }) => (waiting ? tag(`${waiting} 单`, 'amber') : '')],
+        ]),
       ),
-      rows(all, leaveRow, '暂无请假申请'),
+      rows(leaves.rows, leaveRow, '暂无请假申请'),
+      leavesReach.more('查看更早的记录', leaves.more),
     ),
   )
 }

@@ -31,9 +31,10 @@ export async function vArchive() {
   })
   const returnA = (no: string) =>
     saved(apiPost('/hr/archive/return', { no }), { alert: true, done: '档案已归还登记', next: redraw })
+  const lent = ARCHIVES.filter(({ st }) => st === '调出中').length
   c(
     page(
-      { back: backToHr(), title: '档案调出', tools: waitingTag(ARCHIVES, '调出中', '份调出中') },
+      { back: backToHr(), title: '档案调出', tools: waitingTag(lent, '份调出中') },
       ifMay(
         'hr.edit',
         card(

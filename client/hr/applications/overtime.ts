@@ -10,18 +10,25 @@ import { field, form } from '../../kit/form'
 import { card, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
+import { inWords, windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { backToHr, figure, outcome, over, stateTag, verdictButtons } from '../pieces'
-import { OVERTIME } from '../requests'
+
+const overtimeReach = reach()
 
 export async function vOvertime() {
   state.v = 'ot'
-  const [{ credit }] = await ready([OVERTIME], apiGet('/hr/balance'))
   const decides = may('hr.view')
+  const [{ credit }, requests] = await ready(
+    [],
+    apiGet('/hr/balance'),
+    decides ? windowOf('overtime', { newest: overtimeReach.newest }) : ownOvertime(),
+  )
   c(
     page(
       {
@@ -30,12 +37,15 @@ export async function vOvertime() {
         sub: decides ? '审批加班单' : '提交加班 · 查看记录',
       },
       decides && state.role !== 'staff' ? [] : [creditCard(credit), requestForm()],
-      card(
-        decides ? '待审批加班单' : '我的加班记录',
-        rows(OVERTIME.toReversed(), overtimeRow, '暂无加班记录'),
-      ),
+      card(decides ? '待审批加班单' : '我的加班记录', rows(requests.rows, overtimeRow, '暂无加班记录')),
+      overtimeReach.more('查看更早的记录', requests.more),
     ),
   )
+}
+
+async function ownOvertime() {
+  const reply = await inWords(apiGet('/hr/ot/mine'))
+  return reply.ok ? { ...reply, data: { rows: reply.data, more: false } } : reply
 }
 
 function creditCard(credit: number) {

@@ -10,17 +10,20 @@ import { loadEmployees } from '../../org/people/choices'
 import { DEPTS, placeOf, shownName } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
+import { windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, employeeField, outcome, stateTag, verdictButtons, waitingTag } from '../pieces'
-import { TRANSFERS } from '../requests'
+import { backToHr, employeeField, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
+
+const transfersReach = reach()
 
 export async function vTransfer(emp?: string) {
   state.v = 'transfer'
-  await ready([TRANSFERS], loadEmployees())
+  const [transfers] = await ready([], windowOf('transfers', { newest: transfersReach.newest }), loadEmployees())
   const required = '请填写调入部门和岗位'
   const entry = form({
     emp: employeeField(({ name, dept, pos }) => `${name}（${placeOf({ dept, pos })}）`, emp),
@@ -39,7 +42,7 @@ export async function vTransfer(emp?: string) {
     `调岗申请已提交\n单号：${no}\n${name}：${`${placeShown(from)} → ${placeShown(to)}`.replaceAll(' · ', '·')}\n等待审批`
   c(
     page(
-      { back: backToHr(), title: '调岗申请', tools: waitingTag(TRANSFERS) },
+      { back: backToHr(), title: '调岗申请', tools: waitingTag(waitingAmong(transfers.rows)) },
       ifMay(
         'hr.edit',
         card(
@@ -49,7 +52,8 @@ export async function vTransfer(emp?: string) {
           ),
         ),
       ),
-      card('调岗记录', rows(TRANSFERS.toReversed(), transferRow, '暂无调岗记录')),
+      card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),
+      transfersReach.more('查看更早的记录', transfers.more),
     ),
   )
 }

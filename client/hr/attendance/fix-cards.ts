@@ -1,29 +1,22 @@
 /** Fix cards: asking to have a missed punch counted. */
-import { stateOf } from '../../../api/approval/documents/record'
 import { FIX_PERIODS } from '../../../api/hr/choices'
 import type { FixCard } from '../../../api/hr/punch-requests'
 import { dayText } from '../../../api/times'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { loadEmployees } from '../../org/people/choices'
-import { myRecord } from '../../org/people/myself'
-import { mirror } from '../../shell/mirrors'
+import { inWords, windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { stateTag, verdictButtons } from '../pieces'
-
-export const FIX_CARDS = mirror('fixCards')
-export const waitingFixCards = () => FIX_CARDS.filter(({ st }) => stateOf(st).waits).length
+import { stateTag, verdictButtons, waitingAmong } from '../pieces'
 
 export async function vFixCard() {
   state.v = 'fixcard'
-  await ready([FIX_CARDS], loadEmployees())
-  const { no } = myRecord()
-  const mine = FIX_CARDS.filter(({ emp }) => emp === no).toReversed()
+  const [mine] = await ready([], inWords(apiGet('/att/fix/mine')))
   const entry = form({
     date: field.date('补卡日期', { value: dayText(), max: dayText() }),
     period: field.one('补卡时段', FIX_PERIODS, { value: '上班卡', required: true }),
@@ -49,13 +42,16 @@ export async function vFixCard() {
   )
 }
 
+const cardsReach = reach()
+
 export async function vFixApprove() {
   state.v = 'fixappr'
-  await ready([FIX_CARDS])
+  const [cards] = await ready([], windowOf('fixCards', { newest: cardsReach.newest }))
   c(
     page(
-      { back: backTo('返回考勤统计', 'vAttStat'), title: '补卡审批', sub: `待审批 ${waitingFixCards()} 单` },
-      rows(FIX_CARDS.toReversed(), cardRow, '暂无补卡记录'),
+      { back: backTo('返回考勤统计', 'vAttStat'), title: '补卡审批', sub: `待审批 ${waitingAmong(cards.rows)} 单` },
+      rows(cards.rows, cardRow, '暂无补卡记录'),
+      cardsReach.more('查看更早的记录', cards.more),
     ),
   )
 }

@@ -10,6 +10,7 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { c, nav, redraw, show } from '../../shell/routing'
@@ -20,29 +21,28 @@ import { countAnnouncements } from '../notices/badges'
 import { pinButton } from '../postings'
 import { byline, timeShown, titleOf, TO_LIST } from './words'
 
+const listReach = reach()
+
 export async function vAnnList() {
   state.v = 'ann'
-  const [{ list, mayPublish }] = await ready(
+  const [{ list, count, unread, mayPublish }] = await ready(
     [],
-    settled(apiPost('/ann/catchup')).then(() => apiGet('/ann/list')),
+    settled(apiPost('/ann/catchup')).then(() => apiGet(`/ann/list?newest=${listReach.newest}`)),
   )
   c(
     page(
       {
         back: ['返回工作台', () => nav('wk')],
         title: '📢 通知公告',
-        sub: `${list.length} 条 ｜ 我未读 ${list.filter(({ isRead }) => !isRead).length}`,
+        sub: `${count} 条 ｜ 我未读 ${unread}`,
       },
       html`<div class="buttons">
         ${mayPublish ? button('+ 发布公告', () => show('vAnnEdit'), 'small main') : nothing}
         ${button('📋 公告模板', () => show('vAnnTpl'), 'small')}
         ${may({ role: 'manager' }) ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
       </div>`,
-      rows(
-        list.map(inIndustryWords).toSorted((a, b) => Number(b.top) - Number(a.top)),
-        announcementRow,
-        '还没有公告',
-      ),
+      rows(list.map(inIndustryWords), announcementRow, '还没有公告'),
+      listReach.more('查看更早的公告', list.length < count),
     ),
   )
 }

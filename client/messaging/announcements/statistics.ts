@@ -13,6 +13,7 @@ import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { logAudit } from '../../shell/audit'
 import { inIndustryWords } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, redraw } from '../../shell/routing'
@@ -21,19 +22,22 @@ import { state } from '../../shell/state'
 import { byline, titleOf, TO_LIST } from './words'
 import '../collaboration.css'
 
+const statisticsReach = reach(50)
+
 export async function vAnnStats() {
   state.v = 'annstats'
-  const [{ list, people }] = await ready([], apiGet('/ann/stats'))
+  const [{ list, count, people }] = await ready([], apiGet(`/ann/stats?newest=${statisticsReach.newest}`))
   list.forEach(inIndustryWords)
   c(
     page(
       {
         back: TO_LIST,
         title: '📊 公告阅读统计',
-        sub: `${list.length} 条公告 · 应读 ${people} 人`,
+        sub: `${count} 条公告 · 应读 ${people} 人`,
         tools: button('📤 导出', exportStatistics, 'small'),
       },
       rows(list, figuresRow, '还没有公告'),
+      statisticsReach.more('查看更早的公告', list.length < count),
     ),
   )
 }

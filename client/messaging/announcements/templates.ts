@@ -20,7 +20,7 @@ export const ANNOUNCEMENT_TEMPLATES = mirror('annTemplates')
 
 export async function vAnnTpl() {
   state.v = 'anntpl'
-  const [{ mayPublish }] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/ann/list'))
+  const [{ mayPublish }] = await ready([ANNOUNCEMENT_TEMPLATES], apiGet('/ann/list?newest=1'))
   c(
     page(
       { back: TO_LIST, title: '📋 公告模板', sub: `${ANNOUNCEMENT_TEMPLATES.length} 个模板 · 一键套用` },

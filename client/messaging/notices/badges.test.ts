@@ -5,10 +5,10 @@ import { show } from '../../shell/routing'
 import { answer, enter, openPage } from '../../testing/page'
 import { hooks, screens } from '../screens'
 
-const announcement = (id: number, needRead: boolean, isRead: boolean): ListedAnnouncement => ({
-  id,
-  needRead,
-  isRead,
+const waiting: ListedAnnouncement = {
+  id: 1,
+  needRead: true,
+  isRead: false,
   title: '放假通知',
   type: '公告',
   body: '元旦放假',
@@ -20,7 +20,7 @@ const announcement = (id: number, needRead: boolean, isRead: boolean): ListedAnn
   files: [],
   st: 'published',
   readN: 1,
-})
+}
 
 /** The last address that the page has told the app. */
 const told = () => [...document.querySelectorAll('iframe')].at(-1)?.src
@@ -28,11 +28,15 @@ const told = () => [...document.querySelectorAll('iframe')].at(-1)?.src
 test("the app's icon counts unread notices, and announcements until they are confirmed", async () => {
   window.lanyuApp = { platform: 'android' }
   onTestFinished(() => void delete window.lanyuApp)
-  const waiting = announcement(1, true, false)
-  const list = [waiting, announcement(2, true, true), announcement(3, false, false)]
   answer({
     'GET /notice/list': { list: [], unread: 4 },
-    'GET /ann/list': { list, mayPublish: false },
+    'GET /ann/list': () => ({
+      list: [],
+      count: 3,
+      unread: 2,
+      toConfirm: waiting.isRead ? 0 : 1,
+      mayPublish: false,
+    }),
     'GET /ann/detail': () => ({ ...waiting, reads: [], maySchedule: false }),
     'POST /ann/confirm'() {
       waiting.isRead = true

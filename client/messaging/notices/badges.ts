@@ -28,8 +28,8 @@ function refreshAppBadge() {
 /** Only the app's icon counts announcements, so a browser doesn't ask for them. */
 export async function countAnnouncements() {
   if (!isNativeApp()) return
-  const reply = await settled(apiGet('/ann/list'))
-  if (reply.ok) unconfirmed = reply.data.list.filter(({ needRead, isRead }) => needRead && !isRead).length
+  const reply = await settled(apiGet('/ann/list?newest=1'))
+  if (reply.ok) unconfirmed = reply.data.toConfirm
   refreshAppBadge()
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
 import { TOP_ROWS } from '../../../api/lists'
 import { show } from '../../shell/routing'
 import { answer, enter, openPage } from '../../testing/page'
@@ -13,7 +14,7 @@ const workOrders = (from: number, to: number) =>
     ops: [{ id: 1, seq: 1, name: '冲压', machine: '' }],
   }))
 
-test('older work orders join the choice later, and a newer one does not shift what is chosen', async () => {
+test('older work orders join the choice when they are asked for, and a newer one does not shift what is chosen', async () => {
   openPage(screens)
   enter()
   const replies = [
@@ -23,6 +24,8 @@ test('older work orders join the choice later, and a newer one does not shift wh
   answer({ 'GET /prodreport/orders': () => replies.shift()!, 'GET /prodreport/list': { list: [] } })
   await show('vReport')
   const choice = () => document.querySelector<HTMLSelectElement>('#content select')!
+  expect(choice().options.length).toBe(TOP_ROWS)
+  await page.getByRole('button', { name: '列出更早的工单' }).click()
   await expect.poll(() => choice().options.length).toBe(TOP_ROWS + 5)
   expect(choice().selectedOptions[0]!.text).toBe('WO-1 · 支架 · 1.冲压')
 })

@@ -66,8 +66,8 @@ export async function vReport(filledIn?: number) {
     remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })
-  /** What stands under the forms while the older work orders are missing from the choice. */
-  let missing: View = nothing
+  /** What stands under the forms while older work orders, all finished, are missing from the choice. */
+  let missing: View = more ? button('列出更早的工单', loadOlder) : nothing
   const parts: Parts = new Set()
 
   c(
@@ -110,9 +110,7 @@ export async function vReport(filledIn?: number) {
     ),
   )
   void lists.load()
-  if (more) void loadOlder()
 
-  /** Older work orders join the choice by hand when the screen is drawn already. */
   async function loadOlder() {
     tell(restComing(true))
     const reply = await here(apiGet('/prodreport/orders'))

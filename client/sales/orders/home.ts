@@ -6,7 +6,7 @@ import { shareOf } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { entrances } from '../../kit/rows'
-import { countOf } from '../../shell/mirrors'
+import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
@@ -15,17 +15,15 @@ import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCo } from '../../shell/storage/lists'
 import { orderTable } from './pieces'
-import { loadOrders } from './records'
 
 const ordersReach = reach()
 
 export async function vErp() {
   state.v = 'erp'
-  const [totals, orders, count] = await ready(
+  const [totals, orders] = await ready(
     [],
     apiGet('/sales/home'),
-    loadOrders(ordersReach.newest),
-    countOf('orders'),
+    windowOf('orders', { newest: ordersReach.newest }),
   )
   c(
     page(
@@ -42,8 +40,8 @@ export async function vErp() {
         ),
       ),
       card('订单列表（点击查看详情）', [
-        orderTable(orders),
-        ordersReach.more('查看更早的订单', orders.length < count),
+        orderTable(orders.rows),
+        ordersReach.more('查看更早的订单', orders.more),
       ]),
     ),
   )

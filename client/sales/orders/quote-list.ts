@@ -14,10 +14,10 @@ import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { myUser } from '../../shell/company'
 import { may } from '../../shell/may'
-import { countOf, inWords } from '../../shell/mirrors'
+import { windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
-import { apiGet, apiPost } from '../../shell/rest'
+import { apiPost } from '../../shell/rest'
 import { backTo, c, here, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
@@ -26,12 +26,8 @@ const quotesReach = reach()
 
 export async function vQuoteList() {
   state.v = 'quotelist'
-  const [quotes, count] = await ready(
-    [],
-    inWords(apiGet(`/quote/list?newest=${quotesReach.newest}`)),
-    countOf('quotes'),
-  )
-  const waiting = quotes.filter(({ st }) => stateOf(st).waits).length
+  const [quotes] = await ready([], windowOf('quotes', { newest: quotesReach.newest }))
+  const waiting = quotes.rows.filter(({ st }) => stateOf(st).waits).length
   c(
     page(
       {
@@ -39,8 +35,8 @@ export async function vQuoteList() {
         title: '报价审批',
         tools: waiting ? tag(`${waiting} 单待审批`, 'amber') : nothing,
       },
-      rows(quotes, quoteRow, '暂无报价'),
-      quotesReach.more('查看更早的报价', quotes.length < count),
+      rows(quotes.rows, quoteRow, '暂无报价'),
+      quotesReach.more('查看更早的报价', quotes.more),
       may({ role: 'admin' }) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
     ),
   )

@@ -2,9 +2,6 @@
 import { inWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
 
-/** Newest first, and then the older ones that are still in hand. */
-export const loadOrders = (newest: number) => inWords(apiGet(`/sales/orders?newest=${newest}`))
-
 /** Every customer, also those whose record the user may not open. */
 export const loadCustomerNames = () => inWords(apiGet('/sales/customer-names'))
 

@@ -1,24 +1,25 @@
-/** 2,000 employees in 200 departments, and their punches. For each further year, 200 people have left. */
+/** So many employees, ten to a department, and their punches. For each further year, a tenth as many have left. */
 import { daysFrom, dayText, isWorkDay } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { addDepartment } from '../../../server/org/departments'
 import { addEmployee } from '../../../server/org/employees'
 
-export async function fillEmployees({ sql, session: { company } }: Acting, years = 1) {
+export async function fillEmployees({ sql, session: { company } }: Acting, years = 1, people = 2000) {
+  const departments = people / 10
   const ids: number[] = []
-  for (let i = 0; i < 200; i++) {
+  for (let i = 0; i < departments; i++) {
     const parent = i < 20 ? 0 : ids[i % 20]!
     ids.push(await addDepartment(sql, company, { name: `车间${i}`, parent, posts: [], heads: [] }))
   }
-  for (let i = 1; i <= 1800 + 200 * years; i++) {
-    const post = { dept: `车间${i % 200}`, pos: i % 3 ? '技术员' : '操作工' }
+  for (let i = 1; i <= people + departments * (years - 1); i++) {
+    const post = { dept: `车间${i % departments}`, pos: i % 3 ? '技术员' : '操作工' }
     await addEmployee(sql, company, {
       no: `E${1000 + i}`,
       name: `员工${i}`,
       ...post,
       join: '2020-01-01',
       salary: 6000 + i,
-      ...(i > 2000 && { st: '离职' }),
+      ...(i > people && { st: '离职' }),
     })
   }
   for (const day of daysFrom(dayText(1 - 365 * years), 365 * years).filter(isWorkDay)) {

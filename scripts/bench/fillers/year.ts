@@ -46,7 +46,7 @@ const FILLERS: ((change: Acting, years: number) => Promise<unknown>)[] = [
   fillDevices,
   fillQuality,
   fillLedger,
-  fillEmployees,
+  (change, years) => fillEmployees(change, years, 300),
   fillAnnouncements,
   fillMeetings,
   fillFireDevices,

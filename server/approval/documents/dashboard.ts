@@ -41,7 +41,7 @@ export const dashboard: Endpoints<DashboardApi> = {
 
 interface Volume {
   type: string
-  /** 0 where only a name is known. */
+  /** 0 where only the name that it had then is known. */
   deptId: number
   dept: string
   st: string
@@ -56,7 +56,7 @@ interface Volume {
 async function volumes({ sql, session: { company } }: Acting, { filer, party }: Scope, now: number) {
   const names = await departmentNames({ sql, session: { company } })
   const groups = await sql<Volume>`
-    select type, dept_id as "deptId", case when dept_id = 0 then dept else '' end as dept, st, by_id as filer, count(*) as count,
+    select type, dept_id as "deptId", dept, st, by_id as filer, count(*) as count,
       cast(sum(coalesce(ended_at, ${now}) - started_at) as double precision) as time,
       count(*) filter (where due_at < ${now}) as overdue,
       count(*) filter (where due_at >= ${now} and due_at < ${now + 2 * HOUR}) as soon,
@@ -64,7 +64,7 @@ async function volumes({ sql, session: { company } }: Acting, { filer, party }: 
     from approval_documents
     where company = ${company} and (by_id = ${filer} or ${filer ? 0 : 1} = 1) and (${party ? 0 : 1} = 1
       or id in (select doc from approval_parts where company = ${company} and user_id = ${party}))
-    group by type, dept_id, case when dept_id = 0 then dept else '' end, st, by_id order by max(id) desc`
+    group by type, dept_id, dept, st, by_id order by max(id) desc`
   const total = (figure: 'count' | 'time' | 'overdue' | 'soon' | 'urged') =>
     sum(groups, (each) => each[figure])
   const withStatus = (status: string) => sum(groups, ({ st, count }) => (st === status ? count : 0))
@@ -84,7 +84,7 @@ async function volumes({ sql, session: { company } }: Acting, { filer, party }: 
     urged: total('urged'),
     hours: mean(total('time') / HOUR, total('count')),
     types: shares(({ type }) => type),
-    depts: shares(({ deptId, dept }) => names.get(deptId) || dept || '未分配部门').sort(
+    depts: shares(({ deptId, dept }) => (deptId ? names.get(deptId) : dept) || '未分配部门').sort(
       (a, b) => b.count - a.count,
     ),
   }

@@ -39,6 +39,10 @@ export const documentsTables = [
     user_id bigint not null, user_name text not null, ok bigint not null, hours double precision not null,
     primary key (company, doc, place))`,
   `alter table approval_documents add column dept_id bigint not null default 0`,
+  // The dashboard counts over all years, and reads nothing but these two.
+  `create index approval_documents_counted on approval_documents
+    (company, type, dept_id, dept, st, by_id, id, started_at, ended_at, due_at, urges);
+  create index approval_steps_counted on approval_steps (company, user_id, doc, place, kind, ok, hours, user_name)`,
 ]
 
 /** What a person has to do with a document. Any part lets them see it. */

@@ -13,6 +13,7 @@ import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { declared } from '../../base/edits'
@@ -38,16 +39,28 @@ const LEADING = { role: 'manager' } as const
 export const announcements: Endpoints<AnnouncementsApi> = {
   'GET /ann/list': {
     right: 'member',
-    async run({ sql, session }) {
+    async run({ sql, session, query }) {
+      const { company, user } = session
       const rows = await sql<{ data: string; readers: number; own: number }>`
         select a.data,
           (select count(*) from announcement_reads r where r.company = a.company and r.announcement = a.id) as readers,
           (select count(*) from announcement_reads r
-            where r.company = a.company and r.announcement = a.id and r.user_id = ${session.user}) as own
-        from announcements a where a.company = ${session.company} and (a.st <> 'draft' or a.user_id = ${session.user})
-        order by a.id desc`
-      const list = rows.map((row) => ({ ...shortened(parsed(row)), readN: row.readers, isRead: row.own > 0 }))
-      return { list, mayPublish: mayUse(session, PUBLISHING) }
+            where r.company = a.company and r.announcement = a.id and r.user_id = ${user}) as own
+        from announcements a where a.company = ${company} and a.id in (
+          select id from announcements where company = ${company} and (st <> 'draft' or user_id = ${user})
+          order by top desc, id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)})
+        order by a.top desc, a.id desc`
+      const [unread] = await sql<{ count: number; toConfirm: number }>`
+        select count(*) as count, count(*) filter (where need_read = 1) as "toConfirm" from announcements a
+        where company = ${company} and (st <> 'draft' or user_id = ${user}) and not exists (
+          select 1 from announcement_reads r where r.company = a.company and r.announcement = a.id and r.user_id = ${user})`
+      return {
+        list: rows.map((row) => ({ ...shortened(parsed(row)), readN: row.readers, isRead: row.own > 0 })),
+        count: await announcementCount({ sql, session }),
+        unread: unread!.count,
+        toConfirm: unread!.toConfirm,
+        mayPublish: mayUse(session, PUBLISHING),
+      }
     },
   },
 
@@ -67,7 +80,11 @@ export const announcements: Endpoints<AnnouncementsApi> = {
 
   'GET /ann/stats': {
     right: LEADING,
-    run: (reading) => readFigures(reading, reading.query.whole ? Infinity : 50),
+    async run(reading) {
+      const { whole, newest } = reading.query
+      const count = await announcementCount(reading)
+      return { count, ...(await readFigures(reading, whole ? Infinity : 50, newest)) }
+    },
   },
 
   'POST /ann/save': {
@@ -262,16 +279,16 @@ function notAmong(readers: Readers, targets: Target[]) {
   return targets.filter(({ userId, name }) => !readers.has(userId ?? name))
 }
 
-/** The readers of every announcement, by its id. */
-async function allReaders({ sql, session: { company } }: Acting) {
+/** The readers of each announcement since the one of that id, by its own. */
+async function readersSince({ sql, session: { company } }: Acting, oldest: number) {
   const rows = await sql<{ announcement: number; ids: string }>`
     select announcement, string_agg(cast(user_id as text), ',') as ids from announcement_reads
-    where company = ${company} group by announcement`
+    where company = ${company} and announcement >= ${oldest} group by announcement`
   const all = new Map<number, Readers>(
     rows.map(({ announcement, ids }) => [announcement, new Set(ids.split(',').map(Number))]),
   )
   const named = await sql<{ announcement: number; name: string }>`
-    select announcement, name from announcement_reads where company = ${company} and user_id < 0`
+    select announcement, name from announcement_reads where company = ${company} and announcement >= ${oldest} and user_id < 0`
   for (const { announcement, name } of named) all.get(announcement)?.add(name)
   return all
 }
@@ -302,15 +319,17 @@ function checkedTime(when: string) {
   return Number.isNaN(instantOf(when.trim())) ? refuse('时间格式不正确') : when.trim()
 }
 
-/** Who has read each announcement, newest first. Of the drafts, only the caller's own are among them. */
-export async function readFigures(reading: Acting, mostNames: number) {
+/** Who has read each of the newest announcements, or of all. Of the drafts, only the caller's own are among them. */
+export async function readFigures(reading: Acting, mostNames: number, newest?: string) {
   const { sql, session } = reading
   const people = await addressees(reading)
   const rows = await sql<{ data: string }>`select data from announcements
-    where company = ${session.company} and (st <> 'draft' or user_id = ${session.user}) order by id desc`
-  const readers = await allReaders(reading)
+    where company = ${session.company} and (st <> 'draft' or user_id = ${session.user})
+    order by id desc limit ${limitOf(newest, Number.MAX_SAFE_INTEGER)}`
+  const announcements = rows.map(parsed)
+  const readers = await readersSince(reading, announcements.at(-1)?.id ?? 0)
   const audiences = new Map<string, Target[]>()
-  const list = rows.map(parsed).map((announcement) => {
+  const list = announcements.map((announcement) => {
     const audience = `${announcement.scope} ${announcement.deptId} ${announcement.byId}`
     const targets =
       audiences.get(audience) ??
@@ -328,7 +347,7 @@ export async function readFigures(reading: Acting, mostNames: number) {
   return { list, people: people.filter(({ hasLeft }) => !hasLeft).length }
 }
 
-/** How many announcements `readFigures` would list. */
+/** How many announcements the caller sees. */
 export async function announcementCount({ sql, session }: Acting) {
   const [all] = await sql<{ count: number }>`select count(*) as count from announcements
     where company = ${session.company} and (st <> 'draft' or user_id = ${session.user})`

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { TOP_ROWS } from '../../../api/lists'
+import type { WorkOrderState } from '../../../api/production/states'
 import type { Routing, RoutingForm } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import type { Acting } from '../../base/lists'
@@ -354,11 +355,14 @@ describe('step dispatches', () => {
   )
 })
 
-test('the newest work orders to report on say whether there are older ones', async () => {
+test('the work orders to report on are the newest and the unfinished, and say whether there are others', async () => {
   const pattern = (await inside((change) => WORKORDERS.get(change, 'WO-2201')))!
-  const put = (i: number) =>
+  const put = (i: number, st: WorkOrderState = '已完工') =>
     app.database.change(({ sql }) =>
-      WORKORDERS.put({ sql, session: { company: OTHER_COMPANY } }, { ...pattern, no: `WO-${i}`, ops: [] }),
+      WORKORDERS.put(
+        { sql, session: { company: OTHER_COMPANY } },
+        { ...pattern, no: `WO-${i}`, ops: [], st },
+      ),
     )
   const top = async () => {
     const { orders, more } = await get('/prodreport/orders?top=1', await app.signIn('admin', OTHER_COMPANY))
@@ -368,6 +372,9 @@ test('the newest work orders to report on say whether there are older ones', asy
   expect(await top()).toEqual([TOP_ROWS, false])
   await put(TOP_ROWS)
   expect(await top()).toEqual([TOP_ROWS, true])
+  // What isn't finished is never left out.
+  await put(0, '生产中')
+  expect(await top()).toEqual([TOP_ROWS + 1, false])
 })
 
 test('reports count on their work order when they are confirmed, each once', async () => {

@@ -59,7 +59,7 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const me = { id: reading.session.user, name: reading.session.name }
-      const wanted = reading.query.top ? await newestAndOwn(reading, me) : await WORKORDERS.all(reading)
+      const wanted = reading.query.top ? await newestAndUnfinished(reading) : await WORKORDERS.all(reading)
       const orders = wanted.toReversed().map(({ no, prod, qty, unit, ops, demo }) => ({
         no,
         prod,
@@ -136,14 +136,12 @@ export function reportOf(row: ReportColumns): Report {
   return { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status, demo }
 }
 
-/** The newest work orders, and before them the older ones that the user has yet to finish something of. */
-async function newestAndOwn(reading: InCompany, me: { id: number; name: string }) {
+/** The newest work orders, and before them the older ones that aren't finished. */
+async function newestAndUnfinished(reading: InCompany) {
   const newest = await WORKORDERS.all(reading, { newest: TOP_ROWS })
   const listed = new Set(newest.map(({ no }) => no))
-  const own = (await unfinishedWorkOrders(reading))
-    .filter(({ no, ops }) => !listed.has(no) && ops.some((op) => isOpenFor(op, me)))
-    .toReversed()
-  return [...own, ...newest]
+  const older = (await unfinishedWorkOrders(reading)).filter(({ no }) => !listed.has(no))
+  return [...older.toReversed(), ...newest]
 }
 
 export const waitingReports: Waiting<'report'> = {

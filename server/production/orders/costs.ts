@@ -32,7 +32,7 @@ const worked = WORKORDERS.telling((workOrder) => {
 })
 const overrun = WORKORDERS.telling((workOrder) => {
   const overruns = overrunsOf(workOrder)
-  return overruns.length ? { overruns, demo: workOrder.demo } : undefined
+  return overruns.length ? overruns.map((each) => ({ ...each, demo: workOrder.demo && ['name'] })) : undefined
 })
 
 export const costs: Endpoints<CostsApi> = {
@@ -90,14 +90,17 @@ export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/overruns': {
     right: read,
     async run(reading) {
-      const found = (await overrun(reading)).toReversed().flatMap(({ overruns, demo }) =>
-        overruns.map((each) => ({
-          ...each,
-          extra: reading.session.seesPrices ? each.extra : undefined,
-          demo: demo && ['name'],
-        })),
-      )
-      return found.toSorted((a, b) => b.percent - a.percent)
+      const { seesPrices } = reading.session
+      const all = (await overrun(reading)).toReversed().flat()
+      const most = limitOf(reading.query.most, Number.MAX_SAFE_INTEGER)
+      const rows = all.toSorted((a, b) => b.percent - a.percent).slice(0, most)
+      return {
+        rows: rows.map((each) => (seesPrices ? each : { ...each, extra: undefined })),
+        count: all.length,
+        high: all.filter(({ level }) => level === '高').length,
+        over: sum(all, ({ over }) => over),
+        extra: seesPrices ? sum(all, ({ extra = 0 }) => extra) : undefined,
+      }
     },
   },
 }

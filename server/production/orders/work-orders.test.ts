@@ -189,7 +189,10 @@ test('prices, rates and margins stay with those who may see them', async () => {
   // The top of the list comes with the figures of the whole.
   const top = { rows: [margins.rows[0]], warned: margins.warned.slice(0, 1), more: true }
   expect(await get('/prod/wo/margins?newest=1')).toEqual({ ...margins, ...top })
-  expect((await get('/prod/wo/overruns'))[0]).toMatchObject({ no, percent: 30, extra: 300 })
+  const overruns = await get('/prod/wo/overruns')
+  expect(overruns).toMatchObject({ count: 2, high: 1, over: 5, extra: 510 })
+  expect(overruns.rows[0]).toMatchObject({ no, percent: 30, extra: 300 })
+  expect(await get('/prod/wo/overruns?most=1')).toEqual({ ...overruns, rows: [overruns.rows[0]] })
 
   for (const path of [`/prod/wo/cost?no=${no}`, '/prod/wo/margins'])
     expect((await app.call(`GET ${path}`, { token: app.manager })).status).toBe(403)

@@ -1,7 +1,6 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { round, yuan } from '../../../api/money'
-import { WAITING } from '../../../api/lists'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
@@ -181,7 +180,7 @@ export const waitingPayments: Waiting<'payment'> = {
   sub: '有付款单待付款',
   right: PAYING,
   async find(sql, session, most) {
-    const waiting = await SUPPLIER_PAYMENTS.all({ sql, session }, { during: WAITING })
+    const waiting = await SUPPLIER_PAYMENTS.open({ sql, session })
     return firstOf(waiting, most, (payment) => {
       const { no, sup, planDate: due } = payment
       return { no, sup, amt: cashOf(payment), due }

@@ -1,7 +1,6 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
-import { WAITING } from '../../../api/lists'
 import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
 import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
@@ -51,7 +50,8 @@ export const waitingPurchases: Waiting<'purchase'> = {
   async find(sql, session, most) {
     // The orders are found in the warehouse, which not every buyer may see.
     const isShown = mayUse(session, PURCHASES_READ)
-    const waiting = isShown ? await PURCHASES.all({ sql, session }, { during: WAITING }) : []
+    const open = isShown ? await PURCHASES.open({ sql, session }) : []
+    const waiting = open.filter(({ st }) => PURCHASE_STATES[st].undecided)
     return firstOf([...groupBy(waiting, ({ oid }) => oid).values()], most, (lines) => {
       const { no, vendor, at: date } = lines[0]!
       return { no, vendor, amt: lines.every(({ price }) => price) ? amountOf(lines) : 0, date }

@@ -1,38 +1,27 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
-import { WAITING } from '../../../api/lists'
 import { round, roundedYuan, sum } from '../../../api/money'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
-import { INVOICING } from '../../../api/sales/orders/duties'
+import { INVOICING, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
-import { citedOrder, customerOf, ERP, ERP_EDIT, INVOICES, withWaiting } from './records'
+import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 type Own =
-  'GET /sales/invoices' | 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
+  'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
 const invoiced = INVOICES.telling(({ st, total }) => ({ st, total }))
-const waiting = INVOICES.telling((invoice) => (INVOICE_STATES[invoice.st].waiting ? invoice : undefined))
 
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
-  'GET /sales/invoices': {
-    right: ERP,
-    async run(at) {
-      const newest = await INVOICES.all(at, { newest: limitOf(at.query.newest, Number.MAX_SAFE_INTEGER) })
-      return withWaiting('id', newest, await waiting(at))
-    },
-  },
-
   'GET /sales/invoice-totals': {
-    right: ERP,
+    right: SEES_INVOICES,
     async run(at) {
       const all = await invoiced(at)
       const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
@@ -104,7 +93,7 @@ export const waitingInvoices: Waiting<'invoice'> = {
   sub: '有发票待开具',
   right: 'fin.edit',
   async find(sql, session, most) {
-    const waiting = await INVOICES.all({ sql, session }, { during: WAITING })
+    const waiting = await INVOICES.open({ sql, session })
     return firstOf(waiting, most, ({ id: no, cus: customer, total }) => ({ no, customer, total }))
   },
 }

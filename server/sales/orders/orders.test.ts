@@ -510,7 +510,8 @@ test('an invoice that still waits to be issued is listed behind the newest ones,
   const ids = []
   for (let i = 0; i < 3; i++) ids.push((await send('POST /sales/invoice/save', request)).id)
   for (const id of ids.slice(1)) await send('POST /sales/invoice/issue', { id })
-  const shown = (await send('GET /sales/invoices', undefined, '?newest=1')).map(({ id }) => id)
+  const { rows } = await send('GET /lists/window', undefined, '?list=salesInvoices&newest=1')
+  const shown = (rows as { id: string }[]).map(({ id }) => id)
   expect(shown.slice(0, 2)).toEqual([ids[2], ids[0]])
   expect(shown).not.toContain(ids[1])
   expect(await send('GET /sales/invoice-totals')).toEqual({

@@ -14,6 +14,7 @@ export const ORDERS = list('orders', {
   read: { module: 'erp' },
   of: ({ st }) => st,
   at: orderedAt,
+  open: ({ st }) => ORDER_STATES[st].open === true,
   demo: demoOrders,
 })
 

@@ -5,14 +5,12 @@ import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { ChainApi, Trade } from '../../../api/sales/orders/chain'
 import type { DeskApi } from '../../../api/sales/orders/desk'
 import type { OrdersApi } from '../../../api/sales/orders/orders'
-import { ORDER_STATES, SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
-import { statesWith } from '../../../api/states'
+import { SHIPMENT_STATES, SO_STATES } from '../../../api/sales/orders/states'
 import { dayText, instantOf, thisMonth } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
-import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
@@ -25,7 +23,7 @@ import { openWork } from './chain-work'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { receivableSums } from './bills'
-import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo, withWaiting } from './records'
+import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
@@ -41,7 +39,7 @@ export const overviews: Endpoints<
         received: amountOf(await PAYMENTS.all(at, { during: month })),
         unaudited: await ORDERS.count(at, '待审核'),
         inTransit: (await purchasing(at)).open_amount,
-        waitingQuotes: await QUOTES.count(at, '待审批'),
+        waitingQuotes: (await QUOTES.open(at)).length,
       }
     },
   },
@@ -60,14 +58,6 @@ export const overviews: Endpoints<
         payments: await PAYMENTS.count(at),
         due: sum(await CUSTOMERS.all(at), cusDue),
       }
-    },
-  },
-
-  'GET /sales/orders': {
-    right: ERP,
-    async run(at) {
-      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
-      return withWaiting('id', await ORDERS.all(at, { newest }), await openOrders(at))
     },
   },
 
@@ -143,15 +133,10 @@ async function purchasing(reading: InCompany) {
   }
 }
 
-/** State by state. */
-async function openOrders(reading: InCompany) {
-  return (await Promise.all(statesWith(ORDER_STATES, 'open').map((of) => ORDERS.all(reading, { of })))).flat()
-}
-
 /** All that customers have paid, and the orders that aren't finished. */
 export async function salesTotals(reading: InCompany) {
   const payments = await paid(reading)
-  const open = await openOrders(reading)
+  const open = await ORDERS.open(reading)
   return {
     received: amountOf(payments),
     payments: payments.length,

@@ -5,19 +5,10 @@ import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { limitOf } from '../../base/input'
 import { bookPayment, openReceivables } from './bills'
-import { customerOf, ERP, ERP_EDIT, PAYMENTS } from './records'
+import { customerOf, ERP_EDIT } from './records'
 
-export const payments: Endpoints<Pick<DeskApi, 'GET /sales/payments' | 'POST /sales/payment/save'>> = {
-  'GET /sales/payments': {
-    right: ERP,
-    async run(at) {
-      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
-      return (await PAYMENTS.all(at, { newest })).toReversed()
-    },
-  },
-
+export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
   'POST /sales/payment/save': {
     right: ERP_EDIT,
     body: NewPayment,

@@ -1,23 +1,22 @@
 /** The quote calculator. A submitted quote gets an approval document of its number, which any administrator decides. */
-import type { Status } from '../../../api/approval/documents/record'
+import { stateOf } from '../../../api/approval/documents/record'
 import type { Stamps } from '../../../api/lists'
 import { round, roundedYuan } from '../../../api/money'
 import { priceOf, PROCESSES, type QuoteParams } from '../../../api/sales/orders/quote-rules'
 import { NewQuote, PrintJob, type Quote, type QuotesApi } from '../../../api/sales/orders/quotes'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import type { Endpoints } from '../../base/endpoints'
-import { limitOf } from '../../base/input'
 import { type Acting, list } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { membersByRole } from '../../org/people'
 import { demoQuotes } from './demo'
-import { ERP, ERP_EDIT, withWaiting } from './records'
+import { ERP, ERP_EDIT } from './records'
 
 export const QUOTES = list('quotes', {
   key: 'no',
   read: ERP,
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['cost']),
-  of: ({ st }) => st,
+  open: ({ st }) => stateOf(st).waits === true,
   demo: demoQuotes,
 })
 
@@ -30,18 +29,6 @@ const PARAMS: QuoteParams = {
 }
 
 export const quotes: Endpoints<QuotesApi> = {
-  'GET /quote/list': {
-    right: ERP,
-    async run(at) {
-      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
-      return withWaiting(
-        'no',
-        await QUOTES.shown(at, { newest }),
-        await QUOTES.shown(at, { of: '待审批' satisfies Status }),
-      )
-    },
-  },
-
   'GET /quote/params': { right: 'member', run: async () => PARAMS },
 
   'POST /quote/calc': {

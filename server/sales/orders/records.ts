@@ -1,10 +1,9 @@
 /** The lists of the sales desk and of the chain. */
-import { WAITING } from '../../../api/lists'
 import { round } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { belongsTo } from '../../../api/sales/orders/rules'
-import { INVOICE_STATES } from '../../../api/sales/orders/states'
+import { INVOICE_STATES, SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { CUSTOMERS } from '../customers/parties'
@@ -20,6 +19,7 @@ export const SHIPMENTS = list('shipments', {
   key: 'no',
   read: ERP,
   of: ({ order }) => order,
+  open: ({ st }) => !SHIPMENT_STATES[st].gone,
   demo: demoShipments,
 })
 export const PAYMENTS = list('payments', {
@@ -36,18 +36,12 @@ export const paid = PAYMENTS.telling(({ amount, advance }) => ({ amount, advance
 export const INVOICES = list('salesInvoices', {
   key: 'id',
   read: SEES_INVOICES,
-  at: ({ st, at }) => (INVOICE_STATES[st].waiting ? WAITING : at),
+  open: ({ st }) => INVOICE_STATES[st].waiting === true,
   demo: demoInvoices,
 })
 
 export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
 export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })
-
-/** Newest first: the newest rows, and after them the older ones that still wait for somebody. */
-export function withWaiting<Row>(key: keyof Row, newest: readonly Row[], waiting: readonly Row[]) {
-  const shown = new Set(newest.map((row) => row[key]))
-  return [...waiting.filter((row) => !shown.has(row[key])), ...newest].toReversed()
-}
 
 /** Any customer can be sold to, also one whose record the caller may not open. */
 export async function customerOf(reading: InCompany, party: string) {

@@ -3,31 +3,19 @@ import { round } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
 import { creditCheck } from '../../../api/sales/orders/rules'
-import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { limitOf } from '../../base/input'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { orderShipped } from './dispatch'
 import { addShipment, drawBatches } from './goods'
-import { citedOrder, customerOf, ERP, ERP_EDIT, SHIPMENTS, withWaiting } from './records'
+import { citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
-type Own = 'GET /sales/shipments' | 'GET /sales/shipped' | 'POST /sales/shipment/save'
-
-const waiting = SHIPMENTS.telling((shipment) => (SHIPMENT_STATES[shipment.st].gone ? undefined : shipment))
+type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
 
 export const shipments: Endpoints<Pick<DeskApi, Own>> = {
-  'GET /sales/shipments': {
-    right: ERP,
-    async run(at) {
-      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
-      return withWaiting('no', await SHIPMENTS.all(at, { newest }), await waiting(at))
-    },
-  },
-
   'GET /sales/shipped': {
     right: 'member',
     async run(reading) {

@@ -103,8 +103,7 @@ async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
 
 async function waitingLeaves(reading: Acting) {
   const people = new Set((await workingInScope(reading)).map(({ no }) => no))
-  const leaves = await LEAVES.all(reading)
-  return leaves.filter(({ st, emp }) => st === '待审批' && people.has(emp)).length
+  return (await LEAVES.all(reading, { during: 'waiting' })).filter(({ emp }) => people.has(emp)).length
 }
 
 /** Tells by a worker's id whether they are in the scope. */

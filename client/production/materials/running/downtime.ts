@@ -16,7 +16,7 @@ import { card, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { loadLists, mirror } from '../../../shell/mirrors'
+import { loadLists, mirror, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, here, redrawInPlace } from '../../../shell/routing'
@@ -40,7 +40,11 @@ const minutesOf = (records: readonly Downtime[]) => sum(records, ({ min }) => mi
 
 export async function vStepAction(lineId: string, id: number) {
   state.v = 'stepaction'
-  const [lines] = await ready([STEP_RUN_STATE, DOWNTIME], loadFedLines())
+  const [lines, { rows: records }] = await ready(
+    [STEP_RUN_STATE],
+    loadFedLines(),
+    windowOf('downtime', { of: stepKey(lineId, { id }) }),
+  )
   const fed = chosenLine(lines, lineId)
   const at = fed?.line.steps.findIndex((each) => each.id === id) ?? -1
   const step = fed?.line.steps[at]
@@ -64,7 +68,6 @@ export async function vStepAction(lineId: string, id: number) {
       next: () => here(loadLists(STEP_RUN_STATE)).then(draw),
     })
 
-  const records = DOWNTIME.filter((each) => each.at === stepKey(lineId, step)).toReversed()
   const draw = (): void =>
     c(
       page(

@@ -8,26 +8,24 @@ import { kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
-import { countOf, inWords } from '../../../shell/mirrors'
+import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { monthDay, orderTable, over, paymentTable, toCustomers } from '../pieces'
-import { loadOrders } from '../records'
 
 const [ordersReach, shipmentsReach, paymentsReach] = [reach(), reach(), reach()]
 
 export async function vSales() {
   state.v = 'cus'
-  const [totals, orders, count, shipments, payments] = await ready(
+  const [totals, orders, shipments, payments] = await ready(
     [],
     apiGet('/sales/desk'),
-    loadOrders(ordersReach.newest),
-    countOf('orders'),
-    inWords(apiGet(`/sales/shipments?newest=${shipmentsReach.newest}`)),
-    inWords(apiGet(`/sales/payments?newest=${paymentsReach.newest}`)),
+    windowOf('orders', { newest: ordersReach.newest }),
+    windowOf('shipments', { newest: shipmentsReach.newest }),
+    windowOf('payments', { newest: paymentsReach.newest }),
   )
   c(
     page(
@@ -43,14 +41,14 @@ export async function vSales() {
         button('🧾 发票管理', () => show('vInvoices')),
         button('📑 季度对账', () => show('vRecon')),
       ),
-      card('销售订单', [orderTable(orders), ordersReach.more('查看更早的订单', orders.length < count)]),
+      card('销售订单', [orderTable(orders.rows), ordersReach.more('查看更早的订单', orders.more)]),
       card(`发货记录（${totals.shipments}）`, [
-        shipmentTable(shipments),
-        shipmentsReach.more('查看更早的发货', shipments.length < totals.shipments),
+        shipmentTable(shipments.rows),
+        shipmentsReach.more('查看更早的发货', shipments.more),
       ]),
       card(`回款记录（${totals.payments}）`, [
-        paymentTable(payments),
-        paymentsReach.more('查看更早的回款', payments.length < totals.payments),
+        paymentTable(payments.rows),
+        paymentsReach.more('查看更早的回款', payments.more),
       ]),
     ),
   )

@@ -12,7 +12,7 @@ import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
-import { inWords } from '../../../shell/mirrors'
+import { inWords, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -29,7 +29,7 @@ export async function vInvoices() {
   state.v = 'inv'
   const [invoices, totals, titles] = await ready(
     [],
-    inWords(apiGet(`/sales/invoices?newest=${invoicesReach.newest}`)),
+    windowOf('salesInvoices', { newest: invoicesReach.newest }),
     apiGet('/sales/invoice-totals'),
     inWords(apiGet('/sales/invoice-titles')),
   )
@@ -52,7 +52,7 @@ export async function vInvoices() {
       ),
       card('开票列表', [
         table(
-          invoices,
+          invoices.rows,
           [
             ['票号', ({ id }) => id],
             ['客户', ({ cus }) => firstWord(cus), 'name'],
@@ -66,7 +66,7 @@ export async function vInvoices() {
           ],
           { none: '暂无发票' },
         ),
-        invoicesReach.more('查看更早的发票', invoices.length < totals.all),
+        invoicesReach.more('查看更早的发票', invoices.more),
       ]),
       card(
         '客户开票抬头',

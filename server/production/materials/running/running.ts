@@ -20,7 +20,13 @@ import { fedLines } from './feeds'
 import { edit, read } from '../records'
 
 export const STEP_RUN_STATE = list('stepStates', { key: 'key', read, demo: demoStepStates })
-export const DOWNTIME = list('downtime', { key: 'id', read, at: ({ date }) => date, demo: demoDowntime })
+export const DOWNTIME = list('downtime', {
+  key: 'id',
+  read,
+  of: ({ at }) => at,
+  at: ({ date }) => date,
+  demo: demoDowntime,
+})
 
 export const running: Endpoints<RunningApi> = {
   'GET /mat/lines': { right: read, run: fedLines },
