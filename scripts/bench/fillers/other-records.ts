@@ -45,14 +45,14 @@ const FILED: { [Name in ListName]?: string } = {
 }
 
 /** The same for tables, with the columns that tell their rows apart, and those that an ended record has at 0. */
-const TABLES = {
-  access_passages: [100_000, ['id', 'event']],
-  batch_moves: [20_000, ['id']],
-  fin_invoices: [3000, ['id', 'number']],
-  pick_requests: [5000, ['id', 'no'], 'is_waiting'],
-  visitors: [3000, ['id', 'qr']],
-  work_logs: [10_000, ['id']],
-} as const
+const TABLES: Record<string, [aYear: number, ids?: string[], open?: string]> = {
+  access_passages: [100_000, ['event']],
+  batch_moves: [20_000],
+  fin_invoices: [3000, ['number']],
+  pick_requests: [5000, ['no'], 'is_waiting'],
+  visitors: [3000, ['qr']],
+  work_logs: [10_000],
+}
 
 export async function fillOtherRecords(change: Acting, years = 1) {
   const { sql, session } = change
@@ -90,15 +90,15 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     await sql`insert into list_versions (company, list, version) values (${company}, ${list}, ${version})`
   }
 
-  async function growTable(table: string, aYear: number, ids: readonly string[], open?: string) {
+  async function growTable(table: string, aYear: number, ids: string[] = [], open?: string) {
     const rows = await statement(sql, `select * from ${table} where company = ?`, [DEMO_COMPANY])
     const patterns = rows.filter((row) => !open || !row[open])
     for (const { i, day } of overYears(years, aYear)) {
       const pattern = patterns[i % patterns.length]!
       let text = JSON.stringify(datedBack({ ...pattern, company }, day))
-      for (const id of ids)
-        text = text.replaceAll(String(pattern[id]), id === 'id' ? String(newId()) : `${pattern[id]}-${i}`)
-      const row: Row = JSON.parse(text)
+      for (const id of ids) text = text.replaceAll(String(pattern[id]), `${pattern[id]}-${i}`)
+      const row: Row = { ...JSON.parse(text), id: newId() }
+      if (typeof row.data === 'string') row.data = row.data.replace(`"id":${pattern.id},`, `"id":${row.id},`)
       const places = Object.keys(row).map(() => '?')
       await statement(
         sql,
