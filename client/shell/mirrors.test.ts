@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { enter } from '../testing/page'
-import { loadLists, mirror } from './mirrors'
+import { copiedWindow, loadLists, mirror } from './mirrors'
 
 const STOCK = mirror('stock', { copy: 'ly_copy_v1' })
 const codes = () => STOCK.map(({ sku }) => sku)
@@ -84,4 +84,19 @@ test('the copy on the device serves its own user without a network, until the ri
   expect([await offline(1), codes()]).toEqual([{ ok: true, data: { stale: true } }, ['A']])
   expect([await load(false), codes()]).toMatchObject([{ ok: false }, []])
   expect(await offline(1)).toMatchObject({ ok: false })
+})
+
+test('without a network, the newest rows come from the copy on the device', async () => {
+  const load = () => copiedWindow('stock', 'ly_window_v1')
+  const rows = [{ sku: 'B' }, { sku: 'A' }]
+  const answered = (reply: object) => vi.mocked(fetch).mockResolvedValueOnce(Response.json(reply))
+  const offline = () => vi.mocked(fetch).mockRejectedValueOnce(new TypeError('offline'))
+  answered({ ok: true, data: { rows, more: true } })
+  await load()
+  offline()
+  expect(await load()).toEqual({ ok: true, data: { rows, more: false } })
+  answered({ ok: false, msg: '没有权限' })
+  await load()
+  offline()
+  expect(await load()).toMatchObject({ ok: false, offline: true })
 })

@@ -9,7 +9,9 @@ export function reach(newest = 200) {
     newest,
     /** The button for that, while older rows exist and one reply can hold them. */
     more(text: string, hasOlder: boolean) {
-      return hasOlder && self.newest < MOST_IN_WINDOW ? button(text, () => ((self.newest *= 10), redrawInPlace())) : nothing
+      return hasOlder && self.newest < MOST_IN_WINDOW
+        ? button(text, () => ((self.newest *= 10), redrawInPlace()))
+        : nothing
     },
   }
   return self

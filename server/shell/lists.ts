@@ -56,7 +56,13 @@ export const lists: Endpoints<ListsApi> = {
       if (!source.page) refuse('这份数据不能分段读取')
       if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
       const show = shownTo(reading.session, source, await source.sight?.(reading))
-      const found = await windowOf(source, reading, { key, of, during }, limitOf(newest, MOST_IN_WINDOW), show)
+      const found = await windowOf(
+        source,
+        reading,
+        { key, of, during },
+        limitOf(newest, MOST_IN_WINDOW),
+        show,
+      )
       if (!found.more || !source.open || of !== undefined || during) return found
       const had = new Set(found.rows.map((row) => row[source.key!]))
       const older = (await source.open(reading)).filter((row) => !had.has(row[source.key!]))

@@ -70,7 +70,11 @@ export async function vLeave() {
 
 export async function vLeaveApprove() {
   state.v = 'leaveappr'
-  const [leaves, people] = await ready([], windowOf('leaves', { newest: leavesReach.newest }), apiGet('/hr/leave/people'))
+  const [leaves, people] = await ready(
+    [],
+    windowOf('leaves', { newest: leavesReach.newest }),
+    apiGet('/hr/leave/people'),
+  )
   c(
     page(
       { back: backToHr(), title: '请假审批', tools: waitingTag(waitingAmong(leaves.rows)) },

@@ -17,13 +17,25 @@ import { apiPost } from '../../shell/rest'
 import { c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { backToHr, employeeField, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
+import {
+  backToHr,
+  employeeField,
+  outcome,
+  stateTag,
+  verdictButtons,
+  waitingAmong,
+  waitingTag,
+} from '../pieces'
 
 const transfersReach = reach()
 
 export async function vTransfer(emp?: string) {
   state.v = 'transfer'
-  const [transfers] = await ready([], windowOf('transfers', { newest: transfersReach.newest }), loadEmployees())
+  const [transfers] = await ready(
+    [],
+    windowOf('transfers', { newest: transfersReach.newest }),
+    loadEmployees(),
+  )
   const required = '请填写调入部门和岗位'
   const entry = form({
     emp: employeeField(({ name, dept, pos }) => `${name}（${placeOf({ dept, pos })}）`, emp),

@@ -49,7 +49,11 @@ export async function vFixApprove() {
   const [cards] = await ready([], windowOf('fixCards', { newest: cardsReach.newest }))
   c(
     page(
-      { back: backTo('返回考勤统计', 'vAttStat'), title: '补卡审批', sub: `待审批 ${waitingAmong(cards.rows)} 单` },
+      {
+        back: backTo('返回考勤统计', 'vAttStat'),
+        title: '补卡审批',
+        sub: `待审批 ${waitingAmong(cards.rows)} 单`,
+      },
       rows(cards.rows, cardRow, '暂无补卡记录'),
       cardsReach.more('查看更早的记录', cards.more),
     ),

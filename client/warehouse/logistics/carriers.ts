@@ -25,11 +25,13 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { heading, carrierTypeTag, priceLine, sayTel, whole } from './pieces'
-import { CARRIERS, loadFigures } from './records'
+import { CARRIERS, loadFigures, loadShipments } from './records'
 
 export async function vLogiHome() {
   state.v = 'logi'
   const [{ count, waiting, moving, fee }] = await ready([CARRIERS], loadFigures())
+  // The loading bay may lose its network before anybody opens the list.
+  void loadShipments()
   c(
     page(
       { back: backTo('返回仓储管理', 'vWms'), title: '🚛 物流管理', sub: '物流商档案 · 车型 · 一键下单' },

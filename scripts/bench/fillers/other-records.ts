@@ -46,6 +46,7 @@ const FILED: { [Name in ListName]?: string } = {
 }
 
 /** The same for tables, with the columns that tell their rows apart, and those that an ended record has at 0. */
+<<<<<<< HEAD
 const TABLES = {
   access_passages: [100_000, ['event']],
   batch_moves: [20_000, []],
@@ -54,6 +55,16 @@ const TABLES = {
   visitors: [3000, ['qr']],
   work_logs: [10_000, []],
 } as const
+=======
+const TABLES: Record<string, [aYear: number, ids?: string[], open?: string]> = {
+  access_passages: [100_000, ['event']],
+  batch_moves: [20_000],
+  fin_invoices: [3000, ['number']],
+  pick_requests: [5000, ['no'], 'is_waiting'],
+  visitors: [3000, ['qr']],
+  work_logs: [10_000],
+}
+>>>>>>> grow2
 
 export async function fillOtherRecords(change: Acting, years = 1) {
   const { sql, session } = change
@@ -101,7 +112,7 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     await sql`insert into list_versions (company, list, version) values (${company}, ${list}, ${version})`
   }
 
-  async function growTable(table: string, aYear: number, ids: readonly string[], open?: string) {
+  async function growTable(table: string, aYear: number, ids: string[] = [], open?: string) {
     const rows = await statement(sql, `select * from ${table} where company = ?`, [DEMO_COMPANY])
     const patterns = rows.filter((row) => !open || !row[open])
     for (const { i, day } of overYears(years, aYear)) {

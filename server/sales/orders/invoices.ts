@@ -14,8 +14,7 @@ import { notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
 import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
-type Own =
-  'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
+type Own = 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
 const invoiced = INVOICES.telling(({ st, total }) => ({ st, total }))
 
