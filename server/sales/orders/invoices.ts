@@ -1,35 +1,37 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
+import { WAITING } from '../../../api/lists'
 import { round, roundedYuan, sum } from '../../../api/money'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
+import { INVOICING, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
-import { citedOrder, customerOf, ERP, ERP_EDIT, INVOICES, withWaiting } from './records'
+import { citedOrder, customerOf, ERP_EDIT, INVOICES, withWaiting } from './records'
 
 type Own =
   'GET /sales/invoices' | 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
 const invoiced = INVOICES.telling(({ st, total }) => ({ st, total }))
-const waiting = INVOICES.telling((invoice) => (INVOICE_STATES[invoice.st].waiting ? invoice : undefined))
 
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/invoices': {
-    right: ERP,
+    right: SEES_INVOICES,
     async run(at) {
       const newest = await INVOICES.all(at, { newest: limitOf(at.query.newest, Number.MAX_SAFE_INTEGER) })
-      return withWaiting('id', newest, await waiting(at))
+      return withWaiting('id', newest, await INVOICES.all(at, { during: WAITING }))
     },
   },
 
   'GET /sales/invoice-totals': {
-    right: ERP,
+    right: SEES_INVOICES,
     async run(at) {
       const all = await invoiced(at)
       const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
@@ -70,7 +72,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   },
 
   'POST /sales/invoice/issue': {
-    right: ERP_EDIT,
+    right: INVOICING,
     body: ByInvoice,
     async run(change) {
       const { id, total, tax } = await moveOn(change, change.body.id, '待开票', '已开票')
@@ -81,7 +83,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   },
 
   'POST /sales/invoice/reverse': {
-    right: ERP_EDIT,
+    right: INVOICING,
     body: ByInvoice,
     async run(change) {
       const { id, title, tax } = await moveOn(change, change.body.id, '已开票', '已红冲')
@@ -90,6 +92,19 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       await tellAccountants(change, '↩ 发票已红冲', `${id} ${title}`)
       return null
     },
+  },
+}
+
+export const waitingInvoices: Waiting<'invoice'> = {
+  type: 'invoice',
+  icon: '🧾',
+  name: '待开票',
+  title: '销售提交的开票申请，等待财务开具',
+  sub: '有发票待开具',
+  right: 'fin.edit',
+  async find(sql, session, most) {
+    const waiting = await INVOICES.all({ sql, session }, { during: WAITING })
+    return firstOf(waiting, most, ({ id: no, cus: customer, total }) => ({ no, customer, total }))
   },
 }
 
