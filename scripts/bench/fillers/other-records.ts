@@ -46,16 +46,6 @@ const FILED: { [Name in ListName]?: string } = {
 }
 
 /** The same for tables, with the columns that tell their rows apart, and those that an ended record has at 0. */
-<<<<<<< HEAD
-const TABLES = {
-  access_passages: [100_000, ['event']],
-  batch_moves: [20_000, []],
-  fin_invoices: [3000, ['number']],
-  pick_requests: [5000, ['no'], 'is_waiting'],
-  visitors: [3000, ['qr']],
-  work_logs: [10_000, []],
-} as const
-=======
 const TABLES: Record<string, [aYear: number, ids?: string[], open?: string]> = {
   access_passages: [100_000, ['event']],
   batch_moves: [20_000],
@@ -64,7 +54,6 @@ const TABLES: Record<string, [aYear: number, ids?: string[], open?: string]> = {
   visitors: [3000, ['qr']],
   work_logs: [10_000],
 }
->>>>>>> grow2
 
 export async function fillOtherRecords(change: Acting, years = 1) {
   const { sql, session } = change

@@ -30,10 +30,6 @@ export const PURCHASES = list('purchases', {
   of: ({ oid }) => oid,
   lines: true,
   open: ({ st }) => Boolean(PURCHASE_STATES[st].undecided || PURCHASE_STATES[st].awaited),
-<<<<<<< HEAD
-=======
-  at: ({ st, at }) => (PURCHASE_STATES[st].undecided ? WAITING : at),
->>>>>>> grow2
   read: PURCHASES_READ,
   hidden: ({ seesPrices }) => (seesPrices ? [] : ['price']),
   demo: demoPurchases,
