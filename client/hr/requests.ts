@@ -1,7 +1,7 @@
 /** What people ask for, and somebody decides: leave, overtime, another post, and punches that were missed. */
 import type { View } from '../kit/page'
 import type { Reply } from '../../api/contract'
-import type { Stamps } from '../../api/lists'
+import { type Stamps, WAITING } from '../../api/lists'
 import { newestOf } from '../shell/behind'
 import { type Mirror, mirror, windowOn } from '../shell/mirrors'
 
@@ -20,7 +20,7 @@ interface Requests<Row> {
 
 /** For whoever decides. */
 export async function requestsIn<Row extends Stamps>(list: Mirror<Row>): Promise<Reply<Requests<Row>>> {
-  const [newest, waiting] = await Promise.all([newestOf(list), windowOn(list, { during: 'waiting' })])
+  const [newest, waiting] = await Promise.all([newestOf(list), windowOn(list, { during: WAITING })])
   if (!newest.ok) return newest
   if (!waiting.ok) return waiting
   const { rows, older } = newest.data

@@ -2,6 +2,7 @@
 import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
 import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
+import { WAITING } from '../../api/lists'
 import { inScope, nextEmpNo } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
@@ -104,7 +105,7 @@ export const dossiers: Endpoints<DossiersApi> = {
 }
 
 const waitingIn = async <Row>(reading: InCompany, requests: List<Row>) =>
-  (await requests.all(reading, { during: 'waiting' })).length
+  (await requests.all(reading, { during: WAITING })).length
 
 type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
 

@@ -14,12 +14,11 @@ import { calculations } from './pay/calculations'
 import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/payslips'
-import { punchRequests } from './punch-requests'
+import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
 import { statistics } from './statistics'
 import { ownLeaves } from './tellers'
-import { requestsThatWait } from './waiting'
 
 export const hr: Subsystem<HrApi> = {
   endpoints: joined(
@@ -41,8 +40,8 @@ export const hr: Subsystem<HrApi> = {
     assessedDepartments: linkTypes,
     datedExchanges,
     keepApproved,
-    requestsThatWait,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
+  waiting: [waitingFieldPunches, waitingFixCards],
   reminders: [ownLeaves],
 }

@@ -2,31 +2,32 @@
 import { stateOf } from '../../api/approval/documents/record'
 import { QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
+import { WAITING } from '../../api/lists'
 import { sum } from '../../api/money'
 import { dayText } from '../../api/times'
 import { refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { demoLeaves, demoLentFiles, demoOvertime, demoTransfers } from './demo'
-import { PERSONAL, READ, waitingApart } from './staff'
+import { PERSONAL, READ } from './staff'
 
 const FIRST_TOTALS = { id: 'quota', annual: 10, personal: 5, sick: 10, comp: 0 } as const
 
 export const LEAVES = list('leaves', {
   key: 'no',
   ...PERSONAL,
-  at: ({ st, from }) => waitingApart(st, from),
+  at: ({ st, from }) => (stateOf(st).waits ? WAITING : from),
   demo: demoLeaves,
 })
 export const OVERTIME = list('overtime', {
   key: 'no',
   ...PERSONAL,
-  at: ({ st, date }) => waitingApart(st, date),
+  at: ({ st, date }) => (stateOf(st).waits ? WAITING : date),
   demo: demoOvertime,
 })
 export const TRANSFERS = list('transfers', {
   key: 'no',
   ...PERSONAL,
-  at: ({ st, date }) => waitingApart(st, date),
+  at: ({ st, date }) => (stateOf(st).waits ? WAITING : date),
   demo: demoTransfers,
 })
 export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })

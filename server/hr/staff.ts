@@ -1,5 +1,4 @@
 /** Whom a request is about, and the checks that all of this subsystem's requests share. */
-import { type Status, stateOf } from '../../api/approval/documents/record'
 import type { Personal } from '../../api/hr/requests'
 import { inScope, isWorking, type Scope } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
@@ -19,12 +18,6 @@ export const PERSONAL = {
   visible: ({ emp }: Personal, _: Caller, scope: Scope) => scope.dept !== undefined || emp === scope.no,
   of: ({ emp }: Personal) => emp,
 } as const
-
-/**
- * For `at`: those that wait for a decision sort apart from the decided ones, so that the index finds them however long
- * the list is.
- */
-export const waitingApart = (st: Status, date: string) => (stateOf(st).waits ? `waiting ${date}` : date)
 
 export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, name, dept })
 

@@ -1,5 +1,6 @@
 /** The day's attendance, and the month's report. */
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
+import { WAITING } from '../../../api/lists'
 import { monthBefore, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
@@ -27,7 +28,7 @@ const rateOf = ({ came, expected }: { came: number; expected: number }) =>
 export async function vAttStat() {
   state.v = 'attstat'
   await ready([], loadEmployees())
-  const [day, cards] = await ready([], apiGet('/att/stats'), windowOf('fixCards', { during: 'waiting' }))
+  const [day, cards] = await ready([], apiGet('/att/stats'), windowOf('fixCards', { during: WAITING }))
   const { all } = myScope()
   const { dept = '' } = myRecord()
   const kinds = distinct(['事假', '病假', ...day.leave]).map(

@@ -2,6 +2,7 @@
 import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import { cameTooLate, hasCome, shiftAt } from '../../../api/hr/attendance-rules'
+import { WAITING } from '../../../api/lists'
 import { exact, strictPercent, sum } from '../../../api/money'
 import type { FieldRecord } from '../../../api/production/floor/field-records'
 import { dayText, instantOf } from '../../../api/times'
@@ -103,7 +104,7 @@ async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
 
 async function waitingLeaves(reading: Acting) {
   const people = new Set((await workingInScope(reading)).map(({ no }) => no))
-  return (await LEAVES.all(reading, { during: 'waiting' })).filter(({ emp }) => people.has(emp)).length
+  return (await LEAVES.all(reading, { during: WAITING })).filter(({ emp }) => people.has(emp)).length
 }
 
 /** Tells by a worker's id whether they are in the scope. */
