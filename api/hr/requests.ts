@@ -75,7 +75,7 @@ export interface LentFile {
   st: '调出中' | '已归还'
 }
 
-export interface LeaveOfPerson extends Personal {
+interface LeaveOfPerson extends Personal {
   count: number
   days: number
   waiting: number

@@ -48,7 +48,7 @@ export interface ListedAnnouncement extends Announcement {
   isRead: boolean
 }
 
-export interface AnnouncementList {
+interface AnnouncementList {
   /** The pinned ones, then the others, newest first. A draft is listed only for its author. */
   list: ListedAnnouncement[]
   count: number

@@ -31,7 +31,7 @@ export interface Overrun extends Pick<Stamps, 'demo'> {
 }
 
 /** The figures also count the rows that were left out. */
-export interface Overruns {
+interface Overruns {
   /** The highest percentage first. */
   rows: Overrun[]
   count: number

@@ -18,7 +18,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { distinct, myScope, over, saveTable, scopeNotice } from '../pieces'
+import { distinct, myScope, over, saveTable, scopeNotice, waitingAmong } from '../pieces'
 
 const TYPE_COLOURS: Record<string, Colour> = { 迟到: 'amber', 请假: 'blue', 缺卡: 'red' }
 const rateOf = ({ came, expected }: { came: number; expected: number }) =>
@@ -27,7 +27,7 @@ const rateOf = ({ came, expected }: { came: number; expected: number }) =>
 export async function vAttStat() {
   state.v = 'attstat'
   await ready([], loadEmployees())
-  const [day, cards] = await ready([], apiGet('/att/stats'), windowOf('fixCards', { during: 'waiting' }))
+  const [day, cards] = await ready([], apiGet('/att/stats'), windowOf('fixCards', { newest: 1 }))
   const { all } = myScope()
   const { dept = '' } = myRecord()
   const kinds = distinct(['事假', '病假', ...day.leave]).map(
@@ -53,7 +53,7 @@ export async function vAttStat() {
         ),
         card('按考勤组统计', groupTable(day.groups)),
         actions(
-          button(`🩹 补卡审批 ${cards.rows.length} 单`, () => show('vFixApprove')),
+          button(`🩹 补卡审批 ${waitingAmong(cards.rows)} 单`, () => show('vFixApprove')),
           button('📤 导出考勤月报', chooseMonth),
         ),
         card(

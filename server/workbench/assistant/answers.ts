@@ -103,7 +103,7 @@ async function ownAttendance(reading: Acting): Promise<DayFigures['att']> {
 
 async function waitingLeaves(reading: Acting) {
   const people = new Set((await workingInScope(reading)).map(({ no }) => no))
-  return (await LEAVES.all(reading, { during: 'waiting' })).filter(({ emp }) => people.has(emp)).length
+  return (await LEAVES.open(reading)).filter(({ emp }) => people.has(emp)).length
 }
 
 /** Tells by a worker's id whether they are in the scope. */
