@@ -102,7 +102,7 @@ export async function vSalaryCalc() {
               ['核算依据', ({ auto }) => auto.detail],
               AMOUNT,
               ['应发', (slip) => money(payCalc(slip).gross), 'sum'],
-              may('hr.edit') && ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
+              may('hr.edit') && ['操作', ({ no, own }) => !own && link('核算', () => show('vPayEdit', no))],
             ],
             { none: people.length || may({ role: 'admin' }) ? '该部门暂无员工' : NOT_HEAD },
           ),
