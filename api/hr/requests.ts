@@ -59,6 +59,8 @@ export interface Transfer extends Request {
   /** The general approval form doesn't ask for it. */
   kind?: (typeof TRANSFER_KINDS)[number]
   by: string
+  /** Who filed it; missing in older rows. */
+  byId?: number
 }
 
 /** A paper file that was lent out of the office. */

@@ -17,7 +17,7 @@ export type StateChange = Static<typeof StateChange>
 export interface Leaving {
   no?: string
   st?: EmployeeState
-  /** Whether the person has an account that is enabled. */
+  /** Whether the person's account is enabled; missing where the caller may not switch it. */
   hasAccount?: boolean
   /** The first few names of each kind, how many there are, and whether the caller may pass them to a colleague. */
   duties: { what: string; names: string[]; count: number; passes: boolean }[]

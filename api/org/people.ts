@@ -119,6 +119,8 @@ export interface Member {
   status: number
   /** 0 for who has left, who may still have an account. */
   works: number
+  /** Whether the caller may change this member. */
+  mayEdit: boolean
 }
 
 /** A member as the sign-in sync sees it. */

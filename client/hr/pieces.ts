@@ -18,6 +18,7 @@ import {
   syncEmployees,
 } from '../org/people/employees'
 import { myRecord } from '../org/people/myself'
+import { myUser } from '../shell/company'
 import { may } from '../shell/may'
 import { backTo } from '../shell/routing'
 import { state } from '../shell/state'
@@ -75,8 +76,11 @@ export const waitingTag = (count: number, words = '单待审批') =>
   count ? tag(`${count} ${words}`, 'amber') : nothing
 
 /** "通过" and "驳回" under a request that waits. Whom the flow asks about their own does it in the approval centre. */
-export function verdictButtons({ st, emp }: { st: Status; emp?: string }, decide: (ok: boolean) => unknown) {
-  const isOwn = emp !== undefined && emp === myRecord().no
+export function verdictButtons(
+  { st, emp, byId }: { st: Status; emp?: string; byId?: number },
+  decide: (ok: boolean) => unknown,
+) {
+  const isOwn = (emp !== undefined && emp === myRecord().no) || (byId !== undefined && byId === myUser().id)
   if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !may({ role: 'admin' }))) return undefined
   return [
     button('通过', () => decide(true), 'small main'),

@@ -18,6 +18,7 @@ const member = {
   role: 'staff',
   status: 1,
   works: 1,
+  mayEdit: true,
 } as const
 const account = {
   id: 2,

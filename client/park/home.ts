@@ -5,11 +5,10 @@ import { isStopped } from '../../api/equipment/devices/rules'
 import { percent } from '../../api/money'
 import { DEVICES } from '../equipment/devices/records'
 import { barRow, kpi } from '../kit/figures'
-import { card, locked, page, type View } from '../kit/page'
+import { card, page, type View } from '../kit/page'
 import { row, rows, tapped } from '../kit/rows'
 import { worded } from '../shell/industry-words'
 import { loadLists } from '../shell/mirrors'
-import { may, whyNot } from '../shell/may'
 import { apiGet } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -29,7 +28,6 @@ const WAITING = '加载中'
 
 export async function vPark() {
   state.v = 'park'
-  if (!may('park.view')) return c(page({ title: '智慧园区' }, locked(whyNot('park.view'))))
   const figures: Figures = {}
   const draw = () => c(parkPage(figures))
   async function fill<Name extends keyof Figures>(name: Name, request: Promise<Reply<Figures[Name]>>) {

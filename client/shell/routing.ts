@@ -1,12 +1,12 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
-import type { Module } from '../../api/modules'
 import { $ } from '../kit/dom'
-import { failed, loading } from '../kit/page'
+import { failed, loading, locked, page } from '../kit/page'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { beginOpening, endOpening, givesWay, stay } from './giving-way'
-import { may } from './may'
+import { whyNot } from './may'
 import { settled } from './rest'
+import { mayOpen, rightFor } from './screen-rights'
 import { state, type Tab } from './state'
 import { addStep, type Step, trail } from './trail'
 import { FULL_SCREEN, INNER_VIEWS, NEED_A_RECORD, TAB_SCREENS, VIEWS } from './views'
@@ -52,28 +52,18 @@ export async function show<Name extends ScreenName>(name: Name, ...values: Argum
 
 const keyOf = (name: string) => Object.entries(VIEWS).find(([, screen]) => screen === name)?.[0]
 
-/** Screens lead back to these homes of modules, and are also open to people who may not see the module. */
-const MODULE_HOMES: Partial<Record<ScreenName, Module>> = {
-  vBoard: 'mes',
-  vErp: 'erp',
-  vHr: 'hr',
-  vLines: 'mes',
-  vMes: 'mes',
-  vPark: 'park',
-  vWms: 'wms',
-}
+const TO_WORKBENCH: [string, () => Promise<void>] = ['返回工作台', () => doNav('wk')]
 
 /** The way back that a page names at its head. Who would only be refused there gets back to the workbench. */
 export function backTo(text: string, name: ScreenName): [text: string, open: () => Promise<void>] {
-  const module = MODULE_HOMES[name]
-  if (module && !may(`${module}.view`)) return ['返回工作台', () => doNav('wk')]
+  if (!mayOpen(name)) return TO_WORKBENCH
   const key = keyOf(name)
   return [text, () => (key ? nav(key) : open({ name, values: [] }))]
 }
 
 let shown: Step = { name: 'vDashboard', values: [] }
 /** The screen that another page embeds as a part of its own. */
-let part = ''
+let part: PlainScreen | undefined
 
 export function embed(name: PlainScreen) {
   part = name
@@ -109,7 +99,7 @@ async function open(step: Step): Promise<void> {
   setBusy(true)
   // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
   $('#content')!.dataset.opened = name
-  const screen = loaded.get(name) ?? (await loadInSight(step))
+  const screen = mayOpen(name) ? (loaded.get(name) ?? (await loadInSight(step))) : () => showLock(name)
   if (!screen || mine !== opening) return
   await screen(...values)
   if (mine !== opening) return
@@ -120,6 +110,12 @@ async function open(step: Step): Promise<void> {
   // Nothing was drawn, as after a refusal or under a sheet: the screen from before is still in sight.
   if (state.v === plainKey) state.v = last.key!
   if ($('dialog[open]')) shown = last
+}
+
+/** Stands in place of a screen that its user may not see at all. */
+function showLock(name: ScreenName) {
+  state.v = keyOf(name) ?? name
+  c(page({ back: TO_WORKBENCH }, locked(whyNot(rightFor(name)))))
 }
 
 /** Tells screen readers that the screen in sight is about to be replaced. */
@@ -273,7 +269,7 @@ export async function render(): Promise<void> {
 
 /** A key that doesn't tell what to show leads to the screen that last had it, and an unknown one to the workbench. */
 async function openByKey() {
-  const views: Record<string, string | undefined> = { ...VIEWS, ...INNER_VIEWS }
+  const views: Record<string, ScreenName | undefined> = { ...VIEWS, ...INNER_VIEWS }
   const name = views[state.v]
   if (name && !NEED_A_RECORD.includes(name)) return open({ name, values: [] })
   const earlier = trail.findLast(({ key, passed }) => key === state.v && !passed)

@@ -2,23 +2,36 @@ import type { Right } from '../../api/rights'
 import { may } from './may'
 import type { ScreenName } from './routing'
 
-/** What a screen asks of whoever opens it, where screens that ask something else lead there. */
+/** What a screen asks of whoever opens it, where screens that ask something else lead there or back. */
 const RIGHTS: Partial<Record<ScreenName, Right>> = {
+  vBoard: 'mes.view',
+  vChain: 'chain.view',
   vCostSheet: 'fin.view',
+  vCRM: 'crm.view',
   vDieCutTrack: 'mes.view',
   vErp: 'erp.view',
   vFactories: 'mes.view',
   vGoldReport: 'mes.view',
+  vHr: 'hr.view',
   vIndRouting: 'mes.view',
   vInvBatch: 'mes.view',
+  vLines: 'mes.view',
   vMes: 'mes.view',
   vMRP: { module: ['mes', 'erp', 'wms'] },
   vPark: 'park.view',
+  vPortal: 'crm.view',
+  vReportHome: 'report.view',
   vReports: 'report.view',
   vRouting: 'mes.view',
+  vShop: 'shop.view',
+  vStore: 'store.view',
+  vStoreCost: 'store.view',
+  vStoreStock: 'store.view',
   vWms: 'wms.view',
   vWorkOrders: 'mes.view',
 }
 
+export const rightFor = (screen: ScreenName): Right => RIGHTS[screen] ?? 'everyone'
+
 /** Whether a way to this screen is worth drawing. */
-export const mayOpen = (screen: ScreenName) => may(RIGHTS[screen] ?? 'everyone')
+export const mayOpen = (screen: ScreenName) => may(rightFor(screen))

@@ -1,8 +1,9 @@
 /** The screens that the user came through, oldest first. The last one is the screen that is shown. */
+import type { ScreenName } from './routing'
 import type { Tab } from './state'
 
 export interface Step {
-  name: string
+  name: ScreenName
   values: unknown[]
   /** The view key and the tab under which the screen was last drawn. */
   key?: string

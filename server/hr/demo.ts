@@ -113,7 +113,7 @@ export const demoOvertime = (): Overtime[] => [
 ]
 
 export function demoTransfers(): Transfer[] {
-  const by = DEMO_PEOPLE[1]!.name
+  const { id: byId, name: by } = DEMO_PEOPLE[1]!
   return [
     {
       no: monthly('T')(1),
@@ -125,6 +125,7 @@ export function demoTransfers(): Transfer[] {
       reason: '技能考核通过',
       st: '已通过',
       by,
+      byId,
     },
     {
       no: monthly('T')(2),
@@ -136,6 +137,7 @@ export function demoTransfers(): Transfer[] {
       reason: '质检岗位缺员',
       st: '待审批',
       by,
+      byId,
     },
   ]
 }

@@ -132,7 +132,7 @@ export const TRANSFER: Kind<Transfer> = {
   read(doc) {
     const [from, to] = [textIn(doc, '原部门岗位'), textIn(doc, '调入部门岗位')]
     const reason = textIn(doc, '调岗原因') || '（未填写）'
-    return to ? { from, to, date: textIn(doc, '生效日期'), reason, by: doc.by } : undefined
+    return to ? { from, to, date: textIn(doc, '生效日期'), reason, by: doc.by, byId: doc.byId } : undefined
   },
   async about(change, doc) {
     await enrolMembers(change)

@@ -158,6 +158,7 @@ export const requests: Endpoints<RequestsApi> = {
         reason: body.reason.trim() || '（未填写）',
         st: '待审批',
         by: session.name,
+        byId: session.user,
       })
       await fileTransfer(change, row, whoIs(employee))
       return row

@@ -272,22 +272,34 @@ function personOf({ id, account, phone, name, role, dept }: Person) {
   return { id, u: account || phone || '—', n: name, r: ROLE_NAMES[role], ph: phone || '—', dept: dept || '—' }
 }
 
+/** Whether the member's account is enabled. Nothing where the caller may not switch it, as their own. */
+export async function isSwitchedOn({ sql, session }: Acting, user = 0): Promise<boolean | undefined> {
+  const member = await findMember(sql, session.company, user)
+  const switches = member && user !== session.user && !member.owner && mayManage(session, member)
+  return switches ? member.status === 1 : undefined
+}
+
 /** A member whom the caller may change: never the owner, and nobody who holds more than the caller. */
 async function subordinate(sql: Sql, session: Caller, user: number) {
+  const member = (await findMember(sql, session.company, user)) ?? refuse('没有这个账号，它可能已被删除')
+  if (member.owner) refuse('主管理员的账号不能停用、删除、改角色或重置密码；如需更换，请先移交主管理员')
+  if (!mayManage(session, member)) refuse('对方的权限高于你，请联系主管理员')
+  return member
+}
+
+async function findMember(sql: Sql, company: number, user: number) {
   const [member] = await sql<{
     name: string
     login: string
     role: ServerRole
     owner: number
+    status: number
     perms: string | null
   }>`
-    select m.name, coalesce(u.account, u.phone, '') as login, m.role, m.owner, r.perms
+    select m.name, coalesce(u.account, u.phone, '') as login, m.role, m.owner, m.status, r.perms
     from members m join users u on u.id = m.user_id
     left join roles r on r.company = m.company and r.id = m.role_id
-    where m.company = ${session.company} and m.user_id = ${user}`
-  if (!member) return refuse('没有这个账号，它可能已被删除')
-  if (member.owner) refuse('主管理员的账号不能停用、删除、改角色或重置密码；如需更换，请先移交主管理员')
-  if (!mayManage(session, member)) refuse('对方的权限高于你，请联系主管理员')
+    where m.company = ${company} and m.user_id = ${user}`
   return member
 }
 

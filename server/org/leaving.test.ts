@@ -24,7 +24,15 @@ test('who leaves names what depends on them, and is chosen for nothing more', as
     hasAccount: true,
     duties: [{ what: '待审批单据', names: ['AP-1'], count: 1 }],
   })
+  // Nobody disables their own account, or the owner's, so none is offered with the record.
   const owner = await employee('岚峪')
+  for (const { no } of [manager, owner])
+    expect(await get(`/hr/emp/duties?no=${no}`, 'manager')).not.toHaveProperty('hasAccount')
+  const editable = async (who: 'admin' | 'manager' | 'staff') =>
+    (await get('/member/list', who)).filter(({ mayEdit }: any) => mayEdit).map(({ name }: any) => name)
+  expect(await editable('manager')).toEqual(['陈国梁', '李小满'])
+  expect(await editable('staff')).toEqual([])
+
   await expect(post('/hr/emp/state', { no: owner.no, st: '离职', account: false })).rejects.toThrow(
     '移交主管理员',
   )

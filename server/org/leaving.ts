@@ -2,7 +2,7 @@
 import { type LeavingApi, StateChange } from '../../api/org/leaving'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { inScope } from '../../api/org/employee-rules'
-import { switchAccount } from './accounts'
+import { isSwitchedOn, switchAccount } from './accounts'
 import { changeState, employeeByNo, employeesOf, scopeOf } from './employees'
 import { dutiesOf, handOver } from './duties'
 
@@ -18,10 +18,9 @@ export const leaving: Endpoints<LeavingApi> = {
         ? await employeeByNo(reading, no)
         : (await employeesOf(sql, session.company)).find(({ userId }) => userId === Number(user))
       if (!person) return { duties: [] }
-      const [account] = await sql<{ status: number }>`
-        select status from members where company = ${session.company} and user_id = ${person.userId ?? 0}`
       const duties = await dutiesOf(reading, person)
-      return { no: person.no, st: person.st ?? '在职', hasAccount: account?.status === 1, duties }
+      const hasAccount = await isSwitchedOn(reading, person.userId)
+      return { no: person.no, st: person.st ?? '在职', hasAccount, duties }
     },
   },
 

@@ -3,7 +3,7 @@ import { type Member, MemberFields, type MembersApi } from '../../api/org/people
 import { ROLE_NAMES } from '../../api/rights'
 import { Editing } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
-import { type Caller, mayGiveRole, mayManage } from '../base/caller'
+import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -16,23 +16,42 @@ import { checkedName } from './people'
 import { enterPhone, takePhone } from './phones'
 import { linkRecords } from './record-links'
 
+const EDIT = { role: 'manager' } as const
+
+/** What decides, besides the level, who may change a member. */
+interface Power {
+  owner: number
+  perms: string | null
+}
+
 export const members: Endpoints<MembersApi> = {
   'GET /member/list': {
     right: 'member',
-    run: ({ sql, session }) => sql<Member>`
-      select m.user_id as id, m.name, coalesce(m.new_phone, u.phone, '') as phone, m.dept, m.dept_id as "deptId", m.pos,
-        coalesce(u.account, u.phone, '') as account, m.role, m.status, m.works
-      from members m join users u on u.id = m.user_id where m.company = ${session.company} order by m.user_id`,
+    async run({ sql, session }) {
+      const members = await sql<Omit<Member, 'mayEdit'> & Power>`
+        select m.user_id as id, m.name, coalesce(m.new_phone, u.phone, '') as phone, m.dept, m.dept_id as "deptId",
+          m.pos, coalesce(u.account, u.phone, '') as account, m.role, m.status, m.works, m.owner, r.perms
+        from members m join users u on u.id = m.user_id
+        left join roles r on r.company = m.company and r.id = m.role_id
+        where m.company = ${session.company} order by m.user_id`
+      return members.map(({ owner, perms, ...member }) => {
+        const mayEdit =
+          mayUse(session, EDIT) &&
+          mayManage(session, { ...member, perms }) &&
+          (!owner || member.id === session.user)
+        return { ...member, mayEdit }
+      })
+    },
   },
 
   'PUT /member/:id': {
-    right: { role: 'manager' },
+    right: EDIT,
     body: Editing({}, MemberFields),
     async run(change) {
       const { sql, session, params } = change
       const { company } = session
       const id = Number(params.id)
-      const [old] = await sql<Member & { owner: number; perms: string | null }>`
+      const [old] = await sql<Member & Power>`
         select m.name, m.dept, m.dept_id as "deptId", m.role, m.status, m.owner, r.perms,
           coalesce(m.new_phone, u.phone, '') as phone
         from members m join users u on u.id = m.user_id

@@ -31,7 +31,10 @@ export function vCostSheet() {
       page(
         { back: backTo('返回费控中心', 'vCost'), title: '🧮 成本核算', sub: 'BOM 展开 · 材料+人工+制造费用' },
         ways(
-          button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo')),
+          ifMay(
+            'prices',
+            button('🏭 工单成本核算（按实际领料+工时）→', () => show('vCostWo')),
+          ),
           button('⚙️ 成本核算配置（核算方法 / 分摊基准）→', () => show('vCostCfg')),
         ),
         content,

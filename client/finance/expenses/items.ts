@@ -59,7 +59,7 @@ const mayDelete = (item: ItemStats) => !hasData(item) || may({ role: 'admin' })
 function addItem(reload: Reload) {
   const entry = form({
     name: field.text('科目名称', { required: true, hint: '如：市场推广、培训费用', max: 40 }),
-    budget: field.number('初始年度预算（可留空）', { hint: '0' }),
+    budget: field.number('初始年度预算（可留空）', { hint: '0', when: () => may({ role: 'admin' }) }),
   })
   sheet(
     '新增费用科目',

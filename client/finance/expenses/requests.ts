@@ -12,6 +12,7 @@ import { field, form } from '../../kit/form'
 import { callout, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { toast } from '../../kit/toast'
+import { myUser } from '../../shell/company'
 import { ifMay, may } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
@@ -71,13 +72,14 @@ export function vBudgetReq() {
 }
 
 function requestRow(request: BudgetRequest, reload: Reload) {
-  const { id, oldV, newV, by, at, memo, st } = request
-  const decision = may({ ...BUDGETING, role: 'admin' })
+  const { id, oldV, newV, by, byId, at, memo, st } = request
+  const decides = may({ ...BUDGETING, role: 'admin' }) && byId !== myUser().id
+  const decision = decides
     ? [
         button('驳回', () => decideRequest(request, 'reject', reload), 'small danger'),
         button('通过并生效', () => decideRequest(request, 'pass', reload), 'small main'),
       ]
-    : html`<span class="note">等待管理层审批</span>`
+    : html`<span class="note">等待${byId === myUser().id ? '其他' : ''}管理层审批</span>`
   return row({
     title: `${periodOf(request)}预算 · ${placeName(request)}`,
     mark: statusTag(st),

@@ -1,5 +1,5 @@
 /** A department's salary calculation, and the attendance and reports behind it. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import {
   ALL_DEPTS,
@@ -19,7 +19,7 @@ import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { ifMay, may } from '../../shell/may'
+import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -63,6 +63,7 @@ const NOT_HEAD = '只有部门主管能核算本部门工资，主管由管理�
 export async function vSalaryCalc() {
   state.v = 'salarycalc'
   const { sheet, people } = await loadCalculation()
+  const edits = may('hr.edit') && people.length > 0
   const depts = deptOptions(distinct([ALL_DEPTS, ...people.map((each) => each.dept)]))
   const said = form({
     note: field.text('核算说明（提交后进入审批）', {
@@ -90,7 +91,7 @@ export async function vSalaryCalc() {
           chips(depts, dept, (chosen) => ((dept = chosen), draw())),
         ),
         actions(
-          ifMay('hr.edit', button('🧮 按考勤与工单自动核算', calculateByWork)),
+          edits ? button('🧮 按考勤与工单自动核算', calculateByWork) : nothing,
           button('📋 考勤与工单数据', () => show('vAttendBoard')),
         ),
         card(
@@ -102,7 +103,7 @@ export async function vSalaryCalc() {
               ['核算依据', ({ auto }) => auto.detail],
               AMOUNT,
               ['应发', (slip) => money(payCalc(slip).gross), 'sum'],
-              may('hr.edit') && ['操作', ({ no }) => link('核算', () => show('vPayEdit', no))],
+              edits && ['操作', ({ no, own }) => !own && link('核算', () => show('vPayEdit', no))],
             ],
             { none: people.length || may({ role: 'admin' }) ? '该部门暂无员工' : NOT_HEAD },
           ),
@@ -110,7 +111,7 @@ export async function vSalaryCalc() {
         card('', totals(shown, '实发合计')),
         card(
           '',
-          may('hr.edit')
+          edits
             ? said.view('📤 提交工资核算', submitForApproval, {
                 beside: button('📥 导出工资表', () => exportSheet(sheet)),
               })
@@ -178,7 +179,9 @@ export async function vAttendBoard() {
             ]),
         '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
       ),
-      ifMay('hr.edit', actions(button('🧮 按此数据自动核算', calculateByWork, 'main'))),
+      may('hr.edit') && people.length
+        ? actions(button('🧮 按此数据自动核算', calculateByWork, 'main'))
+        : nothing,
     ),
   )
 }

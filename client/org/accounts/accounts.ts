@@ -11,6 +11,7 @@ import { field, form } from '../../kit/form'
 import { card, failed, loading, locked, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { myUser } from '../../shell/company'
 import { refill } from '../../shell/storage/lists'
 import { may } from '../../shell/may'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -113,7 +114,9 @@ function rowActions(account: AccountRow) {
     account.st === '待审核'
       ? [link('审核通过', () => approveAccount(account)), link('拒绝', () => deleteAccount(account))]
       : [
-          link(account.st === '启用' ? '禁用' : '启用', () => toggleAccount(account)),
+          account.id === myUser().id
+            ? nothing
+            : link(account.st === '启用' ? '禁用' : '启用', () => toggleAccount(account)),
           link('改角色', () => changeAccountRole(account)),
           link('重置密码', () => resetPassword(account)),
           link('删除', () => deleteAccount(account)),

@@ -19,6 +19,7 @@ test('two thousand members scroll and search within a frame', async () => {
     role: 'staff',
     status: 1,
     works: 1,
+    mayEdit: true,
   }))
   let members = everyone
   answer({ 'GET /member/list': () => members })

@@ -19,7 +19,7 @@ export async function changeWorking(employee: Employee, next: () => unknown) {
   const reply = await settled(apiGet(`/hr/emp/duties?no=${encodeURIComponent(no)}`))
   if (!reply.ok) return say(reply.msg || '网络错误')
   const { hasAccount, duties } = reply.data
-  const offersAccount = leaves ? hasAccount : userId !== undefined && !hasAccount
+  const offersAccount = leaves ? hasAccount : hasAccount === false
   const st = leaves ? '离职' : '在职'
   const choice = form({
     account: field.toggle(leaves ? '同时停用登录账号' : '同时恢复登录账号', { value: offersAccount }),

@@ -67,10 +67,7 @@ export function vMemberDetail(id: number) {
         ),
         phone ? html`<a class="btn" href="tel:${phone}">📞 打电话</a>` : nothing,
       ),
-      ifMay(
-        { role: role === 'admin' ? 'admin' : 'manager' },
-        button('编辑员工资料', () => show('vMemberEdit', id)),
-      ),
+      member.mayEdit ? button('编辑员工资料', () => show('vMemberEdit', id)) : nothing,
     ),
   )
 }

@@ -5,13 +5,12 @@ import { button } from '../../kit/buttons'
 import { today, todayShort } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis } from '../../kit/figures'
-import { card, locked, notes, page } from '../../kit/page'
+import { card, notes } from '../../kit/page'
 import { drawUnlocked } from '../../production/orders/schedule/pieces'
 import { LOCAL_MATERIALS, PLANNED_ORDERS } from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
-import { may, whyNot } from '../../shell/may'
 import { csvDownload } from '../../shell/reports'
-import { c, doNav } from '../../shell/routing'
+import { doNav } from '../../shell/routing'
 import { state } from '../../shell/state'
 
 type Figure = [label: string, value: string | number, mark?: 'ok' | 'dn']
@@ -19,14 +18,8 @@ type Panel = [icon: string, title: string, figures: Figure[]]
 
 export function vReportHome() {
   state.v = 'reporthome'
-  const head = {
-    back: ['返回', () => doNav('mine')],
-    title: '📊 报表中心',
-    sub: '生产 · 物料 · 合同 汇总',
-  } as const
-  if (!may('report.view')) return c(page(head, locked(whyNot('report.view'))))
   drawUnlocked(
-    head,
+    { back: ['返回', () => doNav('mine')], title: '📊 报表中心', sub: '生产 · 物料 · 合同 汇总' },
     card(`统计截至 ${today()}`, button('⬇ 导出汇总 CSV', exportSummary)),
     panels().map(([icon, title, figures]) => figuresCard(`${icon} ${title}`, figures)),
     notes(

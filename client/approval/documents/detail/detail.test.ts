@@ -66,6 +66,7 @@ test('the approver of a quote sees its row and its flow, and rejects there only 
   const decision = { do: 'decide', seen: 0, ok: false, op: '太低' } as const
   const rejected = act(doc, { id: 2, name: '陈国梁' }, decision, AT) as typeof doc
   const sent = answer({
+    'GET /lists': {},
     'GET /approval/doc': doc,
     'GET /lists/window': { rows: [QUOTE], more: false },
     'POST /approval/decide': rejected,

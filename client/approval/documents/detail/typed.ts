@@ -21,6 +21,7 @@ import { callout, card, facts, page } from '../../../kit/page'
 import { timeline } from '../../../kit/rows'
 import { minuteOf } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
+import { APPROVAL_PERM, isFlowAdmin } from '../../forms/records'
 import { apiPost } from '../../../shell/rest'
 import { c, doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -86,7 +87,7 @@ export async function vTodoDetail(no?: string) {
 export async function vFlowInfo(no?: string) {
   if (!no) return
   state.v = 'flowinfo'
-  const [doc] = await ready([], loadDocument(no))
+  const [doc] = await ready([APPROVAL_PERM], loadDocument(no))
   if (!isTyped(doc.source)) return show('vDocDetail', no)
   const values = await here(typedFacts(doc.source, doc, 1))
   const levels = levelsOf(doc)
@@ -133,7 +134,7 @@ export async function vFlowInfo(no?: string) {
                 当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}
               </p>
             </div>`,
-            link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')),
+            isFlowAdmin() ? link('⚙️ 自定义审批人 ›', () => show('vFlowConfig')) : nothing,
           )
         : nothing,
       stateOf(doc.st).waits ? nothing : conclusion(doc),

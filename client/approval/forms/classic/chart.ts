@@ -8,9 +8,9 @@ import { ready } from '../../../shell/ready'
 import { c, goBack, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { chipRow, optionsOf } from '../controls'
-import { DESIGN_LISTS, guardFlow } from '../designing'
+import { DESIGN_LISTS } from '../designing'
 import { FORK } from '../pieces'
-import { FLOWS } from '../records'
+import { FLOWS, isFlowAdmin } from '../records'
 import { approverText, conditionText, joinedText, namesToday, onlyEnters } from '../texts'
 import { hasDraft } from './draft'
 import { kindColour, nodeTags } from './node-tags'
@@ -55,7 +55,7 @@ function draw(flow: Flow) {
         </div>
       </section>`,
       isWide || isBroad ? note('← 左右滑动查看完整流程 →') : nothing,
-      note('💡 点击任意节点可直接编辑'),
+      isFlowAdmin() ? note('💡 点击任意节点可直接编辑') : nothing,
       card(
         '图例',
         html`<div class="chart-legend">
@@ -91,14 +91,15 @@ function stepView(flow: Flow, step: Step, arrow: View): View {
 function nodeBox(type: string, node: FlowNode, at: number) {
   const { name, kind, conds, logic, branch, bconds, blogic, parallel, lanes } = node
   // A draft's nodes may stand in another order than the chart's, so the user picks the node there.
-  const edit = async () =>
-    guardFlow() && (hasDraft(type) ? show('vFlowDesign', type) : show('vNodeEdit', type, at))
+  const edit = () => (hasDraft(type) ? show('vFlowDesign', type) : show('vNodeEdit', type, at))
   const entry = onlyEnters(node) ? `进入${joinedText(conds, logic)}` : conditionText(node)
-  return html`<button type="button" class="chart-box ${kindColour(kind)}" @click=${edit}>
-    <b><span class="chart-number">${at + 1}</span>${name} ${nodeTags(node)}</b>
+  const content = html`<b><span class="chart-number">${at + 1}</span>${name} ${nodeTags(node)}</b>
     <span>👤 ${approverText(node)}</span>
     ${parallel && !lanes?.length ? html`<span>${FORK} 与上一节点并行</span>` : nothing}
     ${conds?.length ? html`<span>⚡ ${entry}</span>` : nothing}
-    ${branch ? html`<span>🔀 满足${joinedText(bconds, blogic)} → 跳到第 ${branch.target + 1} 个节点</span>` : nothing}
-  </button>`
+    ${branch ? html`<span>🔀 满足${joinedText(bconds, blogic)} → 跳到第 ${branch.target + 1} 个节点</span>` : nothing}`
+  const looks = `chart-box chart-node ${kindColour(kind)}`
+  return isFlowAdmin()
+    ? html`<button type="button" class=${looks} @click=${edit}>${content}</button>`
+    : html`<div class=${looks}>${content}</div>`
 }
