@@ -22,7 +22,7 @@ export function roomsToManage(centre: Centre) {
       'office.edit',
       actions(
         button('＋ 新增会议室', () => editRoom(centre), 'main'),
-        button('演示数据', () => addSampleRooms(centre)),
+        centre.rooms.length ? nothing : button('演示数据', () => addSampleRooms(centre)),
       ),
     ),
     centre.rooms.length
