@@ -98,5 +98,5 @@ const BLANK = '—'
 
 function shown(view: View) {
   if (typeof view === 'number') return fmt(view)
-  return view === undefined || view === null || view === '' ? BLANK : view
+  return view === undefined || view === null || view === false || view === '' ? BLANK : view
 }

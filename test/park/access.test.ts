@@ -65,8 +65,8 @@ test('a door, a person and a key are set up, and a passage ends in the exported 
   await page.getByLabel('门禁点名称').fill('厂区正门')
   await page.getByLabel('设备编号').fill('D1')
   await press(page, '保存')
-  await press(page, '远程开门')
-  await page.locator('.toast.bad', { hasText: '不支持' }).waitFor()
+  await page.locator('.row', { hasText: '厂区正门' }).waitFor()
+  expect(await page.getByRole('button', { name: '远程开门' }).count()).toBe(0)
 
   await press(page, '人员授权')
   await press(page, '添加人员授权')

@@ -74,8 +74,9 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await agree(first, '成品·礼盒春联套装 5000 套')
   await tap(second, '确认入库')
   await agree(second, '该工单已入库')
-  await tapInRow(first, /WO-2205.*已入库/, '成本')
-  await sees(first, '成本数据仅管理层可见')
+  const ways = first.getByRole('row', { name: /WO-2205.*已入库/ }).getByRole('button')
+  await ways.first().waitFor()
+  expect(await ways.allInnerTexts()).toEqual(['工序'])
 
   await tap(office, '返回工单')
   await tapInRow(office, /WO-2205.*已入库/, '成本')

@@ -19,6 +19,10 @@ export function doorBrandName(key = '') {
   return Object.hasOwn(labels, key) ? labels[key]! : key || '通用'
 }
 
+/** Whether the system can call the door's controller, to open the door or to fetch who has passed. */
+export const canBeCalled = ({ brand, demo }: { brand: string; demo: number }) =>
+  demo === 1 || brand === 'hikvision'
+
 /** The minutes of a visit's escalation while the company has set none. */
 export const USUAL_MINUTES = { sms_after_min: 5, wechat_after_min: 15, wait_remind_min: 15 }
 

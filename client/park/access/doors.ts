@@ -1,7 +1,7 @@
 /** The doors with their controllers. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { Door } from '../../../api/park/access/doors'
-import { type Brand, BRANDS, doorBrandName, WAYS } from '../../../api/park/access/labels'
+import { type Brand, BRANDS, canBeCalled, doorBrandName, WAYS } from '../../../api/park/access/labels'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -49,7 +49,7 @@ function doorRow(door: Door, reload: Reload) {
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
     text: dotted(way, doorBrandName(brand), ip, `今日 ${today} 人次`),
     buttons: ifMay('park.edit', [
-      button('远程开门', accOpen, 'small'),
+      canBeCalled(door) ? button('远程开门', accOpen, 'small') : nothing,
       button('编辑', () => editDoor(reload, door), 'small'),
     ]),
   })

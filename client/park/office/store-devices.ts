@@ -92,7 +92,11 @@ function deviceCard(device: OfficeDevice, redraw: () => void) {
     if (stillShown()) redraw()
   }
   const corner = () => {
-    if (type === 'camera') return link('查看 ›', () => show('vStoreCam'))
+    if (type === 'camera')
+      return ifMay(
+        'park.view',
+        link('查看 ›', () => show('vStoreCam')),
+      )
     if (type === 'sensor') return state.battery === undefined ? nothing : `${state.battery}%`
     return powerSwitch(device, send)
   }

@@ -56,7 +56,7 @@ export async function vWorkOrders() {
       picksReach.more('查看更早的领料', picks.more && picks.rows.length < MOST_PICKS),
       entries([
         ['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork'],
-        ['📊', '销售毛利分析', '订单收入 vs 工单成本', 'vProfit'],
+        may('prices') && ['📊', '销售毛利分析', '订单收入 vs 工单成本', 'vProfit'],
         ['🔎', '质量追溯', '订单 → 工单 → 工序 → 原料批次 → 入库', 'vQTrace'],
         ['📺', '全厂生产看板', '产量 · 工单 · 产线 · 异常一屏总览', 'vBoard'],
         ['⏱', '工时异常预警', '实际工时超出标准的工序', 'vHourWarn'],
@@ -95,7 +95,10 @@ function nextSteps({ no, st, matDone, inDone }: WorkOrder) {
   const { open } = WORK_ORDER_STATES[st]
   return links(
     link('工序', () => show('vWoOps', no)),
-    link('成本', () => show('vWoCost', no)),
+    ifMay(
+      'prices',
+      link('成本', () => show('vWoCost', no)),
+    ),
     ifMay('mes.edit', [
       inDone ? nothing : link('领料', () => show('vPickNew', no)),
       matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,

@@ -1,5 +1,5 @@
 /** The shipments, the delivery note of one with its tracking, and the step to its next state. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { LogisticsOrder } from '../../../api/warehouse/logistics'
 import { type LogisticsState, nextStep } from '../../../api/warehouse/logistics/rules'
@@ -12,7 +12,6 @@ import { printPage } from '../../kit/print'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { dotted } from '../../kit/texts'
-import { toast } from '../../kit/toast'
 import { myCompany } from '../../shell/company'
 import { ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
@@ -64,7 +63,7 @@ function shipmentRow(order: LogisticsOrder) {
   const mark = tag(st, COLOURS[st])
   return row({
     title: order.no,
-    mark: may('wms.edit')
+    mark: mayAdvance(order)
       ? html`<button
           type="button"
           class="logi-step"
@@ -104,10 +103,7 @@ export async function vLogiOrderDetail(id: number) {
           button('删除', () => removeOrder(id), 'danger'),
         ),
       ),
-      ifMay(
-        'wms.edit',
-        button(`推进状态（${order.st}）`, () => advance(order), 'main'),
-      ),
+      mayAdvance(order) ? button(`推进状态（${order.st}）`, () => advance(order), 'main') : nothing,
     ),
   )
 }
@@ -167,9 +163,10 @@ function deliveryNote(order: LogisticsOrder) {
   </article>`
 }
 
+const mayAdvance = ({ st }: LogisticsOrder) => may('wms.edit') && nextStep(st) !== undefined
+
 async function advance({ id, st, trackingNo: known }: LogisticsOrder) {
-  const status = nextStep(st)
-  if (!status) return toast('该单已签收，流程结束', false)
+  const status = nextStep(st)!
   const trackingNo = status === '运输中' ? await askText('请输入运单号（可留空）', known) : known
   if (trackingNo === null) return
   if (status === '已签收' && !(await ask('确认客户已签收？签收后不可撤销。'))) return

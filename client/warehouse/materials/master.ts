@@ -50,7 +50,10 @@ export async function vMaterials() {
         button('⏳ 保质期预警', () => show('vLotExpiry')),
         button('🧩 BOM 配方', () => show('vBOM')),
         button('📈 原料价格波动趋势', () => show('vPriceTrend')),
-        button('🧮 原料成本结构分析', () => show('vCostStruct')),
+        ifMay(
+          'prices',
+          button('🧮 原料成本结构分析', () => show('vCostStruct')),
+        ),
       ),
       categories.length
         ? categories.map(([cat, materials]) =>

@@ -67,7 +67,10 @@ export async function vWarehouses() {
         button('📋 库存盘点', () => show('vWhCheck')),
         button('📈 周转分析', () => show('vStockTurn')),
         button('🛒 补货建议', () => show('vReplenish')),
-        button('🏭 供应商', () => show('vVendors')),
+        ifMay(
+          'prices',
+          button('🏭 供应商', () => show('vVendors')),
+        ),
       ),
       card(
         '',

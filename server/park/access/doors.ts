@@ -8,7 +8,7 @@ import {
   type Passage,
   Sync,
 } from '../../../api/park/access/doors'
-import { doorBrandName } from '../../../api/park/access/labels'
+import { canBeCalled, doorBrandName } from '../../../api/park/access/labels'
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { dayText, timeText } from '../../../api/times'
@@ -112,10 +112,9 @@ export const doors: Endpoints<DoorsApi> = {
     body: ByStoredId,
     async steps({ sql, change, session, body }) {
       const door = await doorOf(sql, session.company, body.id)
-      if (!door.demo) {
-        if (door.brand !== 'hikvision') refuse(`${door.name}：${cannotBeCalled(door)}`)
+      if (!canBeCalled(door)) refuse(`${door.name}：${notCalled(door)}`)
+      if (!door.demo)
         await openHikvisionDoor(controllerOf(door)).catch((error) => refuse(reasonAt(door, error)))
-      }
       const opener = { id: 0, name: session.name, dept: '远程开门', card_no: '', person_type: '员工' }
       await change(async ({ sql }) => {
         await storePassage(sql, door, opener, { at: timeText(), direction: 'in', result: 'pass' })
@@ -146,10 +145,10 @@ export const doors: Endpoints<DoorsApi> = {
 
 /** Fetches what the controller has recorded since the last time, at first a week's, and answers how much was new. */
 async function syncDoor(change: Database['change'], door: StoredDoor) {
-  if (door.brand !== 'hikvision') {
+  if (!canBeCalled(door)) {
     await reachController(door)
     await change(({ sql }) => doorHeard(sql, door))
-    refuse(`设备在线，但${cannotBeCalled(door)}`)
+    refuse(`设备在线，但${notCalled(door)}`)
   }
   const since = door.synced_to || `${dayText(-7)} 00:00:00`
   const passages = await hikvisionPassages(controllerOf(door), since)
@@ -182,7 +181,7 @@ function controllerOf(door: StoredDoor): Controller {
   return { ...door, password: decipher(door.password) }
 }
 
-function cannotBeCalled({ brand }: StoredDoor) {
+function notCalled({ brand }: StoredDoor) {
   return `「${doorBrandName(brand)}」的设备不支持同步记录和远程开门，通行记录请由设备或通用 HTTP 网关上报`
 }
 

@@ -8,6 +8,7 @@ import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { myName } from '../../../shell/company'
 import { buildNav } from '../../../shell/frame/frame'
+import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, doNav, here, redraw, show } from '../../../shell/routing'
@@ -89,7 +90,10 @@ export async function vApprovalChat() {
           sub: `${feed.count} 条动态 ｜ 待审批 ${feed.pending}`,
         },
         actions(
-          button('📊 数据看板', () => show('vApprovalDash')),
+          ifMay(
+            { role: 'manager' },
+            button('📊 数据看板', () => show('vApprovalDash')),
+          ),
           button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),
         ),
         html`<p class="note">当前身份：${myName()} · 审批/传阅/抄送动态自动汇总在此，点卡片查看详情</p>`,

@@ -15,7 +15,7 @@ import { callout, card, notes, page, type View } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
-import { ifMay } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
@@ -23,6 +23,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
+import { isDemoCo } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { quantityField, titleLine } from '../../orders/pieces'
@@ -73,8 +74,12 @@ export async function vLineWork() {
         button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
         button('📋 组装报工', () => show('vAsmReport')),
         button('⚙️ 组装工艺', () => show('vAsmSetup')),
-        button('💰 成品成本卡', () => show('vFgCost')),
-        button('🧮 半成品成本结转', () => show('vSemiCost')),
+        may('prices') || isDemoCo()
+          ? [
+              button('💰 成品成本卡', () => show('vFgCost')),
+              button('🧮 半成品成本结转', () => show('vSemiCost')),
+            ]
+          : nothing,
       ),
       card(
         '半成品在库',

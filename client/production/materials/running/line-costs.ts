@@ -17,7 +17,7 @@ import { actions, button } from '../../../kit/buttons'
 import { fmt, kpi, kpis } from '../../../kit/figures'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { may } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -43,7 +43,10 @@ export async function vLineTotal(lineId?: string) {
         hoursField(),
         ...shiftCosts(line, shiftHours(), reported),
         actions(
-          button('💰 原料成本', () => show('vMatCost', line.id)),
+          ifMay(
+            'prices',
+            button('💰 原料成本', () => show('vMatCost', line.id)),
+          ),
           button('⏱️ 用料重量', () => show('vMatTime', line.id)),
         ),
       ),

@@ -65,7 +65,10 @@ export async function vLineMap(lineId?: string) {
             button('⏸ 全部待机', () => lineToggle(line, '待机')),
           ]),
           button('📊 小时消耗测算', () => show('vMatRate', id)),
-          button('💰 消耗核算', () => show('vMatCost', id)),
+          ifMay(
+            'prices',
+            button('💰 消耗核算', () => show('vMatCost', id)),
+          ),
           button('⏱️ 用料重量', () => show('vMatTime', id)),
           button('🔌 能耗与人工', () => show('vLineTotal', id)),
         ),

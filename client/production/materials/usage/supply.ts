@@ -95,7 +95,10 @@ function pickTable(rows: PickRow[]) {
       ['可撑', ({ hours }) => hoursLeft(hours), 'n'],
       may('mes.edit') && [
         '操作',
-        (row) => button('领料', () => pickOne(row), runsShort(row) ? 'small danger' : 'small'),
+        (row) =>
+          row.suggest
+            ? button('领料', () => pickOne(row), runsShort(row) ? 'small danger' : 'small')
+            : nothing,
       ],
     ],
     { none: '当前无在产工序耗材' },

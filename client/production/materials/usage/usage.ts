@@ -46,7 +46,10 @@ export async function vMatTime(lineId?: string) {
         ...weighedShift(fed, shiftHours()),
         actions(
           button('🧴 去领料', () => show('vMatPick'), 'main'),
-          button('💰 成本核算', () => show('vMatCost', id)),
+          ifMay(
+            'prices',
+            button('💰 成本核算', () => show('vMatCost', id)),
+          ),
         ),
         ifMay(
           'mes.edit',

@@ -50,10 +50,10 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
               button('领料', () => issueMaterials(id, reload), 'small main'),
             )
           : nothing,
-        open
+        open && !unissued
           ? ifMay(
               'chain.edit',
-              button('完工', () => finishWorkOrder(id, reload), unissued ? 'small' : 'small main'),
+              button('完工', () => finishWorkOrder(id, reload), 'small main'),
             )
           : nothing,
       ],
