@@ -16,6 +16,8 @@ export interface TodoItems {
   join: { name: string; dept: string; date: string }
   /** Bookings of a meeting room that wait for its administrator. */
   booking: { name: string; room: string; by: string; time: string }
+  /** Visitors whom their host has not yet agreed to receive. */
+  visit: { name: string; org: string; reason: string; time: string }
   /** Repair orders that have no repairer yet; `dev` is the device's id. */
   repair: { no: string; dev: string; fault: string; level: string }
   /** Claims of the expense-control hub, and requests to change a budget. */
@@ -41,6 +43,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'rectify',
   'join',
   'booking',
+  'visit',
   'shop',
   'inquiry',
   'case',

@@ -195,6 +195,11 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: () => show('vMeet'),
     text: ({ name, room, time, by }) => [name, room, time, by],
   },
+  visit: {
+    colour: 'blue',
+    open: () => show('vVisitorApprove'),
+    text: ({ name, org, reason, time }) => [name, org, reason, time],
+  },
   repair: {
     colour: 'red',
     open: () => show('vDevices'),

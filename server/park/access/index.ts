@@ -12,7 +12,7 @@ import { linkHolders } from './holders'
 import { passagesTables } from './passages'
 import { persons, personsTables } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
-import { visitors } from './visitors'
+import { visitors, waitingVisits } from './visitors'
 import { visitsTables } from './visits'
 
 export const access: Subsystem<AccessApi> = {
@@ -30,6 +30,7 @@ export const access: Subsystem<AccessApi> = {
   upgrades: { doorHolders: linkHolders },
   demo: { access: fillDemoCompany },
   jobs: { escalateVisits, expiredVisitorInvitations, demoTraffic },
+  waiting: [waitingVisits],
   attach(app, database) {
     serveDoorReports(app, database)
     serveTimeClocks(app, database)

@@ -12,11 +12,13 @@ import {
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
+import type { TodoItems } from '../../../api/workbench/todos'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { Waiting } from '../../base/subsystem'
 import { activeMembers, checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
@@ -160,6 +162,21 @@ export const visitors: Endpoints<VisitorsApi> = {
       await tellGate(sql, visit, title, visitText(visit))
       return null
     },
+  },
+}
+
+export const waitingVisits: Waiting<'visit'> = {
+  type: 'visit',
+  icon: '🚪',
+  name: '访客接待',
+  title: '访客在等你确认接待，同意后门岗才能放行',
+  sub: '有访客等待确认接待',
+  right: 'member',
+  async find(sql, { company, user }, most) {
+    const waiting = await sql<TodoItems['visit']>`
+      select name, org, reason, visit_at as time from visitors
+      where company = ${company} and host_id = ${user} and approve_status = 0 order by id`
+    return { count: waiting.length, items: waiting.slice(0, most) }
   },
 }
 
