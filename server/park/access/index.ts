@@ -12,7 +12,7 @@ import { linkHolders } from './holders'
 import { passagesTables } from './passages'
 import { persons, personsTables } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
-import { visitors, waitingVisits } from './visitors'
+import { visitors, waitingVisitors } from './visitors'
 import { visitsTables } from './visits'
 
 export const access: Subsystem<AccessApi> = {
@@ -28,9 +28,9 @@ export const access: Subsystem<AccessApi> = {
     visitorEscalation: escalationTables,
   },
   upgrades: { doorHolders: linkHolders },
+  waiting: [waitingVisitors],
   demo: { access: fillDemoCompany },
   jobs: { escalateVisits, expiredVisitorInvitations, demoTraffic },
-  waiting: [waitingVisits],
   attach(app, database) {
     serveDoorReports(app, database)
     serveTimeClocks(app, database)

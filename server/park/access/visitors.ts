@@ -12,13 +12,12 @@ import {
 import { ByStoredId, StoredId } from '../../../api/park/fields'
 import { Saving } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
-import type { TodoItems } from '../../../api/workbench/todos'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
+import type { Waiting } from '../../base/subsystem'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Waiting } from '../../base/subsystem'
 import { activeMembers, checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
@@ -165,18 +164,21 @@ export const visitors: Endpoints<VisitorsApi> = {
   },
 }
 
-export const waitingVisits: Waiting<'visit'> = {
-  type: 'visit',
+export const waitingVisitors: Waiting<'visitor'> = {
+  type: 'visitor',
   icon: '🚪',
   name: '访客接待',
-  title: '访客在等你确认接待，同意后门岗才能放行',
-  sub: '有访客等待确认接待',
+  title: '访客来找你，确认后门岗才放行',
+  sub: '有访客等待你确认接待',
   right: 'member',
   async find(sql, { company, user }, most) {
-    const waiting = await sql<TodoItems['visit']>`
-      select name, org, reason, visit_at as time from visitors
-      where company = ${company} and host_id = ${user} and approve_status = 0 order by id`
-    return { count: waiting.length, items: waiting.slice(0, most) }
+    const rows = await sql<Pick<Visit, 'name' | 'org' | 'visit_at'> & { count: number }>`
+      select name, org, visit_at, count(*) over () as count from visitors
+      where company = ${company} and host_id = ${user} and approve_status = 0 order by id limit ${most}`
+    return {
+      count: rows[0]?.count ?? 0,
+      items: rows.map(({ name, org, visit_at: time }) => ({ name, org, time })),
+    }
   },
 }
 
