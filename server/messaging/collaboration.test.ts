@@ -47,6 +47,10 @@ test('a scheduled announcement is published once, however many back ends look', 
   expect(await told(staff, '1 条公告待确认已读')).toBe(1)
   await Promise.all([staff, staff, manager].map((token) => post(token, '/ann/confirm', { id })))
   expect((await get(admin, `/ann/detail?id=${id}`)).reads.toSorted()).toEqual(['岚峪', '李小满', '陈国梁'])
+  // What had told them of it no longer counts as unread.
+  const { list } = (await app.call('GET /notice/list', { token: staff })).data!
+  const notices = list.filter(({ record }) => record === `${id}`)
+  expect(notices.map(({ is_read }) => is_read)).toEqual([true, true])
   expect((await post(outsider, '/ann/confirm', { id })).ok).toBe(false)
 })
 

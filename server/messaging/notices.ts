@@ -5,7 +5,7 @@ import type { Endpoints } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { DAY, timeText } from '../../api/times'
 import { pruning } from '../base/jobs'
-import type { InCompany } from '../base/lists'
+import type { Acting, InCompany } from '../base/lists'
 import type { Teller } from '../base/subsystem'
 import type { Right } from '../../api/rights'
 import type { Reminder } from '../../api/workbench/workbench'
@@ -110,6 +110,12 @@ export async function notify(
 ) {
   const notice = { title, content: body, kind: category, record: record?.toString(), sender: null }
   await deliver(change, [to].flat(), notice)
+}
+
+/** Whoever has dealt with a record has read what they were told of it. */
+export async function readNoticesOf({ sql, session }: Acting, category: NoticeKind, record: string | number) {
+  await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
+    and is_read = 0 and kind = ${category} and record = ${record.toString()}`
 }
 
 export async function notifyAdmins(

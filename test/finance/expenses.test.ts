@@ -53,6 +53,7 @@ test(
     await sees(hand, '发票金额低于报销金额 ¥100')
     await press(hand, '提交报销单')
     await agree(hand, '发票 12345678 已查重，未经税局查验')
+    await sees(hand, '我的报销记录（1）')
 
     await tap(desk, '发票台账')
     await sees(desk, '费用发票 ｜ 何小川')

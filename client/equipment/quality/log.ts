@@ -16,7 +16,7 @@ import { onlyHere } from '../../shell/storage/only-here'
 import { ifMay, may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
-import { worded } from '../../shell/industry-words'
+import { inTrade, worded } from '../../shell/industry-words'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { checkedPieces, QUALITY_LOG, type QualityRecord } from './records'
@@ -86,7 +86,10 @@ function enterRecord(added: () => void) {
   const fields = {
     oid: field.select('关联工单（可留空）', orders, { none: '不限工单' }),
     batch: field.text('批次号', { hint: '如 QC-1127-001', required: '请填批次和产品' }),
-    product: field.text('产品名称', { hint: '如 精装画册', required: '请填批次和产品' }),
+    product: field.text('产品名称', {
+      hint: inTrade('如 精装画册', '如 控制面板'),
+      required: '请填批次和产品',
+    }),
     total: field.number('总数', pieces),
     pass: field.number('合格数', pieces),
     note: field.text('备注 / 问题说明', { hint: worded('如 色差、套印不准等') }),

@@ -23,6 +23,7 @@ import { callout, notes, spread } from '../../kit/page'
 import { toast } from '../../kit/toast'
 import { myName, myUser } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
+import { redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { isDemoCo } from '../../shell/storage/lists'
 import { amountField, choiceField, deptName, loadChoices } from './pieces'
@@ -68,7 +69,9 @@ export async function openQuickClaim(item = '', dept = '') {
       }
       const fault = quickClaimFault(claim) ?? (noInv ? undefined : invoice.lack())
       if (fault) return toast(fault, false)
-      return saved(apiPost('/expense/reimburse', claim), { next: (doc) => (box.close(), tellFiled(doc)) })
+      return saved(apiPost('/expense/reimburse', claim), {
+        next: (doc) => (box.close(), tellFiled(doc), redraw()),
+      })
     })
 
   const box = sheet(

@@ -61,6 +61,21 @@ test('devices are picked by type, room and name, and a refused switch is told', 
   expect(sent.at(-1)).toEqual(['POST /home/ctrl', { id: 1, action: 'on' }])
 })
 
+test('what waits for approval agrees with the to-do board', async () => {
+  const [none, one] = [
+    { count: 0, amt: 0 },
+    { count: 1, amt: 80 },
+  ]
+  const documents = { type: 'appr' as const, icon: '', name: '', title: '', sub: '', count: 2, items: [] }
+  answer({
+    'GET /expense/claims': { list: [], totals: { 待审批: one, 已通过: none, 已驳回: none } },
+    'GET /todo/board': { total: 2, groups: [documents] },
+  })
+  openPanel()
+  await ask('今天有多少待审批')
+  await expect.poll(last).toBe('当前有 1 笔报销待审批，合计 ¥80。另有 2 张单据待你审批。')
+})
+
 const mouse = (type: string) => $('#aiText')!.dispatchEvent(new MouseEvent(type))
 const tip = () => $('.ai-entry p')!.textContent
 

@@ -98,9 +98,10 @@ export const waitingRectifications: Waiting<'rectify'> = {
   name: '巡检整改',
   title: '巡检发现的问题还没有闭环',
   sub: '有整改单待处理',
-  right: MANAGING,
+  // Whoever has to put it right hears of it, beside those who manage patrols.
+  right: 'member',
   async find(sql, session, most) {
-    const open = await RECTIFICATIONS.all({ sql, session }, { of: '未完成' })
+    const open = await RECTIFICATIONS.shown({ sql, session }, { of: '未完成' })
     const items = open
       .slice(0, most)
       .map(({ no, point, item, owner, due, demo }) => ({ no, point, item, owner, due, demo }))

@@ -97,6 +97,9 @@ test('who is named patrols and puts right what they found, even with a role that
   expect((await post('task/submit', { id }, staff)).ok).toBe(true)
   expect((await post('task/submit', { id: other }, staff)).ok).toBe(false)
   const [order] = (await rowsOf('rectifications')).filter(({ point }) => point === '危化品库')
+  // It waits for them on the workbench, and nobody else's does.
+  const { groups } = (await app.call('GET /todo/board', { token: staff })).data!
+  expect(groups).toMatchObject([{ type: 'rectify', count: 1, items: [{ no: order.no }] }])
   const next = { no: order.no, st: order.st }
   expect((await post('rectify/next', next, staff)).ok).toBe(true)
   const [foreign] = (await rowsOf('rectifications')).filter(({ ownerId }) => ownerId !== WORKER)

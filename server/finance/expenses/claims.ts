@@ -19,7 +19,7 @@ import { claimDocuments } from '../../approval/documents/store'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { monthly, nextCount } from '../../base/numbers'
+import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
 import {
@@ -32,6 +32,7 @@ import {
   mostOf,
   namesToday,
   needsFinance,
+  nextClaim,
   placeNamed,
 } from './records'
 
@@ -66,7 +67,10 @@ export const claims: Endpoints<ClaimsApi> = {
       const rows = await sql<Row>`
         select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
       const documents = await claimDocuments(at, ownDocument, session.user)
-      const claims: OwnClaim[] = [...rows.map(await expensesNamed(at)), ...documents.toReversed()]
+      // A document that was paid has charged its budget by a row of its own.
+      const filed = new Set(documents.map(({ no }) => no))
+      const own = rows.filter(({ no }) => !filed.has(no)).map(await expensesNamed(at))
+      const claims: OwnClaim[] = [...own, ...documents.toReversed()]
       return claims.sort((one, other) => one.date.localeCompare(other.date))
     },
   },
@@ -79,7 +83,7 @@ export const claims: Endpoints<ClaimsApi> = {
       const { sql, session, body } = change
       const cents = toCents(body.amt) || refuse('请填写金额')
       const { deptId, dept, itemId, item } = await placeNamed(change, body)
-      const id = await nextCount(change, 'expenseClaims', async () => (await countOf(change)) + 1)
+      const id = await nextClaim(change)
       const no = monthly('FY')(id)
       await sql`insert into expense_claims (company, id, no, date, dept, dept_id, item, item_id, cents, by_id, by_name, memo, st,
           passed_on)
@@ -185,12 +189,6 @@ async function expensesOf(
       ...(row.by_id === session.user && !session.owner && { own: true as const }),
     }))
   return { list, totals }
-}
-
-async function countOf({ sql, session }: InCompany) {
-  const [all] = await sql<{ count: number }>`
-    select count(*) as count from expense_claims where company = ${session.company}`
-  return all!.count
 }
 
 /** Answers a function that makes a claim of its row, with the names that its department and item have today. */

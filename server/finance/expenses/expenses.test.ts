@@ -315,6 +315,12 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   expect(await book(await enter('20000000000000000002', 70))).toBe(1)
   expect(await pay('20000000000000000002', '物流费', 70)).toBe('')
   expect((await get('/mine', first)).at(-1)).toMatchObject({ item: '物流费', amt: 70, isDocument: true })
+
+  // Both have used up the department's budget, and the filer sees each once.
+  await post('/budget/add', { dept, item: '物流费', amt: 1000 })
+  expect(await budgetOf('物流费')).toMatchObject({ used: 150 })
+  const own = (await get('/mine', first)).filter(({ item }: { item: string }) => item === '物流费')
+  expect(own).toHaveLength(2)
 })
 
 test('what was spent before its budget existed counts, and only the management sets budgets', async () => {

@@ -9,7 +9,7 @@ import { demoExpenses } from './demo'
 import { linkPlaces, unverifiedInvoices } from './links'
 import { invoiceLedger } from './invoice-ledger'
 import { items } from './items'
-import './payouts'
+import { paidClaims } from './payouts'
 import { expensesTables } from './records'
 import { reimbursements } from './reimbursements'
 import { requests, waitingRequests } from './requests'
@@ -17,7 +17,7 @@ import { requests, waitingRequests } from './requests'
 export const expenses: Subsystem<ExpensesApi> = {
   endpoints: joined(budgets, requests, items, claims, reimbursements, invoiceLedger),
   tables: { expenses: expensesTables },
-  upgrades: { expensePlaces: linkPlaces, unverifiedInvoices },
+  upgrades: { expensePlaces: linkPlaces, unverifiedInvoices, paidClaims },
   demo: {
     async expenses(change) {
       await demoExpenses(change)

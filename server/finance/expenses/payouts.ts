@@ -1,38 +1,71 @@
 /** Expense claims run through the approval flows. Whoever pays one out books it with the same tap. */
+import type { ApprovalDocument } from '../../../api/approval/documents/record'
 import { isClaim } from '../../../api/approval/templates'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
+import { toCents } from '../../../api/money'
+import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
 import { filledIn } from '../../approval/documents/claim-figures'
 import { onPayout } from '../../approval/documents/door'
+import { claimDocuments } from '../../approval/documents/store'
 import type { InCompany } from '../../base/lists'
+import type { Upgrade } from '../../base/upgrades'
 import { postReimbursement } from '../ledger/automatic'
 import { claimKey, isInvoiceBooked } from '../ledger/invoice-uses'
-import { ITEMS } from './records'
+import { isDemo, ITEMS, nextClaim } from './records'
 
 onPayout(async (change, doc) => {
   const { no, type, template = '', by, dept, invoice } = doc
   if (!isClaim({ id: template, name: type })) return
+  await chargeBudget(change, doc)
   // Whoever has posted the invoice from the register has booked this payment with it.
   if (invoice && (await isInvoiceBooked(change, invoice.no))) return
-  const { amt: amount, date, way } = doc.payProof!
-  const item = filledIn(doc, '费用科目') || filledIn(doc, '报销类型')
+  const { amt: amount, way } = doc.payProof!
+  const name = nameOfItem(doc)
   await postReimbursement(change, {
     key: claimKey(no),
-    subject: await subjectOf(change, item),
+    subject: (await itemCalled(change, name))?.subject ?? expenseSubject(name),
     dept,
-    item,
+    item: name,
     amount,
     way,
-    date: date < dayText() ? date : dayText(),
+    date: dayOfPayout(doc),
     summary: `报销 ${no} ${filledIn(doc, '报销事由')}（${by}）`,
   })
 })
 
-/** The account of the item that the claim names, also when the item has been renamed since. */
-async function subjectOf(reading: InCompany, name: string) {
+/** What was paid counts against the budget of the claim's department and item, as the hub's own claims do. */
+async function chargeBudget(change: InCompany, doc: ApprovalDocument) {
+  const { no, at, dept, deptId = 0, by, byId, payProof } = doc
+  const item = await itemCalled(change, nameOfItem(doc))
+  const cents = toCents(payProof?.amt ?? 0)
+  if (!item || !cents || isDemo(change)) return
+  await change.sql`insert into expense_claims (company, id, no, date, dept, dept_id, item, item_id, cents, by_id, by_name,
+      memo, st, passed_on)
+    values (${change.session.company}, ${await nextClaim(change)}, ${no}, ${at.slice(0, 10)}, ${dept}, ${deptId},
+      ${item.name}, ${item.id}, ${cents}, ${byId}, ${bareName(by)}, ${filledIn(doc, '报销事由') || '—'}, '已通过',
+      ${dayOfPayout(doc)})
+    on conflict (company, no) do nothing`
+}
+
+/** What was paid before that counted. */
+export const paidClaims: Upgrade = async (change) => {
+  const paid = (await claimDocuments(change)).filter(({ payProof }) => payProof)
+  for (const doc of paid.toReversed()) await chargeBudget(change, doc)
+}
+
+const nameOfItem = (doc: ApprovalDocument) => filledIn(doc, '费用科目') || filledIn(doc, '报销类型')
+
+function dayOfPayout({ payProof }: ApprovalDocument) {
+  const today = dayText()
+  return payProof!.date < today ? payProof!.date : today
+}
+
+/** The item that a claim names, also when it has been renamed since. */
+async function itemCalled(reading: InCompany, name: string) {
   const items = await ITEMS.all(reading)
-  const item =
+  return (
     items.find((each) => each.name === name && !each.gone) ??
     items.findLast((each) => each.name === name || each.formerly?.includes(name))
-  return item?.subject ?? expenseSubject(name)
+  )
 }

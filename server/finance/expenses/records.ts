@@ -16,6 +16,7 @@ import { departmentTree } from '../../approval/documents/approvers'
 import { type Caller, holds } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
+import { nextCount } from '../../base/numbers'
 import { departmentId, departmentNames } from '../../org/department-ids'
 import { employeesOf } from '../../org/employees'
 import { activeMembers } from '../../org/people'
@@ -84,6 +85,15 @@ export function calendarOf(reading: InCompany) {
   return isDemo(reading)
     ? DEMO_CALENDAR
     : { year: Number(today.slice(0, 4)), month: Number(today.slice(5, 7)) }
+}
+
+/** The id of a new claim; the hub's own also have their number from it. */
+export function nextClaim(change: InCompany) {
+  return nextCount(change, 'expenseClaims', async () => {
+    const [all] = await change.sql<{ count: number }>`
+      select count(*) as count from expense_claims where company = ${change.session.company}`
+    return all!.count + 1
+  })
 }
 
 /** The year's passed claims, summed by month, department and item. Every figure of what was spent comes from here. */

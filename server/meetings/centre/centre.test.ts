@@ -332,16 +332,16 @@ test('while meetings are under way, people are renamed and get a namesake: every
   expect(await staff('POST /meet/session/save', { id, was, now })).toMatchObject({ ok: true })
 })
 
-test('a worker, who has no tile for the centre, finds the way back to an own booking and an own meeting', async () => {
+test('everybody finds their own bookings and meetings on the workbench', async () => {
   const date = dayText(40)
   vi.setSystemTime(instantOf(`${date} 08:00`))
-  const worker = await as('staff')
-  const told = async () =>
-    (await worker('GET /dashboard/cfg')).data!.reminders.find(({ title }) => title === '我的会议')?.lines
+  const [worker, manager] = [await as('staff'), await as('manager')]
+  const told = async (who = worker) =>
+    (await who('GET /dashboard/cfg')).data!.reminders.find(({ title }) => title === '我的会议')?.lines
   expect(await told()).toBeUndefined()
-  const room = (await (await as('manager'))('POST /meet/room/save', ROOM)).data!.id
+  const room = (await manager('POST /meet/room/save', ROOM)).data!.id
   await worker('POST /meet/book', booking(room, { date }))
   expect(await told()).toEqual([`例会 · 小会议室 · ${date} 10:00-12:00`])
   await worker('POST /meet/session/save', meeting({ start_at: `${date} 10:00`, end_at: '' }))
-  expect(await told()).toEqual([`周会 · ${date} 10:00 · 地点待定`])
+  for (const who of [worker, manager]) expect(await told(who)).toEqual([`周会 · ${date} 10:00 · 地点待定`])
 })

@@ -320,12 +320,11 @@ function whenAndWhere(row: SessionRow) {
   return `${row.start_at} · ${mform === 'online' ? '线上会议' : location || '地点待定'}`
 }
 
-/** A worker's workbench has no tile for the meeting centre, so this is the way to their meetings and bookings. */
+/** The meetings that the caller holds or attends, else their own bookings. */
 export const comingMeetings: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const { company, user, role } = session
-    if (role !== 'staff') return undefined
+    const { company, user } = session
     const rows = await sql<SessionRow>`select * from meet_sessions s
       where company = ${company} and over_at >= ${dayText()} and status = ${SESSION.open} and (host_id = ${user} or exists (
         select 1 from meet_attendees a where a.company = s.company and a.session_id = s.id and a.user_id = ${user}))

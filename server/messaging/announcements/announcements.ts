@@ -20,7 +20,7 @@ import { declared } from '../../base/edits'
 import { checkStored } from '../../shell/files'
 import { cut } from '../excerpts'
 import { audit } from '../../base/audit'
-import { notify } from '../notices'
+import { notify, readNoticesOf } from '../notices'
 import {
   addressees,
   publishDue,
@@ -173,6 +173,7 @@ export const announcements: Endpoints<AnnouncementsApi> = {
     async run(change) {
       const announcement = await seen(change, change.body.id)
       if (await confirm(change, announcement)) await audit(change, '确认公告已读', announcement.title)
+      await readNoticesOf(change, '公告', announcement.id)
       return null
     },
   },

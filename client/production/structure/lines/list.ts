@@ -14,7 +14,7 @@ import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { typedNumber } from '../../../../api/numbers'
 import { dotted } from '../../../kit/texts'
-import { worded } from '../../../shell/industry-words'
+import { inTrade, worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -37,7 +37,7 @@ export async function vLines() {
       {
         back: backTo('返回生产工单', 'vWorkOrders'),
         title: '🏗 生产流水线',
-        sub: worded('产线 · 机台 · 产能 · 利用率'),
+        sub: inTrade('产线 · 机台 · 产能 · 利用率', '产线 · 设备 · 产能 · 利用率'),
       },
       kpis(
         kpi('产线总数', LINES.length, '条', '含待机与维护'),

@@ -14,6 +14,7 @@ import { dotted } from '../../../kit/texts'
 import { loadEmployees, namesOfEmployees } from '../../../org/people/choices'
 import { workingEmployees } from '../../../org/people/employees'
 import { myUser } from '../../../shell/company'
+import { inTrade } from '../../../shell/industry-words'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
@@ -72,7 +73,7 @@ async function addNode({ id: contract }: Contract, reload: () => unknown) {
   const node = form({
     kind: field.select('类型', kinds, { value: 'deliver', required: true }),
     name: field.text('节点名称', {
-      hint: '节点名称，如：首批交付 5 万副',
+      hint: inTrade('节点名称，如：首批交付 5 万副', '节点名称，如：首批交付 500 件'),
       required: '请填节点名称',
       max: 100,
     }),

@@ -6,6 +6,7 @@ import { fmt } from '../../../kit/figures'
 import { syncEmployees } from '../../../org/people/employees'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
 import { apiGet, settled } from '../../../shell/rest'
+import { together } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { goodsAsked } from '../understanding/commands'
@@ -51,11 +52,16 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
     tell(`今日产量数据在 MES 生产看板里，本机排程共 ${PLANNED_ORDERS.length} 张生产单。需要我打开吗？`)
   },
 
+  // The expense-control hub's claims, and the documents that the to-do board counts too.
   claims: () =>
     answer(
-      apiGet('/expense/claims?most=1'),
-      ({ totals: { 待审批: waiting } }) =>
-        `当前有 ${waiting.count} 笔报销待审批，合计 ¥${fmt(waiting.amt)}。`,
+      together(apiGet('/expense/claims?most=1'), apiGet('/todo/board?brief=1')),
+      ([{ totals }, { groups }]) => {
+        const { count, amt } = totals.待审批
+        const documents = groups.find(({ type }) => type === 'appr')?.count
+        const others = documents ? `另有 ${documents} 张单据待你审批。` : ''
+        return `当前有 ${count} 笔报销待审批，合计 ¥${fmt(amt)}。${others}`
+      },
     ),
 
   async headCount() {
