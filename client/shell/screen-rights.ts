@@ -1,4 +1,5 @@
 import type { Right } from '../../api/rights'
+import { SEES_BATCHES } from '../../api/warehouse/rules'
 import { may } from './may'
 import type { ScreenName } from './routing'
 
@@ -10,7 +11,7 @@ const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vFactories: 'mes.view',
   vGoldReport: 'mes.view',
   vIndRouting: 'mes.view',
-  vInvBatch: 'mes.view',
+  vInvBatch: SEES_BATCHES,
   vMes: 'mes.view',
   vMRP: { module: ['mes', 'erp', 'wms'] },
   vPark: 'park.view',
