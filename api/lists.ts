@@ -44,6 +44,12 @@ export interface Window {
   newest?: number
 }
 
+/**
+ * The date text of rows that wait for somebody, in lists where these sort apart: `{ during: WAITING }` finds them,
+ * however long the list is.
+ */
+export const WAITING = 'waiting'
+
 export interface ListsApi {
   /** `?stock=<cursor>&counts=`. A list that hasn't changed is left out of the reply, one without the right is false. */
   'GET /lists': { data: Record<string, ListChanges | false> }

@@ -21,6 +21,28 @@ export interface TodoItems {
   /** Claims of the expense-control hub, and requests to change a budget. */
   expense: { no: string; dept: string; item: string; amt: number; by: string }
   budget: { dept: string; item: string; oldV: number; newV: number; by: string }
+  /** Purchases that are too dear to be placed without approval. `amt` is 0 where goods have no price yet. */
+  purchase: { no: string; vendor: string; amt: number; date: string }
+  /** Payments to suppliers that have been asked for; `due` is the planned day. */
+  payment: { no: string; sup: string; amt: number; due: string }
+  /** Customers' invoices that have been asked for. */
+  invoice: { no: string; customer: string; total: number }
+  /** Stock counts; `items` is the number of rows that differ. */
+  count: { no: string; store: string; items: number; by: string }
+  /** Workers' reports on work orders, and the goods that they have noted on the floor. */
+  report: { no: string; op: string; qty: number; by: string }
+  record: { kind: string; name: string; qty: number; unit: string; by: string }
+  /** Contracts that wait for the user's opinion. */
+  review: { title: string; by: string }
+  /** Material that a step has asked the warehouse for. */
+  pick: { no: string; step: string; by: string; time: string }
+  /** Punches away from the plant, and applications to add a forgotten punch. */
+  field: { no: string; name: string; reason: string; time: string }
+  fix: { name: string; reason: string; date: string; period: string }
+  /** Visitors whom their host hasn't agreed to receive. */
+  visitor: { name: string; org: string; time: string }
+  /** Messages with a listed word, which an administrator lets pass. */
+  release: { by: string; time: string }
   /** Orders in the company's web shops that nobody has accepted. */
   shop: { no: string; customer: string; items: string; time: string }
   /** What customers have asked for on the company's public page, not yet quoted. */
@@ -35,10 +57,21 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'stock',
   'wo',
   'appr',
+  'visitor',
   'alarm',
   'camera',
   'repair',
   'rectify',
+  'report',
+  'record',
+  'pick',
+  'count',
+  'purchase',
+  'payment',
+  'invoice',
+  'review',
+  'field',
+  'fix',
   'join',
   'booking',
   'shop',
@@ -46,6 +79,7 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'case',
   'expense',
   'budget',
+  'release',
 ]
 
 export interface TodoGroup<Type extends keyof TodoItems = keyof TodoItems> {

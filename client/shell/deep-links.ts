@@ -1,8 +1,9 @@
 /** Opens the screen that a link names. */
 import { empty, page } from '../kit/page'
 import { toast } from '../kit/toast'
+import { GO, LINKED_SCREENS } from './linked'
 import { c, doNav, embed, isBlank, nav, show } from './routing'
-import { GO, LINKED_SCREENS, VIEWS } from './views'
+import { VIEWS } from './views'
 
 type Open = (name: 'vAccount') => Promise<void>
 

@@ -14,6 +14,7 @@ interface Entry<Row> {
 interface Held<Row = unknown> {
   version: number
   entries: Entry<Row>[]
+  rows: readonly Row[]
   size: number
   /** Characters that had to be read for it. */
   read: number
@@ -50,15 +51,15 @@ export function withMemory(database: Database): Sql {
 
 export const memoryOf = (sql: Sql & { memory?: Memory }) => sql.memory
 
-/** The rows, oldest first. Requests share them, so they are frozen. */
-export async function heldRows<Row>(memory: Memory, origin: Origin<Row>): Promise<Row[]> {
+/** The rows, oldest first. Requests share them, so they are frozen. Until one changes, the answer is the same array. */
+export async function heldRows<Row>(memory: Memory, origin: Origin<Row>): Promise<readonly Row[]> {
   const held = await upToDate(memory.get(origin.name) as Held<Row> | undefined, origin)
   memory.delete(origin.name)
   if (held.read >= WORTH_HOLDING) memory.set(origin.name, held)
   let size = 0
   for (const [name, each] of [...memory].toReversed())
     if ((size += each.size) > MOST_TEXT) memory.delete(name)
-  return held.entries.map(({ row }) => row)
+  return held.rows
 }
 
 async function upToDate<Row>(before: Held<Row> | undefined, origin: Origin<Row>): Promise<Held<Row>> {
@@ -79,6 +80,7 @@ async function upToDate<Row>(before: Held<Row> | undefined, origin: Origin<Row>)
   return {
     version,
     entries,
+    rows: entries.map(({ row }) => row),
     size: entries.reduce((sum, { size }) => sum + size, 0),
     read: Math.max(
       before?.read ?? 0,

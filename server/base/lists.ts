@@ -25,6 +25,10 @@ export const listsTables = [
     company bigint not null, list text not null, version bigint not null, primary key (company, list))`,
   // Rows are counted by this index alone.
   `create index list_rows_kept on list_rows (company, list, ref) where data is not null`,
+  // What waits in these lists sorted among the rest.
+  `update list_rows set at = 'waiting' where company in (select company from list_versions)
+    and list in ('counts', 'purchases', 'fixCards', 'salesInvoices', 'supplierPayments')
+    and (data like '%"st":"待审批"%' or data like '%"st":"待开票"%' or data like '%"st":"待付款"%')`,
 ]
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
@@ -202,15 +206,17 @@ export function list<Name extends ListName, Sight = undefined>(
 
     async all(at, window = {}) {
       if (options.held && memoryOf(at.sql) && !window.during && window.newest === undefined)
-        return fromMemory(
-          at,
-          'rows',
-          (row) =>
-            window.of === undefined || String(options.of?.(row) ?? '') === String(window.of)
-              ? row
-              : undefined,
-          window.of,
-        )
+        return [
+          ...(await fromMemory(
+            at,
+            'rows',
+            (row) =>
+              window.of === undefined || String(options.of?.(row) ?? '') === String(window.of)
+                ? row
+                : undefined,
+            window.of,
+          )),
+        ]
       const rows = await pageOf(name, at, window, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
     },
@@ -218,11 +224,15 @@ export function list<Name extends ListName, Sight = undefined>(
     telling<Told>(tell: (row: Row) => Told | undefined) {
       if (!tellers.length) heldLists.push(toldFromMemory)
       const at = tellers.push(tell) - 1
+      const given = (answers: (Told | undefined)[]) => answers.filter((each) => each !== undefined)
+      /** The answers for the rows in memory, which stay the same array until one changes. */
+      const answered = new WeakMap<object, readonly Told[]>()
       return async (reading: InCompany) => {
-        const told = memoryOf(reading.sql)
-          ? (await toldFromMemory(reading)).map((all) => all[at] as Told | undefined)
-          : (await self.all(reading)).map((row) => tell(row))
-        return told.filter((each) => each !== undefined)
+        if (!memoryOf(reading.sql)) return given((await self.all(reading)).map((row) => tell(row)))
+        const rows = await toldFromMemory(reading)
+        const told = answered.get(rows) ?? given(rows.map((all) => all[at] as Told | undefined))
+        answered.set(rows, told)
+        return told
       }
     },
 

@@ -62,6 +62,11 @@ export interface Waiting<Type extends keyof TodoItems = keyof TodoItems> extends
   find(sql: Sql, caller: Caller, most: number): Promise<{ count: number; items: TodoItems[Type][] }>
 }
 
+/** For `find`, where all that wait are at hand, the oldest first. */
+export const firstOf = <Row, Item>(waiting: readonly Row[], most: number, tell: (row: Row) => Item) => {
+  return { count: waiting.length, items: waiting.slice(0, most).map(tell) }
+}
+
 /** Tells the workbench something about a subsystem's records. Where it answers nothing, nothing is drawn. */
 export interface Teller<Told> {
   right: Right

@@ -14,7 +14,7 @@ import { calculations } from './pay/calculations'
 import { corrections } from './pay/corrections'
 import { payments } from './pay/payments'
 import { payslipsTables } from './pay/payslips'
-import { punchRequests } from './punch-requests'
+import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
 import { statistics } from './statistics'
@@ -42,5 +42,6 @@ export const hr: Subsystem<HrApi> = {
     keepApproved,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
+  waiting: [waitingFieldPunches, waitingFixCards],
   reminders: [ownLeaves],
 }

@@ -10,6 +10,7 @@ import {
   type PunchRequestsApi,
 } from '../../api/hr/punch-requests'
 import { Verdict } from '../../api/hr/requests'
+import { WAITING } from '../../api/lists'
 import type { Employee } from '../../api/org/people'
 import { dayText, timeText } from '../../api/times'
 import { approvalRights } from '../approval/forms/lists'
@@ -17,10 +18,11 @@ import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type Acting, type InCompany, list } from '../base/lists'
 import { monthly } from '../base/numbers'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { employeeByNo, ownRecord } from '../org/employees'
-import { headsOf, membersWho, ownerOf } from '../org/people'
+import { headsOf, membersWho, ownerOf, turnsOf } from '../org/people'
 import { keepFile } from '../shell/files'
 import { vouch } from './days'
 import { demoFieldPunches, demoFixCards } from './demo'
@@ -30,11 +32,15 @@ import { EDIT, myself, PERSONAL, personOf } from './staff'
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
   ...PERSONAL,
-  // Those that wait sort apart from the decided ones, so that the approval centre finds them by the index.
-  at: ({ st, date }) => (st === '待确认' ? `waiting ${date}` : date),
+  at: ({ st, date }) => (st === '待确认' ? WAITING : date),
   demo: demoFieldPunches,
 })
-const FIX_CARDS = list('fixCards', { key: 'id', ...PERSONAL, demo: demoFixCards })
+const FIX_CARDS = list('fixCards', {
+  key: 'id',
+  ...PERSONAL,
+  at: ({ st, date }) => (stateOf(st).waits ? WAITING : date),
+  demo: demoFixCards,
+})
 
 export const punchRequests: Endpoints<PunchRequestsApi> = {
   'POST /att/field/submit': {
@@ -94,10 +100,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
 
   'GET /att/field/waiting': {
     right: 'member',
-    async run(reading) {
-      const waiting = await FIELD_PUNCHES.all(reading, { during: 'waiting' })
-      return waiting.length ? waiting.filter(await confirmerIn(reading)).toReversed() : []
-    },
+    run: async (reading) => (await toConfirm(reading)).toReversed(),
   },
 
   'GET /att/field/one': {
@@ -179,6 +182,39 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
   },
 }
 
+export const waitingFieldPunches: Waiting<'field'> = {
+  type: 'field',
+  icon: '🛵',
+  name: '外勤确认',
+  title: '同事的外勤打卡，确认后才计入考勤',
+  sub: '有外勤打卡待确认',
+  right: 'member',
+  async find(sql, session, most) {
+    // Others who may confirm find them in the approval centre.
+    const reading = { sql, session }
+    const own = await turnsOf(reading, await toConfirm(reading), ({ approverId = 0 }) => approverId)
+    return firstOf(own, most, ({ no, name, reason, date, hm }) => {
+      return { no, name, reason, time: `${date} ${hm}` }
+    })
+  },
+}
+
+export const waitingFixCards: Waiting<'fix'> = {
+  type: 'fix',
+  icon: '🩹',
+  name: '补卡审批',
+  title: '同事申请补卡，通过后计入考勤',
+  sub: '有补卡申请待审批',
+  right: EDIT,
+  async find(sql, session, most) {
+    const reading = { sql, session }
+    const waiting = await FIX_CARDS.all(reading, { during: WAITING })
+    const own = waiting.length && session.role !== 'admin' ? (await ownRecord(reading))?.no : undefined
+    const others = waiting.filter(({ emp }) => emp !== own)
+    return firstOf(others, most, ({ name, reason, date, period }) => ({ name, reason, date, period }))
+  },
+}
+
 /** Who hears of a fix card: the heads of the person's department, else the administrators, where they may decide. */
 async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
   const fixers = await membersWho(change, EDIT)
@@ -197,6 +233,12 @@ function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: nu
     metres > 5000 && `距厂区 ${Math.round(metres / 1000)} km`,
     others >= 2 && `当日外勤 ${others + 1} 次`,
   ].filter((hint) => hint !== false)
+}
+
+/** The field punches that wait for the caller, oldest first. */
+async function toConfirm(reading: Acting) {
+  const waiting = await FIELD_PUNCHES.all(reading, { during: WAITING })
+  return waiting.length ? waiting.filter(await confirmerIn(reading)) : []
 }
 
 /** The named head confirms, and so does whoever sees all documents; but only an administrator confirms their own. */

@@ -10,7 +10,7 @@ import { linkDepartments } from './department-links'
 import { demoAnnouncements, demoPosts, demoWorkLogs } from './demo'
 import { friends, friendsTables } from './friends/friends'
 import { notices, noticesTables, oldNotices, unreadNotices } from './notices'
-import { releases } from './releases'
+import { releases, waitingReleases } from './releases'
 import { transcription } from './voice/transcription'
 import { workLogs, workLogsTables } from './work-logs/work-logs'
 
@@ -38,5 +38,6 @@ export const messaging: Subsystem<MessagingApi> = {
   upgrades: { messagesOfDepartments: linkDepartments },
   demo: { announcements: demoAnnouncements, posts: demoPosts, workLogs: demoWorkLogs },
   jobs: { oldNotices, scheduledAnnouncements },
+  waiting: [waitingReleases],
   reminders: [waitingAnnouncements, unreadNotices],
 }

@@ -4,6 +4,7 @@ import { hitsIn } from '../../api/messaging/screening'
 import { timeText } from '../../api/times'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
+import type { Waiting } from '../base/subsystem'
 import { activeMembers, memberById } from '../org/people'
 import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
 import { audit } from '../base/audit'
@@ -14,6 +15,23 @@ interface Row extends Pick<Release, 'id' | 'content' | 'st'> {
   ckey: string
   at: number
   decided_by: string
+}
+
+export const waitingReleases: Waiting<'release'> = {
+  type: 'release',
+  icon: '🛡',
+  name: '消息放行',
+  title: '含敏感词的消息，放行后才会发出',
+  sub: '有消息待放行',
+  right: { role: 'admin' },
+  async find(sql, { company }, most) {
+    const rows = await sql<{ by: string | null; at: number; count: number }>`
+      select m.name as "by", r.at, count(*) over () as count
+      from release_requests r left join members m on m.company = r.company and m.user_id = r.user_id
+      where r.company = ${company} and r.st = '待审批' order by r.id limit ${most}`
+    const items = rows.map(({ by, at }) => ({ by: by ?? GONE, time: timeText(at).slice(0, 16) }))
+    return { count: rows[0]?.count ?? 0, items }
+  },
 }
 
 export const releases: Endpoints<ReleasesApi> = {

@@ -10,7 +10,7 @@ import type { Who } from '../../api/org/who'
 import { mayUse, ROLE_PERMS, type Right } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import { refuse } from '../base/endpoints'
-import type { InCompany } from '../base/lists'
+import type { Acting, InCompany } from '../base/lists'
 
 export interface Person {
   /** The user id. */
@@ -25,6 +25,14 @@ export interface Person {
 export function activeMembers({ sql, session }: InCompany) {
   return sql<Person>`select user_id as id, name, role, dept, dept_id as "deptId", pos from members
     where company = ${session.company} and status = 1 and works = 1 order by user_id`
+}
+
+/** Of what waits for one person each, that which falls to the caller. The turn of whoever has left is the administrators'. */
+export async function turnsOf<Row>(reading: Acting, waiting: readonly Row[], turnOf: (row: Row) => number) {
+  if (!waiting.length) return []
+  const members = new Set((await activeMembers(reading)).map(({ id }) => id))
+  const { user, role } = reading.session
+  return waiting.filter((row) => (members.has(turnOf(row)) ? turnOf(row) === user : role === 'admin'))
 }
 
 /** A member who was given no post is called after their role. */

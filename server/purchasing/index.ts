@@ -5,10 +5,10 @@ import type { Subsystem } from '../base/subsystem'
 import { deliveries } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
-import { payments } from './hub/payments'
+import { payments, waitingPayments } from './hub/payments'
 import { fillTheDemo, hubTables } from './hub/records'
 import { arrivals } from './orders/arrivals'
-import { orders } from './orders/orders'
+import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
 import { linkHub, linkPurchases } from './upgrades'
@@ -29,4 +29,5 @@ export const purchasing: Subsystem<PurchasingApi> = {
   tables: { purchaseHub: hubTables },
   upgrades: { purchasesById: linkPurchases, purchaseHubById: linkHub },
   demo: { purchaseHub: fillTheDemo },
+  waiting: [waitingPurchases, waitingPayments],
 }

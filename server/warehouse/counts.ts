@@ -1,4 +1,5 @@
 /** Stock counts. Only a supervisor's approval changes the stock. */
+import { WAITING } from '../../api/lists'
 import { round, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
@@ -7,17 +8,41 @@ import { RAW_STORE, signed } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
+import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
 import { type Booked, bookStock, type NewDocument, stockAt } from './stock'
-import { keeperOf, warehouseOf } from './warehouses'
+import { keeperOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
 const decide = { role: 'manager', module: 'wms', edit: true } as const
 
-const STOCK_COUNTS = list('counts', { key: 'no', read: { module: 'wms' }, demo: demoCounts })
+const STOCK_COUNTS = list('counts', {
+  key: 'no',
+  read: { module: 'wms' },
+  at: ({ st, at }) => (COUNT_STATES[st].undecided ? WAITING : at),
+  demo: demoCounts,
+})
+
+const undecided = (reading: InCompany) => STOCK_COUNTS.all(reading, { during: WAITING })
+
+export const waitingCounts: Waiting<'count'> = {
+  type: 'count',
+  icon: '📋',
+  name: '盘点审批',
+  title: '盘点单通过后才调整库存',
+  sub: '有盘点单待审批',
+  right: decide,
+  async find(sql, session, most) {
+    const waiting = await undecided({ sql, session })
+    const stores = waiting.length ? await WAREHOUSES.all({ sql, session }) : []
+    return firstOf(waiting, most, ({ no, wh, items, by }) => {
+      return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }
+    })
+  },
+}
 
 export const counts: Endpoints<CountsApi> = {
   'POST /wms/count/submit': {
@@ -104,7 +129,7 @@ async function refuseStale(change: InCompany, diffs: StockCount['diffs']) {
 }
 
 async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
-  const waiting = (await STOCK_COUNTS.all(change)).filter(({ st }) => COUNT_STATES[st].undecided)
+  const waiting = await undecided(change)
   for (const { sku, wh } of diffs) {
     const other = waiting.find((count) => count.diffs.some((each) => each.sku === sku && each.wh === wh))
     const row = other && (await stockAt(change, sku, wh))

@@ -4,7 +4,7 @@ import type { WarehouseApi } from '../../api/warehouse'
 import type { Subsystem } from '../base/subsystem'
 import { filled } from '../base/upgrades'
 import { batches, batchTables, demoBatches } from './batches'
-import { counts } from './counts'
+import { counts, waitingCounts } from './counts'
 import { stockTheDemo } from './demo-rows'
 import { documents } from './documents'
 import { ledger } from './ledger'
@@ -38,6 +38,6 @@ export const warehouse: Subsystem<WarehouseApi> = {
     forgetMadeUpLines,
     ...filled('materials', MATERIALS, LATER_FIELDS),
   },
-  waiting: [lowStock],
+  waiting: [lowStock, waitingCounts],
   figures: [stockWarnings],
 }

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
+import { dayText } from '../../api/times'
 import { shareTestApp, OTHER_COMPANY } from '../testing/app'
+import { material } from '../testing/materials'
+import { person } from '../testing/people'
 
 const app = await shareTestApp()
 
@@ -40,4 +43,51 @@ test('newcomers wait for who may let them in, in their own company, until somebo
   const rejection = { id: first!.id, action: 'reject' }
   await app.call('POST /company/invite/approve', { token: manager, body: rejection })
   expect(await boards()).toEqual([[1, 'join 1 1'], [1, 'join 1 1'], [0]])
+})
+
+test('what a colleague has to decide on waits on their board, and on no other, until it is settled', async () => {
+  const [boss, worker] = [
+    await person(app, 'admin', OTHER_COMPANY),
+    await person(app, 'staff', OTHER_COMPANY),
+  ]
+  const { sku } = await boss.must('POST /mat/save', material({ name: '铜线', unit: '卷', price: 900 }))
+  const booking = { kind: '入库', sku, wh: 'WH-01', qty: 9, loc: 'A-01', rel: '', by: '' }
+  await boss.must('POST /wms/doc/book', booking)
+  const lines = [{ sku, sys: 9, real: 8 }]
+  const { count } = await boss.must('POST /wms/count/submit', { wh: 'WH-01', by: '', lines })
+  const order = { supplier_id: '', expect_date: '', wh: 'WH-01', items: [{ sku, qty: 100, price: 900 }] }
+  const purchase = await boss.must('POST /pur/order/save', order)
+  const punch = await worker.must('POST /att/field/submit', {
+    reason: '送货',
+    type: '送货',
+    kind: '上班打卡',
+    loc: '客户仓库',
+    unlocated: false,
+    photo: 'a.png',
+    picture: 'data:image/png;base64,AAAA',
+  })
+  const card = { date: dayText(-9), period: '下班卡', reason: '手机没电' }
+  const fix = await worker.must('POST /att/fix/submit', card)
+  const listed = { content: '底价', ckey: 'all', kind: 'chat', toId: 0 }
+  const message = await worker.must('POST /msg/force/request', listed)
+
+  const told = async ({ token }: typeof boss) =>
+    (await app.call('GET /todo/board', { token }))
+      .data!.groups.filter(({ type }) => ['count', 'purchase', 'field', 'fix', 'release'].includes(type))
+      .map(({ type, count, items }) => [type, count, JSON.stringify(items)])
+  expect(await told(boss)).toEqual([
+    ['count', 1, expect.stringContaining(count.no)],
+    ['purchase', 1, expect.stringContaining('"amt":90000')],
+    ['field', 1, expect.stringContaining(punch.no)],
+    ['fix', 1, expect.stringContaining('手机没电')],
+    ['release', 1, expect.any(String)],
+  ])
+  expect(await told(worker)).toEqual([])
+
+  await boss.must('POST /wms/count/approve', { no: count.no })
+  await boss.must('POST /pur/order/status', { id: purchase.id, status: 1 })
+  await boss.must('POST /att/field/decide', { no: punch.no, ok: true, op: '' })
+  await boss.must('POST /att/fix/decide', { no: fix.id, ok: true })
+  await boss.must('POST /msg/force/decide', { id: message.auditId, pass: false })
+  expect(await told(boss)).toEqual([])
 })

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { renderSVG } from 'uqr'
 import { afterAll, expect, test } from 'vitest'
-import { openHouse, sees, signIn, tap } from '../browser'
+import { openHouse, openTab, sees, signIn, tap } from '../browser'
 import { newCompany } from '../company'
 import { material } from '../../server/testing/materials'
 
@@ -281,7 +281,9 @@ test('a worker’s report and request reach the manager, who decides on them', a
   await sees(worker, '🔒 金额隐藏')
 
   await signIn(manager, 'manager')
-  await tap(manager, '1 条报工待确认')
+  await openTab(manager, '待办')
+  await tap(manager, /^报工确认 1$/)
+  await tap(manager, '去处理')
   await tap(manager, /^\s*确认\s*$/)
   await sees(manager, '没有待确认的报工')
   await tap(manager, '📦 领料')

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
-import { fill, openHouse, press, sees } from '../browser'
+import { fill, openHouse, openTab, press, sees } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
@@ -126,7 +126,9 @@ test('a contract is checked, passes legal and the leader, and is renewed', { tim
     [leader, '当前状态：已完成'],
   ] as const) {
     const device = await approver.open()
-    await press(device, '1 份合同待你审核')
+    await openTab(device, '待办')
+    await press(device, /^合同审核 1$/)
+    await press(device, '去处理')
     await press(device, /^南山-终版$/)
     await fill(device, { 审核意见: '可以签' })
     await press(device, /^通过$/)

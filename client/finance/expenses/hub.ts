@@ -43,6 +43,7 @@ type Chip = Tab | keyof typeof ELSEWHERE
 const WAYS: [title: string, sub: string, screen: PlainScreen][] = [
   ['🏢 固定资产', '台账 · 编号 · 折旧 · 盘点', 'vFinAssets'],
   ['🧾 发票管理', '录入 · 查重 · 查验 · 入账', 'vFinInvoices'],
+  ['📤 销售发票', '开票申请 · 开具 · 红冲', 'vInvoices'],
   ['🩺 数据体检', '导入期初 · 检测缺失项', 'vFinHealth'],
   ['🧮 成本核算', 'BOM 展开 · 材料+人工+制造费用', 'vCostSheet'],
   ['💰 应收账款', '账龄分析 · 信用额度 · 回款', 'vAR'],

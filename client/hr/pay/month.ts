@@ -6,8 +6,12 @@ import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { tag, toned } from '../../kit/figures'
 import { facts } from '../../kit/page'
+import { myRecord } from '../../org/people/myself'
+import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
+import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
+import { myScope } from '../pieces'
 
 let chosen = ''
 onReload(() => (chosen = ''))
@@ -16,6 +20,10 @@ export const payrollMonth = () => chosen || thisMonth()
 export const chooseMonth = (month: string) => (chosen = month)
 
 export const loadSheet = () => apiGet(`/hr/pay/sheet?month=${payrollMonth()}`)
+
+/** 中层 by itself doesn't bring colleagues' pay: their department's head sees it, and whoever has a role for it. */
+export const seesPay = () =>
+  may('hr.view') && (myScope().all || Boolean(state.permRoleName) || myRecord().isHead === true)
 
 export const monthChips = (months: string[], month: string, choose: (month: string) => unknown) =>
   chips(

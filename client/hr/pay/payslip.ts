@@ -18,8 +18,12 @@ import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
-import { minus, monthChips, payStateTag } from './month'
+import { minus, monthChips, payStateTag, seesPay } from './month'
 import { shownName } from '../../org/departments/departments'
+
+/** Who keeps the books looks here for everybody's pay. */
+const WHO_SEES_PAY =
+  '🔒 这里只有你自己的工资条。\n全公司的工资由「管理层」账号查看和发放，部门的由其负责人查看，都需要「智能人事」的权限，由主管理员在「角色与权限」中分配'
 
 export async function vMyPayslip(wanted = '') {
   state.v = 'salary'
@@ -38,6 +42,7 @@ export async function vMyPayslip(wanted = '') {
       months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
       slip ? paidSlip(slip) : none,
       recent.length ? card('近 3 个月', trend(recent)) : nothing,
+      state.role === 'staff' || seesPay() ? nothing : callout(WHO_SEES_PAY, 'gray'),
     ),
   )
 }

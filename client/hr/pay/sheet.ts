@@ -26,15 +26,13 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { myRecord } from '../../org/people/myself'
-import { buttons, myScope, over, scopeNotice } from '../pieces'
-import { chooseMonth, loadSheet, minus, monthChips, payStateTag } from './month'
+import { buttons, over, scopeNotice } from '../pieces'
+import { chooseMonth, loadSheet, minus, monthChips, payStateTag, seesPay } from './month'
 import { printPayslip, vMyPayslip } from './payslip'
 
 type Slip = PaySheet['slips'][number]
 
 export async function vSalary() {
-  if (!may('hr.view')) return vMyPayslip()
   state.v = 'salary'
   await ready([], loadEmployees())
   if (!seesPay()) return vMyPayslip()
@@ -96,9 +94,6 @@ export async function vSalary() {
     ),
   )
 }
-
-/** 中层 by itself doesn't bring colleagues' pay: their department's head sees it, and whoever has a role for it. */
-const seesPay = () => myScope().all || Boolean(state.permRoleName) || myRecord().isHead
 
 function changedSince(slips: Slip[]) {
   const names = slips.filter(({ st, changed }) => st === '待发放' && changed).map(({ name }) => name)

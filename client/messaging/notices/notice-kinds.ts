@@ -1,6 +1,7 @@
 /** What a notice of each kind looks like, and what it opens. */
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Module } from '../../../api/modules'
+import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { Colour } from '../../kit/colours'
 import { may } from '../../shell/may'
 import { show } from '../../shell/routing'
@@ -11,8 +12,8 @@ interface About {
   sign?: string
   /** The edge of an unread broadcast; otherwise gray. */
   colour?: Colour
-  /** Whoever may not see this module would only be refused there: to them, the notice is just a text. */
-  needs?: Module
+  /** Whoever may see none of these modules would only be refused there: to them, the notice is just a text. */
+  needs?: Module | readonly Module[]
   /** Opens the record with this key, or its list where the notice names no record. */
   open?: (record?: string) => unknown
 }
@@ -65,7 +66,7 @@ export const KINDS = {
   补货: { needs: 'wms', open: () => show('vReplenish') },
   采购: { needs: 'wms', open: () => show('vPurchases') },
   报价: { open: () => show('vQuotation') },
-  财务: { needs: 'erp', open: () => show('vInvoices') },
+  财务: { needs: SEES_INVOICES.module, open: () => show('vInvoices') },
   质检: { needs: 'qc', open: () => show('vQCInsp') },
   网店: { sign: '🏪', needs: 'shop', open: () => show('vShop', 'orders') },
   询价: { sign: '🌐', needs: 'crm', open: () => show('vPortal') },
@@ -96,5 +97,5 @@ export const edgeOf = (kind: string) => about(kind).colour ?? 'gray'
 /** Opens what the notice speaks of; `undefined` where there is nothing to open for this user. */
 export function subjectOf(kind: string, record?: string | null): (() => unknown) | undefined {
   const { needs, open } = about(kind)
-  return open && (!needs || may(`${needs}.view`)) ? () => open(record ?? undefined) : undefined
+  return open && (!needs || may({ module: needs })) ? () => open(record ?? undefined) : undefined
 }

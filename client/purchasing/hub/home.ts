@@ -1,6 +1,7 @@
 /** The hub's home: totals over all orders, the goods in transit, and the newest records of one kind. */
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../../api/contract'
+import { WAITING } from '../../../api/lists'
 import { yuan } from '../../../api/money'
 import { BUYING, PAYING } from '../../../api/purchasing/duties'
 import { prepaidBalance } from '../../../api/purchasing/hub/figures'
@@ -79,11 +80,17 @@ async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
   const window = { newest: most }
   if (tab === '验收单') return cards(await windowOf('goodsReceipts', window), receiptCard, '暂无验收单')
   if (tab === '付款单') {
-    const [payments, prepaid] = await Promise.all([
+    const reply = await together(
       windowOf('supplierPayments', window),
+      windowOf('supplierPayments', { during: WAITING }),
       loadLists(PREPAYMENTS),
-    ])
-    return prepaid.ok ? cards(payments, paymentCard, '暂无付款单') : prepaid
+    )
+    if (!reply.ok) return reply
+    // What is still to be paid is in sight, however long ago it was asked for.
+    const [{ rows, more }, unpaid] = reply.data
+    const listed = new Set(rows.map(({ no }) => no))
+    rows.push(...unpaid.rows.filter(({ no }) => !listed.has(no)))
+    return cards({ ok: true, data: { rows, more } }, paymentCard, '暂无付款单')
   }
   if (tab === '预付款') {
     const prepaid = await loadLists(PREPAYMENTS)

@@ -7,7 +7,6 @@ import { companyKey, device, type Kept, onUnlock, personalKey, raw } from './dev
 import { myCompany } from '../company'
 import { isStopped } from '../rest'
 import { leaving } from '../routing'
-import { offerUnlock } from './unlock'
 import { reword } from '../industry-words'
 
 export interface Rows<T> {
@@ -26,6 +25,10 @@ export type KeptList<T> = T[] & {
    */
   now(row: Partial<T>): T | undefined
 }
+
+/** Few devices have a vault, so its dialogs load when one is locked. */
+const offerUnlock = (to: 'read' | 'save') =>
+  void import('./unlock').then((dialogs) => dialogs.offerUnlock(to))
 
 const reloads: (() => void)[] = []
 
@@ -66,7 +69,7 @@ export function keep<T>(name: string, options: Keep<T>): KeptList<T> {
     known = undefined
     unsaved.delete(list)
     list.length = 0
-    if (device.isLocked(place)) void offerUnlock('read')
+    if (device.isLocked(place)) offerUnlock('read')
     else catchUp()
   }
 
@@ -88,7 +91,7 @@ export function keep<T>(name: string, options: Keep<T>): KeptList<T> {
   function save(): Kept {
     unsaved.add(list)
     if (device.isLocked(place)) {
-      void offerUnlock('save')
+      offerUnlock('save')
       return 'locked'
     }
     catchUp()

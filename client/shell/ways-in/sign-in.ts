@@ -13,7 +13,6 @@ import { lockMinutes, lockLeft, countFailedSignIn } from './lockout'
 import { apiPost, send, settled } from '../rest'
 import { SECURITY } from '../security'
 import { cloudEnter, enterAs, oneAtATime } from '../session'
-import { askFormer } from '../storage/unlock'
 import { roleName } from '../state'
 
 type LoginReply = Reply<DataOf<'POST /auth/login'>, { needJoin: true; invite: Invite }>
@@ -70,6 +69,7 @@ async function unlockVault(password: string, advice = '', which = '') {
   if (!SECURITY.vaultEnc) return
   const { vaultUnlock } = await import('../storage/vault')
   if ((await vaultUnlock(password)) !== 'bad') return
+  const { askFormer } = await import('../storage/unlock')
   await askFormer(password, `⚠ 当前密码与已加密的数据不匹配\n敏感数据${which}将无法显示${advice}`)
 }
 

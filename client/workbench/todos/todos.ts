@@ -185,6 +185,66 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
       return [`${point} · ${item}`, no, owner, given('期限', due)]
     },
   },
+  purchase: {
+    colour: 'amber',
+    open: () => show('vPurchases'),
+    text: ({ no, vendor, amt, date }) => [
+      `${vendor || '未指定供应商'} · ${amt ? `¥${fmt(amt)}` : '有物料未定价'}`,
+      no,
+      date,
+    ],
+  },
+  payment: {
+    colour: 'amber',
+    open: () => show('vPurchase', '付款单'),
+    text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, given('计划付款', due)],
+  },
+  invoice: {
+    colour: 'amber',
+    open: () => show('vInvoices'),
+    text: ({ no, customer, total }) => [`${customer} · ¥${fmt(total)}`, no],
+  },
+  count: {
+    colour: 'blue',
+    open: () => show('vWhCheck'),
+    text: ({ no, store, items, by }) => [`${store} · ${items} 项差异`, no, by],
+  },
+  report: {
+    colour: 'pur',
+    open: () => show('vReport'),
+    text: ({ no, op, qty, by }) => [op ? `${no} · ${op}` : no, `完成 ${qty}`, by],
+  },
+  record: {
+    colour: 'pur',
+    open: () => show('vFieldOps'),
+    text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
+  },
+  review: {
+    colour: 'amber',
+    open: () => show('vCtrReviewList'),
+    text: ({ title, by }) => [title, by],
+  },
+  pick: {
+    colour: 'blue',
+    open: () => show('vPickAdmin'),
+    text: ({ no, step, by, time }) => [`${step} · ${by}`, no, time],
+  },
+  field: {
+    colour: 'amber',
+    open: () => show('vApprovalCenter'),
+    text: ({ no, name, reason, time }) => [`${name} · ${reason}`, no, time],
+  },
+  fix: {
+    colour: 'amber',
+    open: () => show('vFixApprove'),
+    text: ({ name, reason, date, period }) => [`${name} · ${reason}`, date, period],
+  },
+  visitor: {
+    colour: 'green',
+    open: () => show('vVisitorApprove'),
+    text: ({ name, org, time }) => [name, org, time],
+  },
+  release: { colour: 'red', open: () => show('vReleases'), text: ({ by, time }) => [by, time] },
   join: {
     colour: 'green',
     open: () => show('vPendingPage'),

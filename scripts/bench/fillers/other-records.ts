@@ -46,12 +46,12 @@ const FILED: { [Name in ListName]?: string } = {
 
 /** The same for tables, with the columns that tell their rows apart. */
 const TABLES = {
-  access_passages: [100_000, 'id', 'event'],
-  batch_moves: [20_000, 'id'],
-  fin_invoices: [3000, 'id', 'number'],
-  pick_requests: [5000, 'id', 'no'],
-  visitors: [3000, 'id', 'qr'],
-  work_logs: [10_000, 'id'],
+  access_passages: [100_000, 'event'],
+  batch_moves: [20_000],
+  fin_invoices: [3000, 'number'],
+  pick_requests: [5000, 'no'],
+  visitors: [3000, 'qr'],
+  work_logs: [10_000],
 } as const
 
 export async function fillOtherRecords(change: Acting, years = 1) {
@@ -94,9 +94,9 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     for (const { i, day } of overYears(years, aYear)) {
       const pattern = patterns[i % patterns.length]!
       let text = JSON.stringify(datedBack({ ...pattern, company }, day))
-      for (const id of ids)
-        text = text.replaceAll(String(pattern[id]), id === 'id' ? String(newId()) : `${pattern[id]}-${i}`)
-      const row: Row = JSON.parse(text)
+      for (const id of ids) text = text.replaceAll(String(pattern[id]), `${pattern[id]}-${i}`)
+      const row: Row = { ...JSON.parse(text), id: newId() }
+      if (typeof row.data === 'string') row.data = row.data.replace(`"id":${pattern.id},`, `"id":${row.id},`)
       const places = Object.keys(row).map(() => '?')
       await statement(
         sql,

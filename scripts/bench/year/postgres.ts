@@ -17,6 +17,8 @@ export async function copyToPostgres(folder: string, url: string) {
   await Promise.all(
     [1, 2, 3, 4].map(async () => {
       const to = new Client(url)
+      // When one copy fails, the server ends the others' connections; the first failure is the one to read.
+      to.on('error', () => {})
       await to.connect()
       // The tables come in any order, so their references are not checked.
       await to.query('set session_replication_role = replica; set synchronous_commit = off')

@@ -12,7 +12,7 @@ import { linkHolders } from './holders'
 import { passagesTables } from './passages'
 import { persons, personsTables } from './persons'
 import { serveDoorReports, serveTimeClocks } from './reports'
-import { visitors } from './visitors'
+import { visitors, waitingVisitors } from './visitors'
 import { visitsTables } from './visits'
 
 export const access: Subsystem<AccessApi> = {
@@ -28,6 +28,7 @@ export const access: Subsystem<AccessApi> = {
     visitorEscalation: escalationTables,
   },
   upgrades: { doorHolders: linkHolders },
+  waiting: [waitingVisitors],
   demo: { access: fillDemoCompany },
   jobs: { escalateVisits, expiredVisitorInvitations, demoTraffic },
   attach(app, database) {

@@ -37,6 +37,9 @@ test('a visitor gets in once, and only after the host has agreed', async () => {
   expect(await admin.call('POST /park/access/visitor/approve', { id, pass: 1 })).toMatchObject({ ok: false })
   expect((await admin.must('GET /park/access/visitor/approve/list')).list).toEqual([])
 
+  const waiting = async (host: typeof staff) =>
+    (await host.must('GET /todo/board')).groups.filter(({ type }) => type === 'visitor').length
+  expect([await waiting(staff), await waiting(manager)]).toEqual([1, 0])
   await staff.must('POST /park/access/visitor/approve', { id, pass: 1 })
   expect(await staff.call('POST /park/access/visitor/approve', { id, pass: 0 })).toMatchObject({ ok: false })
   expect(await manager.notices('visitor')).toMatchObject([{ title: '✅ 李小满同意接待，请放行' }])

@@ -15,6 +15,7 @@ import { timeText } from '../../../api/times'
 import { countAttempt } from '../../base/attempts'
 import { mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
+import type { Waiting } from '../../base/subsystem'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { activeMembers, checkedName } from '../../org/people'
@@ -160,6 +161,24 @@ export const visitors: Endpoints<VisitorsApi> = {
       await tellGate(sql, visit, title, visitText(visit))
       return null
     },
+  },
+}
+
+export const waitingVisitors: Waiting<'visitor'> = {
+  type: 'visitor',
+  icon: '🚪',
+  name: '访客接待',
+  title: '访客来找你，确认后门岗才放行',
+  sub: '有访客等待你确认接待',
+  right: 'member',
+  async find(sql, { company, user }, most) {
+    const rows = await sql<Pick<Visit, 'name' | 'org' | 'visit_at'> & { count: number }>`
+      select name, org, visit_at, count(*) over () as count from visitors
+      where company = ${company} and host_id = ${user} and approve_status = 0 order by id limit ${most}`
+    return {
+      count: rows[0]?.count ?? 0,
+      items: rows.map(({ name, org, visit_at: time }) => ({ name, org, time })),
+    }
   },
 }
 

@@ -27,6 +27,7 @@ export const visitsTables = [
   create index visitors_by_host on visitors (company, host_id, id);
   create index visitors_by_status on visitors (company, status);
   create index visitors_waiting on visitors (due_at) where approve_status = 0`,
+  `create index visitors_of_host on visitors (company, host_id, id) where approve_status = 0`,
 ]
 
 export interface StoredVisit extends Visitor, Visit {

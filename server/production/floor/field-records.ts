@@ -10,13 +10,12 @@ import { Decision } from '../../../api/production/floor/reports'
 import { FIELD_RECORD_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import { RAW_STORE } from '../../../api/warehouse/rules'
-import type { Reminder } from '../../../api/workbench/workbench'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
-import type { Teller } from '../../base/subsystem'
+import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
@@ -157,14 +156,23 @@ async function newCode(change: Acting): Promise<string> {
   return (await stockRowOf(change, code)) ? newCode(change) : code
 }
 
-/** Tells managers on the workbench, which is their way to the records. */
-export const waitingFieldRecords: Teller<Reminder> = {
+export const waitingFieldRecords: Waiting<'record'> = {
+  type: 'record',
+  icon: '📝',
+  name: '现场登记',
+  title: '车间登记的领料和出入库，处理后才调整库存',
+  sub: '有领料或出入库待处理',
   right: PLANNING,
-  async tell(sql, { company }) {
-    const [waiting] = await sql<{ count: number }>`
-      select count(*) as count from field_records where company = ${company} and is_waiting = 1`
-    return waiting!.count
-      ? { icon: '📦', title: `${waiting!.count} 条领料/出入库待处理`, lines: [], view: 'fieldops' }
-      : undefined
+  async find(sql, { company }, most) {
+    const rows = await sql<{ data: string; count: number }>`select data, (select count(*) from field_records
+        where company = ${company} and is_waiting = 1) as count
+      from field_records where company = ${company} and is_waiting = 1 order by id limit ${most}`
+    const records = rows.map(({ data }): FieldRecord => JSON.parse(data))
+    return {
+      count: rows[0]?.count ?? 0,
+      items: records.map(({ kind, mat_name: name, qty, unit, user_name: by }) => {
+        return { kind: NAMES[kind], name, qty, unit, by }
+      }),
+    }
   },
 }

@@ -24,6 +24,8 @@ const inside = <T>(work: (change: Acting) => Promise<T>) =>
 
 const post = (path: string, body: unknown, token = app.staff) =>
   app.call(`POST ${path}` as string, { token, body })
+const onBoard = async (kind: string) =>
+  (await app.call('GET /todo/board', { token: app.manager })).data!.groups.find(({ type }) => type === kind)
 const get = async (path: string, token = app.staff) =>
   (await app.call(`GET ${path}` as string, { token })).data
 
@@ -191,6 +193,7 @@ describe('material', () => {
     expect((await issue(no, app.staff)).status).toBe(403)
     expect((await issue(no, await app.signIn('admin', OTHER_COMPANY))).msg).toBe('领料单不存在')
 
+    expect((await onBoard('pick'))?.items).toContainEqual(expect.objectContaining({ no }))
     const replies = await Promise.all([issue(no), issue(no, app.admin)])
     expect(replies.filter(({ ok }) => ok)).toMatchObject([{ data: { vno: '' } }])
     expect(await held('色母')).toEqual([14])
@@ -390,6 +393,7 @@ test('reports count on their work order when they are confirmed, each once', asy
 
   const waiting: { id: number; good_qty: number }[] = (await get('/prodreport/list?pending=1', app.manager))
     .list
+  expect(await onBoard('report')).toMatchObject({ count: 4 })
   const decide = ({ id, good_qty }: (typeof waiting)[number], token: string) =>
     post('/prodreport/confirm', { id, action: good_qty === 50 ? 'reject' : 'pass' }, token)
   expect((await decide(waiting[0]!, app.staff)).status).toBe(403)
@@ -397,6 +401,7 @@ test('reports count on their work order when they are confirmed, each once', asy
     waiting.flatMap((each) => [decide(each, app.manager), decide(each, app.admin)]),
   )
   expect(replies.filter(({ ok }) => ok)).toHaveLength(4)
+  expect(await onBoard('report')).toBeUndefined()
   expect((await printing()).done).toBe(before + 900)
   expect((await get('/prodreport/list?mine=1')).list).toMatchObject(
     ['已驳回', '已确认', '已确认', '已确认'].map((status) => ({ status })),
@@ -425,6 +430,7 @@ describe('field records', () => {
     await handle(await note({ kind: 'pick', qty: 26 }))
     const tooMuch = await note({ kind: 'out', qty: 26 })
     expect((await handle(tooMuch)).msg).toBe('库存不足：垫片 仅 14 kg')
+    expect(await onBoard('record')).toMatchObject({ items: [{ name: '垫片', qty: 26 }] })
     expect(await note({ kind: 'out', qty: 1, unit: '盒' })).toBe(
       '「垫片」的库存按「kg」计量，无法按「盒」登记',
     )

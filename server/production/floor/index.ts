@@ -5,7 +5,7 @@ import type { Subsystem } from '../../base/subsystem'
 import { requestForTheDemo } from './demo-rows'
 import { duty } from './duty'
 import { fieldRecords, fieldTables, waitingFieldRecords } from './field-records'
-import { picks, pickTables } from './picks'
+import { picks, pickTables, waitingPicks } from './picks'
 import { reports, reportTables, waitingReports } from './reports'
 import { shifts, shiftTables } from './shifts'
 import { stepDispatches } from './step-dispatches'
@@ -14,5 +14,5 @@ export const floor: Subsystem<FloorApi> = {
   endpoints: joined(duty, shifts, picks, stepDispatches, reports, fieldRecords),
   tables: { shifts: shiftTables, pickRequests: pickTables, reports: reportTables, fieldRecords: fieldTables },
   demo: { pickRequests: requestForTheDemo },
-  reminders: [waitingReports, waitingFieldRecords],
+  waiting: [waitingReports, waitingFieldRecords, waitingPicks],
 }

@@ -19,6 +19,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
+import type { Waiting } from '../../base/subsystem'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -132,6 +133,22 @@ export const picks: Endpoints<PicksApi> = {
         select data from pick_requests where company = ${company} and is_waiting = 0 order by id desc limit 10`
       return { waiting: waiting.map(requestOf), issued: issued.map(requestOf) }
     },
+  },
+}
+
+export const waitingPicks: Waiting<'pick'> = {
+  type: 'pick',
+  icon: '📦',
+  name: '待发料',
+  title: '车间扫码领料，等待仓库发料',
+  sub: '有领料单待发料',
+  right: { module: 'wms', edit: true },
+  async find(sql, { company }, most) {
+    const rows = await sql<Stored & { count: number }>`select data, (select count(*) from pick_requests
+        where company = ${company} and is_waiting = 1) as count
+      from pick_requests where company = ${company} and is_waiting = 1 order by id limit ${most}`
+    const items = rows.map(requestOf).map(({ no, step, by, at }) => ({ no, step, by, time: at.slice(0, 16) }))
+    return { count: rows[0]?.count ?? 0, items }
   },
 }
 

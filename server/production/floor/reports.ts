@@ -6,13 +6,13 @@ import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
-import type { Reminder } from '../../../api/workbench/workbench'
+import type { TodoItems } from '../../../api/workbench/todos'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
-import type { Teller } from '../../base/subsystem'
+import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
@@ -146,14 +146,18 @@ async function newestAndOwn(reading: InCompany, me: { id: number; name: string }
   return [...own, ...newest]
 }
 
-/** Tells managers on the workbench, which is their way to the reports. */
-export const waitingReports: Teller<Reminder> = {
+export const waitingReports: Waiting<'report'> = {
+  type: 'report',
+  icon: '✍️',
+  name: '报工确认',
+  title: '工人提交的报工，确认后才计入工单进度',
+  sub: '有报工待确认',
   right: PLANNING,
-  async tell(sql, { company }) {
-    const [waiting] = await sql<{ count: number }>`
-      select count(*) as count from prod_reports where company = ${company} and status = '待确认'`
-    return waiting!.count
-      ? { icon: '✍️', title: `${waiting!.count} 条报工待确认`, lines: [], view: 'report' }
-      : undefined
+  async find(sql, { company }, most) {
+    const rows = await sql<TodoItems['report'] & { count: number }>`
+      select wo_no as no, op_name as op, good_qty as qty, user_name as "by", (select count(*) from prod_reports
+        where company = ${company} and status = '待确认') as count
+      from prod_reports where company = ${company} and status = '待确认' order by id limit ${most}`
+    return { count: rows[0]?.count ?? 0, items: rows.map(({ no, op, qty, by }) => ({ no, op, qty, by })) }
   },
 }

@@ -107,6 +107,11 @@ test('every step from the order to the payment counts once when two people send 
 
   await byBoth('/pur/pay/offset', { no, offset: 0, amt: 400 })
   await byBoth('/pur/pay/offset', { no, offset: 400, amt: 500 })
+  const toPay = async () => {
+    const { groups } = (await app.call('GET /todo/board', { token: app.admin })).data!
+    return groups.flatMap((group) => (group.type === 'payment' ? group.items : []))
+  }
+  expect(await toPay()).toContainEqual(expect.objectContaining({ no, amt: 1874 }))
   expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 0, cash: 2774 })).msg).toContain(
     '刚被冲抵',
   )
@@ -116,6 +121,7 @@ test('every step from the order to the payment counts once when two people send 
   expect(await byBoth('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 1874 })).toMatchObject({
     amt: 2774,
   })
+  expect(await toPay()).not.toContainEqual(expect.objectContaining({ no }))
   expect(await accountOf('S003')).toMatchObject({
     amt: 5110,
     recv: 2774,

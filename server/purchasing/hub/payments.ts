@@ -1,9 +1,11 @@
 /** Payment orders, prepayments and offsets. Each step works out again what is open, whatever the device showed. */
 import { plainInvoiceNo } from '../../../api/approval/documents/invoices'
 import { round, yuan } from '../../../api/money'
+import { WAITING } from '../../../api/lists'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { PAYING, REQUESTING } from '../../../api/purchasing/duties'
 import {
+  cashOf,
   doublePaymentFault,
   gateFault,
   offsetFault,
@@ -27,6 +29,7 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
@@ -167,6 +170,22 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       })
       return prepaid
     },
+  },
+}
+
+export const waitingPayments: Waiting<'payment'> = {
+  type: 'payment',
+  icon: '💳',
+  name: '采购付款',
+  title: '货已验收、发票已到，等待付款',
+  sub: '有付款单待付款',
+  right: PAYING,
+  async find(sql, session, most) {
+    const waiting = await SUPPLIER_PAYMENTS.all({ sql, session }, { during: WAITING })
+    return firstOf(waiting, most, (payment) => {
+      const { no, sup, planDate: due } = payment
+      return { no, sup, amt: cashOf(payment), due }
+    })
   },
 }
 

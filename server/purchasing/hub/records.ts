@@ -4,6 +4,8 @@
  */
 import { DEMO_COMPANY } from '../../../api/demo'
 import { sum } from '../../../api/money'
+import { WAITING } from '../../../api/lists'
+import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
 import { useInvoice } from '../../approval/documents/invoices'
@@ -48,7 +50,7 @@ export const SUPPLIER_PAYMENTS = list('supplierPayments', {
   read: 'prices',
   key: 'no',
   of: ({ supId }) => supId,
-  at: ({ date }) => date,
+  at: ({ st, date }) => (PAYMENT_STATES[st].paid ? date : WAITING),
   demo: demoPayments,
 })
 export const PREPAYMENTS = list('prepayments', {

@@ -23,6 +23,8 @@ const contractOf = async (party: string, no: string) =>
   (await send(`GET /contract/detail?party=${party}&no=${no}`, admin)).data!.contract
 const remindersOf = async (token: string) =>
   (await send('GET /dashboard/cfg', token)).data!.reminders.map(({ title }) => title)
+const reviewsFor = async (token: string) =>
+  (await send('GET /todo/board', token)).data!.groups.find(({ type }) => type === 'review')?.count ?? 0
 const addNode = (contract: number, name: string, days: number, token = manager, owner = '') =>
   send('POST /ctr/node/save', token, {
     contract,
@@ -192,7 +194,7 @@ test('a review passes its own flow node by node, is returned, and comes again as
   const again = { case_key, name: '', text: TEXT, advice: [] }
   expect((await send('POST /ctrreview/save', manager, again)).msg).toContain('审核期间不可再修改')
   expect((await decide(manager, id)).msg).toBe('你不是当前节点的审批人')
-  expect(await remindersOf(staff)).toContain('1 份合同待你审核')
+  expect(await reviewsFor(staff)).toBe(1)
   await decide(staff, id, 'pass', 0)
   expect((await decide(admin, id, 'pass', 0)).msg).toContain('已经审核过了')
   await decide(manager, id, 'reject', 1)
@@ -219,11 +221,11 @@ test('a review passes its own flow node by node, is returned, and comes again as
 test('an approver who has left leaves their turn to the administrators, and stands in the flow no more', async () => {
   await setFlow(3, [2])
   await fileReview(manager)
-  expect(await remindersOf(admin)).not.toContain('1 份合同待你审核')
+  expect(await reviewsFor(admin)).toBe(0)
   const activate = (status: number) =>
     app.database.change(({ sql }) => sql`update members set status = ${status} where user_id = 3`)
   await activate(0)
-  expect(await remindersOf(admin)).toContain('1 份合同待你审核')
+  expect(await reviewsFor(admin)).toBe(1)
   const { flow, members } = (await send('GET /ctrreview/flow', admin)).data!
   expect([members.map(({ id }) => id), flow.legal_user_id]).toEqual([[1, 2], 0])
   expect((await setFlow(2, [2])).ok).toBe(true)

@@ -7,12 +7,13 @@ import { contracts, contractsDue } from './contracts'
 import { crm } from './crm'
 import { nodes, nodesOverdue } from './nodes'
 import { pipeline } from './pipeline'
-import { reviews, reviewsTables, reviewsWaiting } from './reviews'
+import { reviews, reviewsTables, waitingReviews } from './reviews'
 import { emptyContacts, linkNodes } from './upgrades'
 
 export const customers: Subsystem<CustomersApi> = {
   endpoints: joined(archive, contracts, nodes, reviews, crm, pipeline),
   tables: { contractReviews: reviewsTables },
   upgrades: { contractsOfNodes: linkNodes, emptyContacts },
-  reminders: [contractsDue, nodesOverdue, reviewsWaiting],
+  waiting: [waitingReviews],
+  reminders: [contractsDue, nodesOverdue],
 }

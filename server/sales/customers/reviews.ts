@@ -14,16 +14,15 @@ import {
 import { REVIEW_STATES } from '../../../api/sales/customers/states'
 import { Editing } from '../../../api/schemas'
 import { timeText } from '../../../api/times'
-import type { Reminder } from '../../../api/workbench/workbench'
 import type { Caller } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
-import type { Teller } from '../../base/subsystem'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, notifyAdmins } from '../../messaging/notices'
-import { activeMembers, memberById } from '../../org/people'
+import { activeMembers, memberById, turnsOf } from '../../org/people'
 import { countSpace } from '../../base/space'
 import { type Access, hasAllContracts } from './contracts'
 
@@ -208,22 +207,21 @@ export const reviews: Endpoints<ReviewsApi> = {
   },
 }
 
-/** An approver may have no other way to the reviews than this reminder. */
-export const reviewsWaiting: Teller<Reminder> = {
+export const waitingReviews: Waiting<'review'> = {
+  type: 'review',
+  icon: '🔍',
+  name: '合同审核',
+  title: '合同审查轮到你给出意见',
+  sub: '有合同待你审核',
   right: 'member',
-  async tell(sql, session) {
-    const { company, user, role } = session
+  async find(sql, session, most) {
     const waiting = await sql<Row & { waits_for: number }>`select data, waits_for from contract_reviews
-      where company = ${company} and waits_for is not null order by id`
-    if (!waiting.length) return undefined
-    // The turn of an approver who has left since falls to the administrators.
-    const members = new Set((await activeMembers({ sql, session })).map(({ id }) => id))
-    const rows = waiting.filter(({ waits_for: turn }) =>
-      members.has(turn) ? turn === user : role === 'admin',
-    )
-    if (!rows.length) return undefined
-    const lines = rows.slice(0, 3).map((row) => titleOf(reviewOf(row)))
-    return { icon: '🔍', title: `${rows.length} 份合同待你审核`, lines, view: 'ctrrevlist', end: '去处理' }
+      where company = ${session.company} and waits_for is not null order by id`
+    const own = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for)
+    return firstOf(own, most, (row) => {
+      const review = reviewOf(row)
+      return { title: titleOf(review), by: review.submitter }
+    })
   },
 }
 

@@ -6,6 +6,7 @@ import { sum } from '../../../api/money'
 import { PartyId } from '../../../api/sales/customers/archive'
 import { archiveTotals, cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
+import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { belongsTo, cusAging } from '../../../api/sales/orders/rules'
 import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { Saving } from '../../../api/schemas'
@@ -77,7 +78,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   },
 
   'GET /sales/invoice-titles': {
-    right: ERP,
+    right: SEES_INVOICES,
     run: async (at) => (await CUSTOMERS.all(at)).slice(0, 8).map(({ n, tax, demo }) => ({ n, tax, demo })),
   },
 

@@ -7,7 +7,7 @@ import { chainOrders } from './chain-orders'
 import { chainWork } from './chain-work'
 import { demoReceivables } from './demo'
 import { demoChain, demoWaitingQuote } from './demo-work'
-import { invoices } from './invoices'
+import { invoices, waitingInvoices } from './invoices'
 import { mrp, planTables } from './mrp'
 import { ordersOfToday, ordersToDispatch, overviews } from './overviews'
 import { payments } from './payments'
@@ -32,5 +32,6 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
   upgrades: { customersOfOrders: linkOrders, countShipments, settleAdvances },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
+  waiting: [waitingInvoices],
   figures: [ordersOfToday, ordersToDispatch],
 }

@@ -1,10 +1,13 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
+import { WAITING } from '../../../api/lists'
 import { round, roundedYuan } from '../../../api/money'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
+import { INVOICING } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -40,7 +43,7 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
   },
 
   'POST /sales/invoice/issue': {
-    right: ERP_EDIT,
+    right: INVOICING,
     body: ByInvoice,
     async run(change) {
       const { id, total, tax } = await moveOn(change, change.body.id, '待开票', '已开票')
@@ -51,7 +54,7 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
   },
 
   'POST /sales/invoice/reverse': {
-    right: ERP_EDIT,
+    right: INVOICING,
     body: ByInvoice,
     async run(change) {
       const { id, title, tax } = await moveOn(change, change.body.id, '已开票', '已红冲')
@@ -60,6 +63,19 @@ export const invoices: Endpoints<Pick<DeskApi, `POST /sales/invoice/${'save' | '
       await tellAccountants(change, '↩ 发票已红冲', `${id} ${title}`)
       return null
     },
+  },
+}
+
+export const waitingInvoices: Waiting<'invoice'> = {
+  type: 'invoice',
+  icon: '🧾',
+  name: '待开票',
+  title: '销售提交的开票申请，等待财务开具',
+  sub: '有发票待开具',
+  right: 'fin.edit',
+  async find(sql, session, most) {
+    const waiting = await INVOICES.all({ sql, session }, { during: WAITING })
+    return firstOf(waiting, most, ({ id: no, cus: customer, total }) => ({ no, customer, total }))
   },
 }
 

@@ -8,6 +8,7 @@ import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { material } from '../../testing/materials'
+import { person } from '../../testing/people'
 import { PURCHASES } from '../../purchasing/orders/orders'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
@@ -478,6 +479,28 @@ test('a shipment asks before it passes the credit limit, and an invoice cites it
   for (const step of ['reverse', 'issue', 'issue', 'reverse', 'reverse'])
     steps.push((await attempt(`POST /sales/invoice/${step}`, { id })).ok)
   expect(steps).toEqual([false, true, false, true, false])
+})
+
+test('an accountant without the right to sell hears of an invoice, issues it and reverses it', async () => {
+  const { id: party } = await newCustomer()
+  await send('POST /perm/role/save', { id: 0, name: '会计', note: '', perms: ['fin.edit', 'report.view'] })
+  const accountant = await person(app, 'manager', OTHER_COMPANY)
+  const { list, roles } = await send('GET /perm/members')
+  const { uid } = list.find(({ role }) => role === 'manager')!
+  await send('POST /perm/assign', { uid, roleId: roles.find(({ name }) => name === '会计')!.id })
+
+  const request = { party, order: '', amt: 1000, taxRate: 13, title: '' }
+  expect((await accountant.call('POST /sales/invoice/save', request)).status).toBe(403)
+  const { id } = await send('POST /sales/invoice/save', request)
+  const told = async () =>
+    (await app.call('GET /todo/board', accountant)).data!.groups.filter(({ type }) => type === 'invoice')
+  expect(await told()).toMatchObject([{ count: 1, items: [{ no: id, total: 1130 }] }])
+  expect(JSON.stringify(await accountant.must('GET /lists?salesInvoices='))).toContain(`"${id}"`)
+  await accountant.must('GET /sales/invoice-titles')
+  await accountant.must('POST /sales/invoice/issue', { id })
+  expect(await told()).toEqual([])
+  await accountant.must('POST /sales/invoice/reverse', { id })
+  await send('POST /perm/assign', { uid, roleId: 0 })
 })
 
 test('a quote keeps its calculated cost, which a worker never gets, and only an administrator decides it', async () => {

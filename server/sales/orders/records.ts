@@ -1,7 +1,10 @@
 /** The lists of the sales desk and of the chain. */
+import { WAITING } from '../../../api/lists'
 import { round } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
+import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { belongsTo } from '../../../api/sales/orders/rules'
+import { INVOICE_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
 import { type InCompany, list } from '../../base/lists'
 import { CUSTOMERS } from '../customers/parties'
@@ -30,7 +33,12 @@ export const shippedTo = SHIPMENTS.telling(({ party, st }) => ({ party, st }))
 /** What customers have paid, and what of it no receivable has taken yet. */
 export const paid = PAYMENTS.telling(({ amount, advance }) => ({ amount, advance }))
 
-export const INVOICES = list('salesInvoices', { key: 'id', read: ERP, demo: demoInvoices })
+export const INVOICES = list('salesInvoices', {
+  key: 'id',
+  read: SEES_INVOICES,
+  at: ({ st, at }) => (INVOICE_STATES[st].waiting ? WAITING : at),
+  demo: demoInvoices,
+})
 
 export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
 export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })

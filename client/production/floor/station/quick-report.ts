@@ -9,6 +9,7 @@ import { userOf } from '../../../../api/production/floor/crews'
 import { firstWord } from '../../../../api/production/orders/rules'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
+import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt, toned } from '../../../kit/figures'
@@ -177,5 +178,9 @@ function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {
     taken.map((pick) => `\n· ${pick.name} ${quantity(pick)}（${storeName(pick.wh)}）`),
     short.length ? ['\n', toned('库存不足，未扣足：', 'red')] : nothing,
     short.map(({ name, qty, asked, unit }) => `\n· ${name} 缺 ${quantity({ qty: asked - qty, unit })}`),
+    // What an earlier step has made lies there only once a supervisor has entered it.
+    short.some(({ wh }) => wh === LINE_STORE)
+      ? '\n上道工序的半成品，由主管在「线边仓作业」录入产出后入库'
+      : nothing,
   ]
 }

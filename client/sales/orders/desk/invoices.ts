@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { round, roundedYuan, sum } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
+import { INVOICING } from '../../../../api/sales/orders/duties'
 import { taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { button, link } from '../../../kit/buttons'
@@ -14,7 +15,7 @@ import { ifMay, may } from '../../../shell/may'
 import { inWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { c, redraw, show } from '../../../shell/routing'
+import { backTo, c, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
@@ -29,7 +30,7 @@ export async function vInvoices() {
   c(
     page(
       {
-        back: toHub(),
+        back: may('erp.view') ? toHub() : backTo('返回费控中心', 'vCost'),
         title: '🧾 发票管理',
         sub: '开票 · 税率 · 客户抬头',
         tools: ifMay(
@@ -79,7 +80,7 @@ export async function vInvoices() {
 }
 
 function nextStep(invoice: Invoice) {
-  if (!may('erp.edit')) return nothing
+  if (!may(INVOICING)) return nothing
   const { waiting, issued } = INVOICE_STATES[invoice.st]
   if (waiting) return link('开票', () => issueInvoice(invoice))
   return issued ? link('红冲', () => reverseInvoice(invoice)) : nothing
