@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { exact, percent, round, roundedYuan, strictPercent, sum, toCents, yuan } from './money'
+import { exact, inLargeUnit, percent, round, roundedYuan, strictPercent, sum, toCents, yuan } from './money'
 
 test.each([
   [Math.floor(exact(8100 / 0.27)), 30_000],
@@ -16,6 +16,10 @@ test.each([
 test('amounts and shares are shown without a sign before nothing, and without a division by zero', () => {
   expect([2774, 0.0385, 0.3 - 0.1 - 0.2].map(yuan)).toEqual(['¥2,774', '¥0.039', '¥0'])
   expect(roundedYuan(1.005)).toBe('¥1.01')
+  expect([3552, 113_000].map(inLargeUnit)).toEqual([
+    ['¥3,552', ''],
+    ['¥11', '万元'],
+  ])
   expect([percent(29, 200), percent(1, 3, 1), percent(5, 0)]).toEqual([15, 33.3, 0])
 })
 

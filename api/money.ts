@@ -50,5 +50,12 @@ export function strictPercent(part: number, whole: number, digits = 0) {
   return round(Math.min(Math.max(rate, least), 100 - least), digits)
 }
 
+/**
+ * A total and the unit beside it: whole 万元, but plain yuan below 100,000, where a small company would read little more
+ * than "¥0 万元".
+ */
+export const inLargeUnit = (amount: number): [figure: string, unit: string] =>
+  Math.abs(amount) < 100_000 ? [roundedYuan(amount), ''] : [yuan(round(amount / 10_000, 0)), '万元']
+
 /** In ten thousands: 1,286,000 is "128.6", for a figure in 万元. */
 export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digits).toFixed(digits)

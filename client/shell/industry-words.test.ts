@@ -35,6 +35,11 @@ test('longer words go before the words they contain', () => {
       printing,
     ])
   }
+  expect(['纸张 · 半成品', '设备 / 机台', '如：印刷车间'].map((text) => worded(text, 'food'))).toEqual([
+    '主料 · 半成品',
+    '设备 / 机台',
+    '如：生产车间',
+  ])
   expect(reword({ team: '印刷组', of: [{ n: 3, dept: '装订组' }] }, 'general')).toEqual({
     team: '生产组',
     of: [{ n: 3, dept: '装配组' }],

@@ -93,6 +93,46 @@ const PRINTING_WORD = new RegExp(ROWS.map(([printing]) => printing).join('|'), '
 const GENERAL = new Map(ROWS.map(([printing, general]) => [printing, general]))
 const ELECTRONICS = new Map(ROWS.map(([printing, , electronics]) => [printing, electronics]))
 
+/** These industries machine nothing, so the general words that only machining knows give way to plainer ones. */
+const PLAIN_INDUSTRIES = ['food', 'textile', 'chem', 'shop']
+const PLAIN = new Map(
+  `
+装配车间 包装车间
+冲压工 操作工
+装配工 包装工
+加工中心 加工设备
+冲压机 成型设备
+切割机 切割设备
+剪板机 分切设备
+装配台 包装设备
+冷轧钢板 主料
+铝型材 主料
+镀锌板 主料
+工程塑料 包装料
+板材 主料
+冲压 成型
+喷涂 覆膜
+装配不良 包装不良
+装配 分装
+切削液 配料
+主轴 主机
+导轨 输送带
+冷却液 清洗液
+漏液 漏料
+钢材 原料
+机床 机台
+精密冲压件 产品
+结构件 产品
+冲压件 产品
+组件 产品
+图纸 设计稿
+三轴加工 加工
+折弯 折叠`
+    .trim()
+    .split('\n')
+    .map((row) => row.split(' ') as [general: string, plain: string]),
+)
+
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
   /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|套印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机/
@@ -101,11 +141,21 @@ const KEYWORDS =
 export function worded<T>(text: T, industry = INDUSTRY): T | string {
   if (typeof text !== 'string' || industry === 'print') return text
   const words = industry === 'electron' ? ELECTRONICS : GENERAL
-  return text.replace(PRINTING_WORD, (word) => words.get(word) ?? word)
+  const plain = PLAIN_INDUSTRIES.includes(industry) ? PLAIN : words
+  return text.replace(PRINTING_WORD, (word) => {
+    const own = words.get(word) ?? word
+    return plain.get(own) ?? own
+  })
 }
 
-/** A text or figure for printing plants, and the one for everybody else: an example of what to enter, or a label. */
-export const inTrade = <T>(printing: T, otherwise: T): T => (INDUSTRY === 'print' ? printing : otherwise)
+/**
+ * A text or figure for printing plants, and the one for everybody else: an example of what to enter, or a label. Where
+ * the latter speaks of machining, `plain` is for those who machine nothing.
+ */
+export function inTrade<T>(printing: T, otherwise: T, plain = otherwise): T {
+  if (INDUSTRY === 'print') return printing
+  return PLAIN_INDUSTRIES.includes(INDUSTRY) ? plain : otherwise
+}
 
 /** Puts every text of a record or a list into the industry's words, in place: for demonstration rows. */
 export function reword<T>(value: T, industry = INDUSTRY): T {

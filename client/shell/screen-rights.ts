@@ -1,4 +1,5 @@
 import type { Right } from '../../api/rights'
+import { SEES_BATCHES } from '../../api/warehouse/rules'
 import { may } from './may'
 import type { ScreenName } from './routing'
 
@@ -14,7 +15,7 @@ const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vGoldReport: 'mes.view',
   vHr: 'hr.view',
   vIndRouting: 'mes.view',
-  vInvBatch: 'mes.view',
+  vInvBatch: SEES_BATCHES,
   vLines: 'mes.view',
   vMes: 'mes.view',
   vMRP: { module: ['mes', 'erp', 'wms'] },

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { groupBy } from '../../api/groups'
 import { sum, yuan } from '../../api/money'
 import type { Batch, BatchAlerts, Issued } from '../../api/warehouse/batches'
+import { KEEPS_BATCHES } from '../../api/warehouse/rules'
 import { actions, button } from '../kit/buttons'
 import { sheet } from '../kit/dialogs'
 import { fmt, kpi, kpis, tag } from '../kit/figures'
@@ -22,17 +23,15 @@ import './warehouse.css'
 
 export function vInvBatch() {
   state.v = 'invbatch'
+  const home = may('mes.view') ? backTo('返回物料', 'vMatHome') : backTo('返回保质期预警', 'vLotExpiry')
   return service({
     frame: (content) =>
-      page(
-        { back: backTo('返回物料', 'vMatHome'), title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' },
-        content,
-      ),
+      page({ back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' }, content),
     load: () => together(apiGet('/inv/batch'), apiGet('/inv/alerts'), loadLists(MATERIALS)),
     content: ([{ list }, alerts], { reload }) => [
       figures(list, alerts),
       ifMay(
-        'mes.edit',
+        KEEPS_BATCHES,
         actions(
           button('+ 入库', () => receiveForm(reload), 'main'),
           button('出库', () => issueForm(list, reload)),
@@ -42,7 +41,7 @@ export function vInvBatch() {
       rows(
         [...groupBy(list, ({ sku }) => sku).values()],
         materialRow,
-        may('mes.edit') ? '还没有批次，先入库' : '还没有批次',
+        may(KEEPS_BATCHES) ? '还没有批次，先入库' : '还没有批次',
       ),
     ],
   })

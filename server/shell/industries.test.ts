@@ -8,6 +8,7 @@ test.each([
   ['print', '本'],
   ['metal', '件'],
   ['chem', '千克'],
+  ['food', '件'],
   ['unheard of', '件'],
 ])('a company of the industry %s counts its products in %s', async (industry, unit) => {
   await app.database.change(async ({ sql }) => {

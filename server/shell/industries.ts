@@ -53,7 +53,7 @@ export const INDUSTRIES: Industry[] = [
     code: 'food',
     name: '食品加工',
     op_names: ['原料验收', '配料', '熟制', '冷却', '内包装', '杀菌', '检验', '外包装'],
-    units: '千克,袋,盒,瓶,箱',
+    units: '件,袋,盒,瓶,箱,千克',
     fields: '保质期,储存条件,配料成分,过敏原,生产批号',
   },
   {

@@ -13,6 +13,7 @@ import {
   type BatchMove,
   BatchReceipt,
 } from '../../api/warehouse/batches'
+import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/rules'
 import type { Caller } from '../base/caller'
 import type { Change } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -141,15 +142,11 @@ export async function disposeOfBatch(change: Booker, id: number, way: Disposal['
 
 const daysUntil = (day: string) => (instantOf(day) - instantOf(dayText())) / DAY
 
-// The screen belongs to production's material home, so it takes production's right.
-const view = { module: 'mes' } as const
-const edit = { module: 'mes', edit: true } as const
-
 export const batches: Endpoints<BatchesApi> = {
-  'GET /inv/batch': { right: view, run: async (reading) => ({ list: await batchesShown(reading) }) },
+  'GET /inv/batch': { right: SEES_BATCHES, run: async (reading) => ({ list: await batchesShown(reading) }) },
 
   'GET /inv/alerts': {
-    right: view,
+    right: SEES_BATCHES,
     async run(reading) {
       const totals = await batchTotals(reading)
       // Whoever keeps no batches of a material isn't told that they lack it.
@@ -168,7 +165,7 @@ export const batches: Endpoints<BatchesApi> = {
   },
 
   'GET /inv/moves': {
-    right: view,
+    right: SEES_BATCHES,
     async run({ sql, session }) {
       const moves =
         await sql<BatchMove>`select sku, batch_no, qty, price, rel, handler as "by", at from batch_moves
@@ -178,7 +175,7 @@ export const batches: Endpoints<BatchesApi> = {
   },
 
   'POST /inv/batch/in': {
-    right: edit,
+    right: KEEPS_BATCHES,
     body: BatchReceipt,
     async run(change) {
       const receipt = declared(BatchReceipt, change.body)
@@ -189,7 +186,7 @@ export const batches: Endpoints<BatchesApi> = {
   },
 
   'POST /inv/batch/out': {
-    right: edit,
+    right: KEEPS_BATCHES,
     body: BatchIssue,
     async run(change) {
       const { sku, qty } = change.body

@@ -12,7 +12,7 @@ import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { worded } from '../../shell/industry-words'
+import { inTrade, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -109,7 +109,7 @@ function goodsForm(kind: FieldKind, save: Save) {
           WSTOCK.map(({ name, sku, qty, unit }) => [name, `${sku} 库存 ${fmt(qty)}${unit}`] as const),
       }),
       qty: field.number('数量', { hint: '数量', min: 0 }),
-      unit: field.text('单位', { value: '卷', max: 20 }),
+      unit: field.text('单位', { value: inTrade('卷', '件'), max: 20 }),
       wh: field.text('仓库', { value: RAW_STORE, max: 40 }),
       price: field.number('单价', {
         hint: '单价（元，选填）',

@@ -26,6 +26,9 @@ export function fixed(value: number, digits: number) {
 
 export const money = (yuan: number, digits = 2) => `¥${fixed(yuan, digits)}`
 
+/** In whole yuan, but what goes into one loaf costs cents. */
+export const costText = (yuan: number) => money(yuan, yuan < 100 ? 2 : 0)
+
 /** With a "+" before what is above 0. */
 export const plus = (value: number) => `${value > 0 ? '+' : ''}${fmt(value)}`
 

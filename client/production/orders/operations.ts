@@ -6,6 +6,7 @@ import { userOf } from '../../../api/production/floor/crews'
 import { firstWord, isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
+import type { StandardOperation } from '../../../api/production/structure/operation-library'
 import { link, links } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -17,7 +18,7 @@ import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { isDemoCo } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
@@ -30,18 +31,26 @@ type Request = Promise<Reply<Stored<'workOrders'>>>
 /** Sends an action, draws the work order as it then stands, and tells the user how it went. */
 type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void>
 
-/** The steps of the product's routing come first: what workers report there counts for an operation of the same name. */
-function operationNames({ prod }: WorkOrder) {
-  const routings = isDemoCo() ? [] : ROUTINGS.filter((each) => firstWord(each.prod) === firstWord(prod))
-  const steps = new Set(routings.flatMap(({ steps }) => steps.map(({ name }) => name)))
-  const usual = inOwnWords(USUAL_OPERATIONS).filter(([name]) => !steps.has(name))
-  return [...[...steps].map((name) => [name, name] as const), ...usual]
+/**
+ * The steps of the product's routing come first: what workers report there counts for an operation of the same name.
+ * Then come the company's standard operations, which name the wages.
+ */
+function operationNames({ prod }: WorkOrder, library: StandardOperation[]) {
+  if (isDemoCo()) return inOwnWords(USUAL_OPERATIONS)
+  const routings = ROUTINGS.filter((each) => firstWord(each.prod) === firstWord(prod))
+  const own = new Set([...routings.flatMap(({ steps }) => steps), ...library].map(({ name }) => name))
+  return own.size ? [...own].map((name) => [name, name] as const) : inOwnWords(USUAL_OPERATIONS)
 }
 
 export async function vWoOps(woNo: string) {
-  let [workOrder] = await ready([LINES, ROUTINGS], loadWorkOrder(woNo), loadWorkers())
+  let [workOrder, { list: library }] = await ready(
+    [LINES, ROUTINGS],
+    loadWorkOrder(woNo),
+    apiGet('/routing/list'),
+    loadWorkers(),
+  )
   const next = form({
-    name: firstOf('工序名称', operationNames(workOrder)),
+    name: firstOf('工序名称', operationNames(workOrder, library)),
     machine: firstOf(worded('机台'), [...machineChoices(), ['—', '—']]),
     owner: firstOf('负责人', workerChoices()),
     qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),

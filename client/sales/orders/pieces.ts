@@ -11,6 +11,7 @@ import { field } from '../../kit/form'
 import type { View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { may, whyNot } from '../../shell/may'
 import { here, newest, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { loadOrdersOf } from './records'
@@ -35,7 +36,10 @@ export const orderTag = ({ st }: Pick<SalesOrder, 'st'>) => tag(st, ORDER_STATES
 export const toHub = (text = '返回成品销售') => [text, () => show('vSales')] as const
 export const toCustomers = (text = '返回客户档案') => [text, () => show('openCustomers')] as const
 
-const NO_ORDERS = '暂无订单，在「业务全链路」新建销售订单'
+const noOrders = () =>
+  may('chain.edit')
+    ? '暂无订单，在「业务全链路」新建销售订单'
+    : `暂无订单。不能新建销售订单，${whyNot('chain.edit')}`
 
 /** Without `withCustomer`, for one customer's own page. */
 export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
@@ -50,7 +54,7 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
       ['交期', ({ del }) => monthDay(del)],
       ['状态', orderTag],
     ],
-    { open: ({ id }) => show('openOrder', id), none: withCustomer ? NO_ORDERS : '暂无订单' },
+    { open: ({ id }) => show('openOrder', id), none: withCustomer ? noOrders() : '暂无订单' },
   )
 }
 

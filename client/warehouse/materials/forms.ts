@@ -24,13 +24,13 @@ export async function vMatNew() {
   )
   const entry = form({
     name: field.text('物料名称', {
-      hint: inTrade('如 牛皮纸 120g', '如 冷轧钢板 1.5mm'),
+      hint: inTrade('如 牛皮纸 120g', '如 冷轧钢板 1.5mm', '如 白砂糖 25kg'),
       required: '请输入物料名称',
     }),
     cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
-    spec: field.text('规格型号', { hint: inTrade('787×1092mm', '1220×2440mm') }),
+    spec: field.text('规格型号', { hint: inTrade('787×1092mm', '1220×2440mm', '25kg/袋') }),
     unit: field.select('计量单位', UNITS, {
-      value: '卷',
+      value: inTrade('卷', '件', '公斤'),
       required: true,
     }),
     vid: vendorField(VENDORS[0]?.id),

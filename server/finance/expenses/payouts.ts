@@ -50,7 +50,7 @@ async function chargeBudget(change: InCompany, doc: ApprovalDocument) {
 
 /** What was paid before that counted. */
 export const paidClaims: Upgrade = async (change) => {
-  const paid = (await claimDocuments(change)).filter(({ payProof }) => payProof)
+  const paid = (await claimDocuments(change, (doc) => doc)).filter(({ payProof }) => payProof)
   for (const doc of paid.toReversed()) await chargeBudget(change, doc)
 }
 

@@ -1,5 +1,5 @@
 /** What a point check looks at, by the device's category and the industry in whose words it is shown. */
-import { INDUSTRY } from '../../../shell/industry-words'
+import { INDUSTRY, inTrade } from '../../../shell/industry-words'
 
 const COMMON = '润滑与油位 传动皮带/链条 气路与气压 电气线路 清洁与异响'
 
@@ -31,8 +31,11 @@ const MACHINING = {
   其他: '润滑与油位 传动部件 电气线路 清洁与异响',
 }
 
-const BY_CATEGORY: Record<string, string | undefined> =
-  INDUSTRY === 'print' ? PRINTING : INDUSTRY === 'electron' ? ELECTRONICS : MACHINING
+const BY_CATEGORY = inTrade<Record<string, string | undefined>>(
+  PRINTING,
+  INDUSTRY === 'electron' ? ELECTRONICS : MACHINING,
+  {},
+)
 
 /** Every check begins with the guards. */
 export const checkItemsOf = (cat: string) => ['安全防护装置', ...(BY_CATEGORY[cat] ?? COMMON).split(' ')]

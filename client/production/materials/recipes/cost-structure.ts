@@ -1,5 +1,6 @@
 /** Which raw materials the cost of the recipes goes into. */
 import { html } from 'lit-html'
+import { inLargeUnit } from '../../../../api/money'
 import { costAdvice, costStructure } from '../../../../api/production/materials/recipes/rules'
 import { type Colour, hue, hueStyle } from '../../../kit/colours'
 import { barRow, kpi, kpis, toned } from '../../../kit/figures'
@@ -14,7 +15,7 @@ import { c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { costsLocked } from '../../orders/pieces'
-import { fixed, masterPrice, money, nameCell, noRecipes, toMaster } from '../pieces'
+import { costText, fixed, masterPrice, nameCell, noRecipes, toMaster } from '../pieces'
 
 type Share = ReturnType<typeof costStructure>['materials'][number]
 
@@ -34,7 +35,7 @@ export async function vCostStruct() {
 
   const bar = (each: Share) =>
     barRow(
-      html`<span>${each.name} ${money(each.cost, 0)}（${shareText(each)}）</span>`,
+      html`<span>${each.name} ${costText(each.cost)}（${shareText(each)}）</span>`,
       each.cost,
       top.cost,
       colourAt(materials.indexOf(each)),
@@ -46,7 +47,7 @@ export async function vCostStruct() {
       kpis(
         kpi('涉及原料', materials.length, '种', '跨 BOM 去重'),
         kpi('最大占比', shareText(top), '', top.name),
-        kpi('材料总成本', money(total / 10_000, 0), '万元', '各配方合计'),
+        kpi('材料总成本', ...inLargeUnit(total), '各配方合计'),
         kpi('可优化原料', materials.filter(isLarge).length, '种', '占比 >30%', 'wn'),
       ),
       card('成本构成', ring(materials, total)),
@@ -74,9 +75,10 @@ function ring(materials: Share[], total: number) {
           <i></i>${each.name}<b>${shareText(each)}</b>
         </li>`,
     )
+  const [amount, unit] = inLargeUnit(total)
   return html`<div class="mat-shares">
     <p class="mat-ring" .style=${`--first: ${first}%; --second: ${first + second}%`}>
-      <b>${fixed(total / 10_000, 0)}</b>万元
+      <b>${amount}</b>${unit}
     </p>
     <ol>
       ${legend}

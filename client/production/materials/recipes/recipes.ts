@@ -21,7 +21,7 @@ import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { firstOf, toList } from '../../orders/pieces'
 import {
-  fixed,
+  costText,
   headed,
   lacking,
   loose,
@@ -34,7 +34,7 @@ import {
   toMaster,
 } from '../pieces'
 
-const wholeYuan = (yuan: number) => priced(money(yuan, 0))
+const pricedCost = (yuan: number) => priced(costText(yuan))
 
 export async function vBOM() {
   state.v = 'bom'
@@ -62,7 +62,7 @@ export async function vBOM() {
           kpi('涉及物料', codes.size, '种', '原料种类'),
           kpi(
             '平均成本',
-            wholeYuan(sum(recipes, (each) => recipeCost(each, masterPrice)) / recipes.length),
+            pricedCost(sum(recipes, (each) => recipeCost(each, masterPrice)) / recipes.length),
             '',
             '单配方材料成本',
           ),
@@ -91,15 +91,15 @@ function recipeCard(recipe: Recipe) {
   return card(prod, [
     stacked(
       `${code} · 基准 ${fmt(base)} ${unit}`,
-      `材料成本 ${wholeYuan(cost)} · 单位 ${priced(money(cost / base, 3))}/${unit}`,
+      `材料成本 ${pricedCost(cost)} · 单位 ${priced(money(cost / base, 3))}/${unit}`,
     ),
     table(items, [
       ['物料', nameCell],
       ['用量', amount, 'n'],
       ['损耗率', ({ loss }) => `${loss}%`, 'n'],
-      ['实耗', (item) => `${fixed(withLoss(item), 2)} ${item.unit}`, 'n'],
+      ['实耗', (item) => `${fmt(round(withLoss(item), 6))} ${item.unit}`, 'n'],
       ['单价', ({ sku }) => priced(`¥${fmt(masterPrice(sku))}`), 'n'],
-      ['成本', (item) => wholeYuan(withLoss(item) * masterPrice(item.sku)), 'sum'],
+      ['成本', (item) => pricedCost(withLoss(item) * masterPrice(item.sku)), 'sum'],
     ]),
   ])
 }
@@ -115,12 +115,12 @@ function needsTable(recipe: ListedRecipe, qty: number) {
       needs,
       [
         ['物料', nameCell],
-        ['需用量', ({ need, unit }) => `${fixed(need, 1)} ${unit}`, 'n'],
+        ['需用量', ({ need, unit }) => `${fmt(round(need, 6))} ${unit}`, 'n'],
         ['现有库存', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
-        ['缺口', ({ need, stock }) => lacking(round(need - stock, 6), 1), 'n'],
-        ['金额', ({ cost }) => wholeYuan(cost), 'sum'],
+        ['缺口', ({ need, stock }) => lacking(round(need - stock, 6), 3), 'n'],
+        ['金额', ({ cost }) => pricedCost(cost), 'sum'],
       ],
-      { total: ['材料成本合计', '', '', '', wholeYuan(sum(needs, ({ cost }) => cost))] },
+      { total: ['材料成本合计', '', '', '', pricedCost(sum(needs, ({ cost }) => cost))] },
     )}
   </div>`
 }

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import type { Disposal, Lot } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
-import { link } from '../../../kit/buttons'
+import { actions, button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -15,6 +15,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { mayOpen } from '../../../shell/screen-rights'
 import { state } from '../../../shell/state'
 import { MATERIALS } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
@@ -56,6 +57,7 @@ export async function vLotExpiry() {
           '在库估值',
         ),
       ),
+      mayOpen('vInvBatch') ? actions(button('📦 批次库存', () => show('vInvBatch'))) : nothing,
       near + expired
         ? callout(headed(`⚠ ${expired} 批已过期、${near} 批临期：`, unusual.join('、')), 'red')
         : nothing,

@@ -1,5 +1,6 @@
 /** What the work orders earn. */
 import { html, nothing } from 'lit-html'
+import { inLargeUnit } from '../../../../api/money'
 import { marginOf } from '../../../../api/production/orders/cost-rules'
 import type { Margin, Margins } from '../../../../api/production/orders/costs'
 import { firstWord } from '../../../../api/production/orders/rules'
@@ -44,15 +45,9 @@ function report({ more, unpriced, ...margins }: Margins) {
   const largest = all.reduce((most, each) => Math.max(most, each.revenue), 1)
   return [
     kpis(
-      kpi('订单收入', wholeYuan(margins.total.revenue / 10_000), '万元', '关联工单分摊'),
-      kpi('总成本', wholeYuan(total.cost / 10_000), '万元', '材料+工序'),
-      kpi(
-        '毛利润',
-        wholeYuan(total.profit / 10_000),
-        '万元',
-        `${total.rate}% 平均毛利率`,
-        total.profit < 0 ? 'dn' : '',
-      ),
+      kpi('订单收入', ...inLargeUnit(margins.total.revenue), '关联工单分摊'),
+      kpi('总成本', ...inLargeUnit(total.cost), '材料+工序'),
+      kpi('毛利润', ...inLargeUnit(total.profit), `${total.rate}% 平均毛利率`, total.profit < 0 ? 'dn' : ''),
       kpi('低毛利工单', fmt(margins.low), '单', '毛利 <15%', margins.low ? 'dn' : ''),
     ),
     unpriced ? callout(UNPRICED, 'amber') : nothing,

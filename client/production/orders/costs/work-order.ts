@@ -10,6 +10,7 @@ import {
 } from '../../../../api/production/orders/cost-rules'
 import type { MaterialCost } from '../../../../api/production/orders/costs'
 import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
+import { WORK_ORDER_STATES } from '../../../../api/production/states'
 import { link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
@@ -43,7 +44,10 @@ export async function vWoCost(woNo: string) {
     apiGet(`/prod/wo/cost?${new URLSearchParams({ no: woNo })}`),
   )
   material.detail.forEach(inIndustryWords)
-  const { qty, unit, price = isDemoCo() ? DEMO_SALE_PRICE : undefined } = workOrder
+  const { unit, price = isDemoCo() ? DEMO_SALE_PRICE : undefined } = workOrder
+  // Once all is made, the good pieces bear the cost.
+  const isMade = !WORK_ORDER_STATES[workOrder.st].open && workOrder.done > 0
+  const qty = isMade ? workOrder.done : workOrder.qty
   const operations = operationsCost(workOrder)
   const revenue = qty * (price ?? 0)
   const { cost, profit } = marginOf({ revenue, material: material.cost, operations })
@@ -56,7 +60,7 @@ export async function vWoCost(woNo: string) {
         kpi('材料成本', yuan(material.cost), '', '领料汇总'),
         kpi('工序成本', wholeYuan(operations), '', '工时×费率'),
         kpi('总成本', wholeYuan(cost), '', '材料+工序'),
-        kpi('单位成本', unitCost, `/${unit}`, `计划 ${fmt(qty)}`),
+        kpi('单位成本', unitCost, `/${unit}`, `${isMade ? '完工' : '计划'} ${fmt(qty)}`),
       ),
       card('工序工时明细', hoursTable(workOrder)),
       card('材料成本明细', materialTable(material)),

@@ -97,12 +97,16 @@ function openMaterialForm() {
   const entry = form({
     name: field.text('物料名称 *', { hint: worded('如 铜版纸 157g'), max: 60 }),
     cat: firstOf('分类', asOptions([...new Set(CATEGORIES.map((name) => worded(name)))])),
-    unit: field.text('单位', { value: inTrade('令', '个'), hint: inTrade('令/kg/张', '个/kg/米'), max: 20 }),
+    unit: field.text('单位', {
+      value: inTrade('令', '件', 'kg'),
+      hint: inTrade('令/kg/张', '件/kg/桶'),
+      max: 20,
+    }),
     stock: field.number('期初库存', { hint: '0' }),
     warn: field.number('预警值 ≤', { hint: '0' }),
     price: field.number('单价(元)', { hint: '0' }),
     note: field.text('规格 / 备注', {
-      hint: inTrade('如 787×1092 或 用途说明', '如 1220×2440 或 用途说明'),
+      hint: inTrade('如 787×1092 或 用途说明', '如 1220×2440 或 用途说明', '如 25kg/袋 或 用途说明'),
       max: 200,
     }),
   })

@@ -46,6 +46,7 @@ const SPEED_UNITS = ['张/小时', '副/小时', '件/小时', '个/小时', '�
 const INPUT_SAMPLE = inTrade(
   '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批',
   '原料,45号圆钢,12,根,每批\n辅料,切削液,1.2,桶,每小时\n半成品,半成品·毛坯,9800,件,每批',
+  '原料,主料,250,公斤,每批\n辅料,清洗液,1.2,桶,每小时\n半成品,半成品·混合料,9800,件,每批',
 )
 
 export function stepCard(number: number, before?: RoutingStep): StepCard {
@@ -70,7 +71,7 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
         hasOutput()
           ? subheading('产出物料（必填）')
           : callout(
-              `纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如${inTrade('多色印刷逐色上色', '清洗、去毛刺')}）`,
+              `纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如${inTrade('多色印刷逐色上色', '清洗、去毛刺', '清洗、消毒')}）`,
               'amber',
             ),
       ),

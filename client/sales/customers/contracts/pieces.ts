@@ -46,7 +46,9 @@ export function contractsSection({ party: { id: party }, contracts }: PartyFile,
 export function byDaysLeft<Dated extends { to?: string }>(all: readonly Dated[]) {
   const rank = (left: number) => (Number.isNaN(left) ? Number.MAX_SAFE_INTEGER : left)
   const today = dayText()
-  return all.map((each) => ({ ...each, left: daysLeft(each.to, today) })).sort((a, b) => rank(a.left) - rank(b.left))
+  return all
+    .map((each) => ({ ...each, left: daysLeft(each.to, today) }))
+    .sort((a, b) => rank(a.left) - rank(b.left))
 }
 
 /** One contract with what its page shows. Where it is gone, the party's page opens and nothing comes back. */

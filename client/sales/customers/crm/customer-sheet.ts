@@ -24,7 +24,11 @@ function customerFields(held: Partial<CrmCustomer> = {}) {
     contact: field.text('联系人', { value: held.contact, max: 50 }),
     phone: field.text('电话', { value: held.phone, as: 'tel', max: 40 }),
     level: field.select('等级', LEVELS, { value: held.level || 'A', none: false }),
-    industry: field.text('行业', { value: held.industry, hint: inTrade('印刷/包装', '机械/五金'), max: 40 }),
+    industry: field.text('行业', {
+      value: held.industry,
+      hint: inTrade('印刷/包装', '机械/五金', '零售/餐饮'),
+      max: 40,
+    }),
     source: field.text('来源', { value: held.source, hint: '转介绍/展会', max: 40 }),
     owner: field.text('负责人', { value: held.owner, max: 50, when: assigns }),
     credit_limit: field.number('信用额度', { value: held.credit_limit ?? 0, min: 0 }),

@@ -82,7 +82,7 @@ export async function editOpportunity(
   const opp = form({
     title: field.text('商机名称', {
       value: held?.title,
-      hint: inTrade('如：2026年度画册印刷', '如：2026年度配件供货'),
+      hint: inTrade('如：2026年度画册印刷', '如：2026年度配件供货', '如：2026年度长期供货'),
       required: true,
       max: 100,
     }),

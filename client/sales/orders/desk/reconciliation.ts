@@ -1,6 +1,6 @@
 /** Each customer's orders against what it has paid, up to this quarter. */
 import { csvText } from '../../../../api/csv'
-import { round, roundedYuan, sum, yuan } from '../../../../api/money'
+import { inLargeUnit, roundedYuan, sum } from '../../../../api/money'
 import type { Turnover } from '../../../../api/sales/orders/desk'
 import { reconciled } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
@@ -22,7 +22,6 @@ type Line = Turnover & ReturnType<typeof reconciled>
 
 const COLOURS = { 已结清: 'green', 正常: 'blue', '逾期 ⚠': 'red' } as const
 const quarter = () => `Q${Math.floor(new Date().getMonth() / 3) + 1}`
-const wholeWan = (amount: number) => yuan(round(amount / 10_000, 0))
 
 export async function vRecon() {
   state.v = 'rec'
@@ -42,9 +41,9 @@ export async function vRecon() {
         sub: '订单 · 回款 · 应收 · 逾期',
       },
       kpis(
-        kpi('订单总额', wholeWan(total('ordered')), '万元', `截至 ${quarter()} 累计`),
-        kpi('已回款', wholeWan(total('back')), '万元', total('ordered') ? `${rate}% 回款率` : ''),
-        kpi('应收余额', wholeWan(total('balance')), '万元', '待回收'),
+        kpi('订单总额', ...inLargeUnit(total('ordered')), `截至 ${quarter()} 累计`),
+        kpi('已回款', ...inLargeUnit(total('back')), total('ordered') ? `${rate}% 回款率` : ''),
+        kpi('应收余额', ...inLargeUnit(total('balance')), '待回收'),
         kpi(
           '有应收客户',
           lines.filter(({ balance }) => balance).length,
