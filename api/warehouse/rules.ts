@@ -89,7 +89,3 @@ export function turnover(
     return { cat, rows: own.length, stock, in: came, out, turn, days: turn ? round(30 / turn, 0) : 999 }
   })
 }
-
-/** Batches are kept from production's material home and from the warehouse. */
-export const SEES_BATCHES = { module: ['mes', 'wms'] } as const
-export const KEEPS_BATCHES = { ...SEES_BATCHES, edit: true } as const

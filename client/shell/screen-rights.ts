@@ -1,5 +1,5 @@
 import type { Right } from '../../api/rights'
-import { SEES_BATCHES } from '../../api/warehouse/rules'
+import { SEES_BATCHES } from '../../api/warehouse/duties'
 import { may } from './may'
 import type { ScreenName } from './routing'
 

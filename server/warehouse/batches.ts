@@ -13,7 +13,7 @@ import {
   type BatchMove,
   BatchReceipt,
 } from '../../api/warehouse/batches'
-import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/rules'
+import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/duties'
 import type { Caller } from '../base/caller'
 import type { Change } from '../base/database'
 import { type Endpoints, refuse } from '../base/endpoints'
