@@ -176,7 +176,12 @@ test('leave is each person’s own, comes back with a withdrawal or rejection, a
   await worker.must('POST /approval/withdraw', { no: first })
   const second = (await ask(4)).data!.no
   const numbers = (rows: { no: string }[]) => rows.map(({ no }) => no)
-  const waiting = async () => numbers((await boss.must('GET /lists/window?list=leaves&during=waiting')).rows)
+  const waiting = async () =>
+    numbers(
+      (await boss.must('GET /lists/window?list=leaves')).rows.filter(
+        ({ st }: { st: string }) => st === '待审批',
+      ),
+    )
   expect(await waiting()).toEqual([second])
   expect(numbers(await worker.must('GET /hr/leave/mine'))).toEqual([second, first])
   expect(await boss.must('GET /hr/leave/people')).toMatchObject([

@@ -495,7 +495,7 @@ test('an accountant without the right to sell hears of an invoice, issues it and
   const told = async () =>
     (await app.call('GET /todo/board', accountant)).data!.groups.filter(({ type }) => type === 'invoice')
   expect(await told()).toMatchObject([{ count: 1, items: [{ no: id, total: 1130 }] }])
-  expect(JSON.stringify(await accountant.must('GET /sales/invoices'))).toContain(`"${id}"`)
+  expect(JSON.stringify(await accountant.must('GET /lists/window?list=salesInvoices'))).toContain(`"${id}"`)
   await accountant.must('GET /sales/invoice-totals')
   await accountant.must('GET /sales/invoice-titles')
   await accountant.must('POST /sales/invoice/issue', { id })
