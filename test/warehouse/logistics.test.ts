@@ -58,7 +58,7 @@ test('a new company gets from nothing to a signed shipment', async () => {
   await tap(page, '运输中，推进状态')
   await tap(page, '确定')
   await sees(page, '已签收')
-  expect(await page.getByRole('button', { name: '推进状态' }).count()).toBe(0)
+  await expect.poll(() => page.getByRole('button', { name: '推进状态' }).count()).toBe(0)
   await page.getByText('查看单据').click()
   await sees(page, '运费合计：¥1,280')
   expect(await page.locator('.steps b').allInnerTexts()).toEqual(['已签收', '运输中', '已接单', '已下单'])

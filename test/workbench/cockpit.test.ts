@@ -78,8 +78,8 @@ test('what a new company does shows in the cockpit, the reports and their files 
     await page.getByRole('button', { name: '知道了' }).click()
     return readFile(await (await saving).path(), 'utf8')
   }
-  expect(await reportRow('生产订单进度表').innerText()).toContain('1 行')
-  expect(await reportRow('在职人员花名册').innerText()).toContain('3 行')
+  await expect.poll(() => reportRow('生产订单进度表').innerText()).toContain('1 行')
+  await expect.poll(() => reportRow('在职人员花名册').innerText()).toContain('3 行')
   expect(await exported('生产订单进度表')).toBe(
     '\uFEFF"订单号","客户","产品","数量","交期","状态","金额"\n' +
       `"${order_no}","远帆""贸易""","画册","2000 本","${dayText(9)}","生产中","18000"`,
