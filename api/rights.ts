@@ -92,3 +92,16 @@ export function holds({ owner, perms }: Pick<Holder, 'owner' | 'perms'>, permiss
     perms.includes(permission.replace('.view', '.edit') as Permission)
   )
 }
+
+/** Nobody makes a colleague more than they are themselves. What everyone has is anyone's to give. */
+export function mayGiveRole(holder: Holder, role: ServerRole) {
+  return mayManage(holder, { role, perms: null })
+}
+
+/** Nobody changes a colleague who may do more, by the role or by the company's own role that they have. */
+export function mayManage(holder: Holder, { role, perms }: { role: ServerRole; perms: string | null }) {
+  const theirs: Permission[] = perms ? JSON.parse(perms) : role === 'staff' ? [] : ROLE_PERMS[role]
+  return (
+    (role === 'staff' || mayUse(holder, { role })) && theirs.every((permission) => holds(holder, permission))
+  )
+}

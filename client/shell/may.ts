@@ -1,4 +1,13 @@
-import { type Holder, mayUse, type Right, ROLE_PERMS, whatItTakes } from '../../api/rights'
+import {
+  type Holder,
+  mayGiveRole,
+  mayUse,
+  type Right,
+  ROLE_NAMES,
+  ROLE_PERMS,
+  whatItTakes,
+} from '../../api/rights'
+import type { ServerRole } from '../../api/shell/session'
 import type { View } from '../kit/page'
 import { myUser } from './company'
 import { state } from './state'
@@ -15,6 +24,12 @@ export function may(right: Right): boolean {
 export function ifMay(right: Right, view: View): View {
   return may(right) ? view : undefined
 }
+
+/** The roles that the user may give a colleague, and the one that the colleague has. */
+export const rolesToGive = (present: ServerRole = 'staff') =>
+  (Object.entries(ROLE_NAMES) as [ServerRole, string][]).filter(
+    ([role]) => role === present || mayGiveRole(holder(), role),
+  )
 
 /** What a screen says in place of its content to who lacks this right. */
 export const whyNot = (right: Right) => whatItTakes(holder(), right)

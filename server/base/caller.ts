@@ -1,11 +1,10 @@
 /** Who sends a request, and what that person may do. */
 import { hash, randomBytes } from 'node:crypto'
-import type { Permission } from '../../api/modules'
-import { type Holder, holds, mayUse, ROLE_PERMS } from '../../api/rights'
+import { type Holder, ROLE_PERMS } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import type { Sql } from './database'
 
-export { holds, mayUse } from '../../api/rights'
+export { holds, mayGiveRole, mayManage, mayUse } from '../../api/rights'
 
 export interface Caller extends Holder {
   user: number
@@ -58,19 +57,6 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
       rights: hashOf(`${row.role} ${row.owner} ${row.see_price} ${row.perms}`).slice(0, 12),
       token,
     }
-  )
-}
-
-/** Nobody makes a colleague more than they are themselves. What everyone has is anyone's to give. */
-export function mayGiveRole(caller: Caller, role: ServerRole) {
-  return mayManage(caller, { role, perms: null })
-}
-
-/** Nobody changes a colleague who may do more, by the role or by the company's own role that they have. */
-export function mayManage(caller: Caller, { role, perms }: { role: ServerRole; perms: string | null }) {
-  const theirs: Permission[] = perms ? JSON.parse(perms) : role === 'staff' ? [] : ROLE_PERMS[role]
-  return (
-    (role === 'staff' || mayUse(caller, { role })) && theirs.every((permission) => holds(caller, permission))
   )
 }
 

@@ -33,7 +33,7 @@ function phoneField(digits: number, fault: string, value = '') {
 }
 
 /** The fields of department and post. A form hands its changes to `follow`, so that the post fits the department. */
-function placeFields(deptId?: number, pos = postsOf(deptId)[0], now = '') {
+function placeFields(deptId?: number, pos = postsOf(deptId)[0], now = '', moves = () => true) {
   const depts = DEPTS.map(({ id = 0, n }) => [id, shownName(n)] as const)
   // Somebody's department may not be on the chart.
   const isListed = deptId === undefined || depts.some(([id]) => id === deptId)
@@ -42,6 +42,7 @@ function placeFields(deptId?: number, pos = postsOf(deptId)[0], now = '') {
       deptId: field.select<number>('部门', isListed ? depts : [[deptId!, shownName(now)], ...depts], {
         value: deptId,
         required: true,
+        when: moves,
       }),
       pos: field.select('岗位', () => deptOptions(postsOf(deptId)), { value: pos }),
     },
@@ -109,7 +110,9 @@ export async function vEmpEdit(no: string) {
 
 function fullForm(employee: Employee) {
   const { no, name, ph, join, cno, cst, cs, ce, emg, salary } = employee
-  const place = placeFields(employee.deptId, employee.pos, employee.dept)
+  // Only the management moves itself: a department decides whose records one keeps.
+  const moves = () => myScope().all || no !== myScope().no
+  const place = placeFields(employee.deptId, employee.pos, employee.dept, moves)
   const edit = form(
     {
       name: field.text('姓名', { value: name, max: 50, required: true }),

@@ -1,10 +1,8 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
-import { ROLE_NAMES } from '../../../api/rights'
 import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
-import type { ServerRole } from '../../../api/shell/session'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
@@ -13,7 +11,7 @@ import { card, empty, locked, notes, page, type View } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
 import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
-import { may, whyNot } from '../../shell/may'
+import { may, rolesToGive, whyNot } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { service } from '../../shell/service'
 import { apiGet, apiPost, settled } from '../../shell/rest'
@@ -23,8 +21,6 @@ import { loadEmployees } from '../people/choices'
 import { DEPTS, loadDepts, deptOptions } from '../departments/departments'
 import { EMPLOYEES } from '../people/employees'
 import '../org.css'
-
-const ROLES = Object.entries(ROLE_NAMES) as [ServerRole, string][]
 
 /** Where a newcomer can belong; `current` first when it is none of them. */
 function deptChoices(current = '') {
@@ -63,7 +59,7 @@ export async function vInvitePage() {
     }),
     deptName: field.select('部门', deptOptions(depts), { value: depts[0], required: true }),
     pos: field.text('职务', { hint: worded('选填，如：机长 / 生产主管'), max: 50 }),
-    role: field.select('角色', ROLES, { value: 'staff', required: true }),
+    role: field.select('角色', rolesToGive(), { value: 'staff', required: true }),
   })
   const draw = (code?: View) =>
     c(
@@ -141,6 +137,7 @@ export async function vPendingPage() {
 
 function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
   const depts = deptChoices(dept_name)
+  const roles = rolesToGive()
   return form({
     name: field.text('姓名', { value: name, required: true, max: 50, check: (name) => nameFault(name) }),
     phone: field.text('手机号（登录账号）', {
@@ -152,7 +149,10 @@ function applicantForm({ name, phone, dept_name, pos, role }: Applicant) {
     }),
     deptName: field.select('部门', deptOptions(depts), { value: dept_name || depts[0], required: true }),
     pos: field.text('职务', { value: pos, hint: worded('如：机长 / 生产主管 / 印刷工'), max: 50 }),
-    role: field.select('系统角色', ROLES, { value: role || 'staff', required: true }),
+    role: field.select('系统角色', roles, {
+      value: roles.some(([each]) => each === role) ? role : 'staff',
+      required: true,
+    }),
   })
 }
 

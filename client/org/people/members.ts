@@ -4,15 +4,13 @@ import { nameFault } from '../../../api/names'
 import type { Edit } from '../../../api/edits'
 import type { Member, MemberFields, ServerDept } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
-import { ROLE_NAMES } from '../../../api/rights'
-import type { ServerRole } from '../../../api/shell/session'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
 import { directChat, openChat } from '../../messaging/chats/chats'
 import { onReload } from '../../shell/storage/lists'
-import { ifMay } from '../../shell/may'
+import { ifMay, rolesToGive } from '../../shell/may'
 import { apiGet, apiPut, settled } from '../../shell/rest'
 import { c, here, screenNow, show } from '../../shell/routing'
 import { state, roleName } from '../../shell/state'
@@ -103,7 +101,7 @@ export async function vMemberEdit(id: number) {
       check: (phone) => !isPhone(phone) && '手机号格式不对（需 11 位）',
     }),
     deptId: field.select('部门', deptChoices, { value: member.deptId, required: true }),
-    role: field.select('角色', Object.entries(ROLE_NAMES) as [ServerRole, string][], {
+    role: field.select('角色', rolesToGive(member.role), {
       value: member.role,
       required: true,
     }),
