@@ -51,25 +51,25 @@ const NOWHERE = { deptId: -1, itemId: -1 }
 export const claims: Endpoints<ClaimsApi> = {
   'GET /expense/claims': {
     right: MANAGERS,
-    async run(at) {
-      needsFinance(at, 'view')
-      const { dept = '', item = '' } = at.query
-      const budgets = (await BUDGETS.all(at)).map(await namesToday(at))
+    async run(reading) {
+      needsFinance(reading, 'view')
+      const { dept = '', item = '' } = reading.query
+      const budgets = (await BUDGETS.all(reading)).map(await namesToday(reading))
       const place = item ? (budgets.find(isAt({ dept, item })) ?? NOWHERE) : undefined
-      return expensesOf(at, place, mostOf(at.query))
+      return expensesOf(reading, place, mostOf(reading.query))
     },
   },
 
   'GET /expense/mine': {
     right: 'member',
-    async run(at) {
-      const { sql, session } = at
+    async run(reading) {
+      const { sql, session } = reading
       const rows = await sql<Row>`
         select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
-      const documents = await claimDocuments(at, ownDocument, session.user)
+      const documents = await claimDocuments(reading, ownDocument, session.user)
       // A document that was paid has charged its budget by a row of its own.
       const filed = new Set(documents.map(({ no }) => no))
-      const own = rows.filter(({ no }) => !filed.has(no)).map(await expensesNamed(at))
+      const own = rows.filter(({ no }) => !filed.has(no)).map(await expensesNamed(reading))
       const claims: OwnClaim[] = [...own, ...documents.toReversed()]
       return claims.sort((one, other) => one.date.localeCompare(other.date))
     },

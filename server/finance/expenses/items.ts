@@ -34,9 +34,9 @@ import {
 export const items: Endpoints<ItemsApi> = {
   'GET /expense/items': {
     right: MANAGERS,
-    run(at) {
-      needsFinance(at, 'view')
-      return itemStats(at)
+    run(reading) {
+      needsFinance(reading, 'view')
+      return itemStats(reading)
     },
   },
 

@@ -174,7 +174,7 @@ const linesWith = async (reading: InCompany, person: Leaver) =>
   (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isMeant(person)))
 
 dependOnPeople('产线', {
-  find: async (at, person) => (await linesWith(at, person)).map(({ name }) => name),
+  find: async (reading, person) => (await linesWith(reading, person)).map(({ name }) => name),
   pass: {
     right: PLANNING,
     async to(change, { id, name }, person) {

@@ -47,47 +47,47 @@ import { dealingsOf, purchaseDocuments } from './trade'
 export const archive: Endpoints<ArchiveApi> = {
   'GET /archive/totals': {
     right: 'member',
-    async run(at) {
-      const all = await allOfKind(at, at.query.kind)
-      const seen = all.filter((party) => entVisible(party, at.session))
-      const first = seen.slice(0, TOP_ROWS).map(await teamsNow(at))
+    async run(reading) {
+      const all = await allOfKind(reading, reading.query.kind)
+      const seen = all.filter((party) => entVisible(party, reading.session))
+      const first = seen.slice(0, TOP_ROWS).map(await teamsNow(reading))
       return { ...archiveTotals(all), seen: seen.length, first }
     },
   },
 
   'GET /archive/directory': {
     right: 'member',
-    async run(at) {
-      const names = pickerNames(await allOfKind(at, at.query.kind))
-      return [...names].map(([party, label]) => listed(party, label, at.session))
+    async run(reading) {
+      const names = pickerNames(await allOfKind(reading, reading.query.kind))
+      return [...names].map(([party, label]) => listed(party, label, reading.session))
     },
   },
 
   'GET /archive/detail': {
     right: 'member',
-    async run(at) {
-      const { id = '' } = at.query
-      const stored = await listOf(id).get(at, id)
+    async run(reading) {
+      const { id = '' } = reading.query
+      const stored = await listOf(id).get(reading, id)
       if (!stored) return null
-      const party = (await teamsNow(at))(stored)
-      if (!entVisible(party, at.session)) return { lockedBy: party.owner }
-      const { orders = [], receipts = [] } = isCustomer(party) ? await dealingsOf(at, party) : {}
+      const party = (await teamsNow(reading))(stored)
+      if (!entVisible(party, reading.session)) return { lockedBy: party.owner }
+      const { orders = [], receipts = [] } = isCustomer(party) ? await dealingsOf(reading, party) : {}
       return {
         party,
-        visits: await newestFirst(at, VISITS, id),
-        follows: await newestFirst(at, FOLLOWS, id),
-        products: await PRODUCTS.all(at, { of: id }),
-        contracts: await newestFirst(at, CONTRACTS, id),
+        visits: await newestFirst(reading, VISITS, id),
+        follows: await newestFirst(reading, FOLLOWS, id),
+        products: await PRODUCTS.all(reading, { of: id }),
+        contracts: await newestFirst(reading, CONTRACTS, id),
         orders,
         receipts,
-        documents: isCustomer(party) ? [] : await purchaseDocuments(at, party),
+        documents: isCustomer(party) ? [] : await purchaseDocuments(reading, party),
       }
     },
   },
 
   'GET /archive/people': {
     right: { role: 'manager' },
-    run: async (at) => (await activeMembers(at)).map(({ id, name, dept }) => ({ id, name, dept })),
+    run: async (reading) => (await activeMembers(reading)).map(({ id, name, dept }) => ({ id, name, dept })),
   },
 
   'POST /archive/add': {

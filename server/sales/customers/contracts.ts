@@ -64,12 +64,12 @@ export async function contractsNaming(reading: Acting) {
 export const contracts: Endpoints<ContractsApi> = {
   'GET /contract/list': {
     right: 'member',
-    async run(at) {
-      const byParty = groupBy(await newestFirst(at, CONTRACTS), ({ party }) => party)
-      const linkedTo = await linkedOrderCounts(at)
-      const naming = await contractsNaming(at)
-      return [...(await CUSTOMERS.all(at)), ...(await SUPPLIERS.all(at))].flatMap((party) => {
-        const hasAll = hasContractsOf(at.session, party, 'view')
+    async run(reading) {
+      const byParty = groupBy(await newestFirst(reading, CONTRACTS), ({ party }) => party)
+      const linkedTo = await linkedOrderCounts(reading)
+      const naming = await contractsNaming(reading)
+      return [...(await CUSTOMERS.all(reading)), ...(await SUPPLIERS.all(reading))].flatMap((party) => {
+        const hasAll = hasContractsOf(reading.session, party, 'view')
         const own = (byParty.get(party.id) ?? []).filter(({ id }) => hasAll || naming.has(id))
         if (!own.length) return []
         const about = { partyName: entName(party), linked: linkedTo(party) }
@@ -80,21 +80,21 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'GET /contract/detail': {
     right: 'member',
-    async run(at) {
-      const id = at.query.party ?? ''
-      const party = await listOf(id).get(at, id)
-      const contract = party && (await numbered(at, id, at.query.no))
+    async run(reading) {
+      const id = reading.query.party ?? ''
+      const party = await listOf(id).get(reading, id)
+      const contract = party && (await numbered(reading, id, reading.query.no))
       if (!contract) return null
       const shown = {
         contract: { ...contract, partyName: entName(party) },
         partyTerm: termOf(party),
-        editable: hasContractsOf(at.session, party, 'edit'),
+        editable: hasContractsOf(reading.session, party, 'edit'),
         documents: [],
       }
-      if (!hasContractsOf(at.session, party, 'view'))
-        return (await contractsNaming(at)).has(contract.id) ? shown : null
-      if (!isCustomer(party)) return { ...shown, documents: await purchaseDocuments(at, party) }
-      const { orders } = await dealingsOf(at, party)
+      if (!hasContractsOf(reading.session, party, 'view'))
+        return (await contractsNaming(reading)).has(contract.id) ? shown : null
+      if (!isCustomer(party)) return { ...shown, documents: await purchaseDocuments(reading, party) }
+      const { orders } = await dealingsOf(reading, party)
       return {
         ...shown,
         ordered: { count: orders.length, amount: sum(orders, ({ amount = 0 }) => amount) },
@@ -104,9 +104,9 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'GET /contract/proposal': {
     right: 'member',
-    async run(at) {
-      const party = (await contractParty(at, at.query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
-      const no = proposedNumber(party.id, await CONTRACTS.all(at))
+    async run(reading) {
+      const party = (await contractParty(reading, reading.query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
+      const no = proposedNumber(party.id, await CONTRACTS.all(reading))
       return { no, partyName: entName(party), term: termOf(party) }
     },
   },
