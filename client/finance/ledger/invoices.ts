@@ -131,7 +131,7 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
       check_code: field.text('校验码', { value: invoice?.check_code, hint: '20位', keys: 'numeric' }),
       applicant: field.text('报销人', { value: invoice?.applicant }),
     },
-    () => void invCheckNow(),
+    () => void checkNow(),
   )
   const next = () => (box.close(), reload())
 
@@ -141,7 +141,7 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
   }
 
   let checked = ''
-  async function invCheckNow(): Promise<void> {
+  async function checkNow(): Promise<void> {
     const unchecked = { seller: '', category: '', applicant: '' }
     const fields = { id: invoice?.id ?? 0, ...typed(editor.draft), ...unchecked }
     if (checked === JSON.stringify(fields)) return

@@ -58,15 +58,15 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
 
       const no = await SUPPLIER_PAYMENTS.newKey(change, monthly('PAY'))
-      const { supId, sup } = file.order
+      const { supId, sup: supplierName } = file.order
       const { type, code, date } = typed
       const invoice = { type, code: code.trim(), no: plainInvoiceNo(typed.no), date, amt: round(typed.amt) }
-      await useInvoice(change, { ...invoice, sup, used: no }, usedInvoice)
+      await useInvoice(change, { ...invoice, sup: supplierName, used: no }, usedInvoice)
       const payment = await SUPPLIER_PAYMENTS.put(change, {
         no,
         po,
         supId,
-        sup,
+        sup: supplierName,
         date: dayText(),
         planDate: checkedDay(planDate, '计划付款日期') || dayText(),
         amt,

@@ -21,10 +21,10 @@ import {
 import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import {
   archiveTotals,
-  entName,
-  entTag,
-  entTel,
-  entVisible,
+  partyName,
+  partyTag,
+  partyPhone,
+  mayOpenParty,
   isCustomer,
   mayAssign,
   pickerNames,
@@ -49,7 +49,7 @@ export const archive: Endpoints<ArchiveApi> = {
     right: 'member',
     async run(reading) {
       const all = await allOfKind(reading, reading.query.kind)
-      const seen = all.filter((party) => entVisible(party, reading.session))
+      const seen = all.filter((party) => mayOpenParty(party, reading.session))
       const first = seen.slice(0, TOP_ROWS).map(await teamsNow(reading))
       return { ...archiveTotals(all), seen: seen.length, first }
     },
@@ -70,7 +70,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const stored = await listOf(id).get(reading, id)
       if (!stored) return null
       const party = (await teamsNow(reading))(stored)
-      if (!entVisible(party, reading.session)) return { lockedBy: party.owner }
+      if (!mayOpenParty(party, reading.session)) return { lockedBy: party.owner }
       const { orders = [], receipts = [] } = isCustomer(party) ? await dealingsOf(reading, party) : {}
       return {
         party,
@@ -131,7 +131,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const before = await seenParty(change, id)
       const fields = isCustomer(before) ? CustomerFile : SupplierFile
       const party = await listOf(id).edited(change, id, fields, body as Edit<Party>)
-      const name = checkedName(entName(party).trim() || refuse('名称不能为空'), '名称')
+      const name = checkedName(partyName(party).trim() || refuse('名称不能为空'), '名称')
       const team = mayAssign(session.role) ? await editedTeam(change, party, body) : {}
       const names = isCustomer(before) ? { n: name } : { name, formerly: formerNames(before, name) }
       await listOf(id).put(change, { ...party, ...team, ...names })
@@ -161,7 +161,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const named = { owner: nameOf(owner), collabs: collabIds.map(nameOf) }
       await listOf(party.id).put(change, { ...party, ...named, ownerId: owner, collabIds })
       const told = [named.owner, ...named.collabs].join('、')
-      await audit(change, '分配档案', `${party.id} ${entName(party)} → ${told}`)
+      await audit(change, '分配档案', `${party.id} ${partyName(party)} → ${told}`)
       return named
     },
   },
@@ -281,8 +281,10 @@ function allOfKind(reading: InCompany, kind?: string): Promise<(Party & Stamps)[
 /** Whoever buys for the company must be able to reach any supplier. How to reach a customer stays with its team. */
 function listed(party: Party & Stamps, label: string, caller: Caller): Listed {
   const { id, contact, addr, demo } = party
-  const name = entName(party)
-  const named = { id, name, label: label === name ? undefined : label, tag: entTag(party), demo }
-  if (!isCustomer(party)) return { ...named, contact, tel: entTel(party), addr }
-  return entVisible(party, caller) ? { ...named, contact, tel: entTel(party), addr, term: party.term } : named
+  const name = partyName(party)
+  const named = { id, name, label: label === name ? undefined : label, tag: partyTag(party), demo }
+  if (!isCustomer(party)) return { ...named, contact, tel: partyPhone(party), addr }
+  return mayOpenParty(party, caller)
+    ? { ...named, contact, tel: partyPhone(party), addr, term: party.term }
+    : named
 }

@@ -21,8 +21,8 @@ import {
 } from '../../../api/sales/customers/contracts'
 import type { Party } from '../../../api/sales/customers/parties'
 import {
-  entName,
-  entVisible,
+  partyName,
+  mayOpenParty,
   isCustomer,
   mayAssign,
   USUAL_TERM,
@@ -47,7 +47,7 @@ export function hasAllContracts(caller: Caller, access: Access) {
 }
 
 const hasContractsOf = (caller: Caller, party: Party, access: Access) =>
-  hasAllContracts(caller, access) || entVisible(party, caller)
+  hasAllContracts(caller, access) || mayOpenParty(party, caller)
 
 /** The party, if the caller may see or change its contracts. */
 export async function contractParty(reading: Acting, id: string, access: Access) {
@@ -72,7 +72,7 @@ export const contracts: Endpoints<ContractsApi> = {
         const hasAll = hasContractsOf(reading.session, party, 'view')
         const own = (byParty.get(party.id) ?? []).filter(({ id }) => hasAll || naming.has(id))
         if (!own.length) return []
-        const about = { partyName: entName(party), linked: linkedTo(party) }
+        const about = { partyName: partyName(party), linked: linkedTo(party) }
         return own.map((contract) => ({ ...contract, ...about }))
       })
     },
@@ -86,7 +86,7 @@ export const contracts: Endpoints<ContractsApi> = {
       const contract = party && (await numbered(reading, id, reading.query.no))
       if (!contract) return null
       const shown = {
-        contract: { ...contract, partyName: entName(party) },
+        contract: { ...contract, partyName: partyName(party) },
         partyTerm: termOf(party),
         editable: hasContractsOf(reading.session, party, 'edit'),
         documents: [],
@@ -107,7 +107,7 @@ export const contracts: Endpoints<ContractsApi> = {
     async run(reading) {
       const party = (await contractParty(reading, reading.query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
       const no = proposedNumber(party.id, await CONTRACTS.all(reading))
-      return { no, partyName: entName(party), term: termOf(party) }
+      return { no, partyName: partyName(party), term: termOf(party) }
     },
   },
 
@@ -123,7 +123,7 @@ export const contracts: Endpoints<ContractsApi> = {
       }
       if (await numbered(change, party.id, terms.no)) refuse(`合同编号「${terms.no}」已存在`)
       await addRow(change, CONTRACTS, { ...terms, party: party.id, st: '履行中' })
-      await audit(change, '添加合同', `${terms.no} ${entName(party)} ¥${terms.amount}`)
+      await audit(change, '添加合同', `${terms.no} ${partyName(party)} ¥${terms.amount}`)
       return { no: terms.no }
     },
   },

@@ -1,6 +1,6 @@
 /** Contract reviews. Anyone may file one; a case is seen by those who take part in it and those who have all contracts. */
 import { groupBy } from '../../../api/groups'
-import { ctrCheck, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
+import { checkContract, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
 import {
   Confirmation,
   Decision,
@@ -138,7 +138,7 @@ export const reviews: Endpoints<ReviewsApi> = {
       const before = body.case_key ? await caseOf(change, body.case_key, 'edit') : []
       if (before.some(({ status }) => REVIEW_STATES[status].waits))
         refuse('该合同正在审核，审核期间不可再修改')
-      const { score, items, advice } = ctrCheck(text)
+      const { score, items, advice } = checkContract(text)
       const review: Review = {
         id: await nextCount(change, 'contract reviews'),
         case_key: body.case_key || monthly('SC')(await nextCount(change, 'contract review cases')),
