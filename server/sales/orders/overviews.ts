@@ -37,7 +37,7 @@ export const overviews: Endpoints<
       return {
         ordered: amountOf(await ORDERS.all(reading, { during: month })),
         received: amountOf(await PAYMENTS.all(reading, { during: month })),
-        unaudited: await ORDERS.count(reading, '待审核'),
+        unaudited: await countOrders(reading, 'unaudited'),
         inTransit: (await purchasing(reading)).open_amount,
         waitingQuotes: (await QUOTES.open(reading)).length,
       }
