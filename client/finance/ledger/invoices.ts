@@ -1,11 +1,7 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { html, nothing } from 'lit-html'
-import {
-  type FinanceInvoice,
-  INVOICE,
-  INVOICE_STATES,
-  type Verdict,
-} from '../../../api/finance/ledger/invoices'
+import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
