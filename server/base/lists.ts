@@ -29,9 +29,6 @@ export const listsTables = [
   // What still wants something done is found by this index alone, however long its list is.
   `alter table list_rows add column is_open integer not null default 0;
   create index list_rows_open on list_rows (company, list, place) where is_open = 1`,
-  // The same for what people ask for.
-  `update list_rows set at = 'waiting' where company in (select company from list_versions)
-    and list in ('leaves', 'overtime', 'transfers') and data like '%"st":"待审批"%'`,
 ]
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
