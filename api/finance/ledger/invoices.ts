@@ -1,7 +1,6 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, type Saving, Text } from '../../schemas'
-import { Typed } from './fields'
+import { type ById, Id, type Saving, Text, Typed } from '../../schemas'
 import { INVOICE_STATES, type InvoiceStatus } from './states'
 
 export const InvoiceDraft = Type.Object({
