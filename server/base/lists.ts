@@ -37,6 +37,9 @@ export interface InCompany {
   session: Pick<Caller, 'company'>
 }
 
+/** Invented rows and figures belong to this company alone. */
+export const isDemoCompany = ({ session }: InCompany) => session.company === DEMO_COMPANY
+
 /** A request of somebody who has signed in. */
 export interface Acting extends InCompany {
   session: Caller
@@ -348,7 +351,7 @@ export function list<Name extends ListName, Sight = undefined>(
       return records!.count
     },
     async begin(change, owner) {
-      const demo = change.session.company === DEMO_COMPANY && options.demo?.()
+      const demo = isDemoCompany(change) && options.demo?.()
       const rows = demo
         ? demo.map((row) => ({ demo: true, ...(row as object) }) as Row)
         : options.initial?.(owner)

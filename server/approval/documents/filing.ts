@@ -8,10 +8,9 @@ import type { ApprovalDocument, Attachment } from '../../../api/approval/documen
 import { flowOf, namesOf } from '../../../api/approval/flows'
 import type { Field, Template } from '../../../api/approval/model'
 import { EMPTY, isClaim, mayDesign } from '../../../api/approval/templates'
-import { DEMO_COMPANY } from '../../../api/demo'
 import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import { type Acting, isDemoCompany } from '../../base/lists'
 import { ownRecord } from '../../org/employees'
 import { memberById, postOf } from '../../org/people'
 import { keepPictures } from '../../shell/files'
@@ -101,7 +100,7 @@ export async function claimOf(
   if (!invoice) return refuse('费用报销必须上传发票照片。')
   const checked = { no: plainInvoiceNo(invoice.no), amt: round(invoice.amt), date: invoice.date }
   await useForClaim(change, { ...checked, used: no, sup: change.session.name })
-  const verdict = invoiceVerdict(change.session.company === DEMO_COMPANY)
+  const verdict = invoiceVerdict(isDemoCompany(change))
   return {
     vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: verdict },
     invoice: { ...checked, imgs: await keepPictures(change, invoice.imgs) },

@@ -18,7 +18,7 @@ import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { claimDocuments } from '../../approval/documents/store'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
@@ -26,7 +26,6 @@ import {
   BUDGETS,
   calendarOf,
   findBudget,
-  isDemo,
   ITEMS,
   MANAGERS,
   mostOf,
@@ -134,7 +133,7 @@ function ownDocument(doc: ApprovalDocument): OwnClaim {
 
 /** The demonstration's usage is a stored figure. Any other company's is the sum of its passed claims. */
 async function charge(change: InCompany, { dept_id: deptId, item_id: itemId, cents }: Row) {
-  const row = isDemo(change) && (await findBudget(change, { deptId, itemId }))
+  const row = isDemoCompany(change) && (await findBudget(change, { deptId, itemId }))
   if (!row) return
   const { year } = calendarOf(change)
   await BUDGETS.put(change, {

@@ -1,5 +1,4 @@
 /** Customers as the ERP screens have them. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
@@ -12,7 +11,7 @@ import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { addCustomer, CUSTOMERS } from '../customers/parties'
@@ -31,8 +30,7 @@ type Own =
   | 'POST /bizdata/customer/save'
 
 /** The demonstration has no such figures: its ages are estimated. */
-const realAges = (reading: InCompany) =>
-  reading.session.company === DEMO_COMPANY ? undefined : agesByCustomer(reading)
+const realAges = (reading: InCompany) => (isDemoCompany(reading) ? undefined : agesByCustomer(reading))
 
 export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/accounts': {
