@@ -164,8 +164,8 @@ export const budgetsRunningOut: Teller<Reminder> = {
   right: MANAGERS,
   async tell(sql, session) {
     if (!holds(session, 'fin.view')) return undefined
-    const at = { sql, session }
-    const alerts = budgetAlerts({ budgets: await budgetsOf(at), alert: await alertOf(at) })
+    const reading = { sql, session }
+    const alerts = budgetAlerts({ budgets: await budgetsOf(reading), alert: await alertOf(reading) })
     if (!alerts.length) return undefined
     const lines = alerts.slice(0, 3).map(({ dept, item, rate }) => `${dept} · ${item} ${rate}%`)
     return { icon: '💰', title: `预算预警 ${alerts.length} 项`, lines, view: 'cost' }
