@@ -36,8 +36,22 @@ export default defineConfig(({ command }) => ({
     modulePreload: { polyfill: false },
     rolldownOptions: { input: command === 'build' ? PAGES : undefined },
   },
-  plugins: [loadAhead(), compress()],
+  plugins: [withoutSchemas(), loadAhead(), compress()],
 }))
+
+/** A file of api/ with schemas would bring their whole library to every device that loads it. */
+function withoutSchemas(): Plugin {
+  return {
+    name: 'without-schemas',
+    enforce: 'pre',
+    resolveId: {
+      filter: { id: /^@sinclair\// },
+      handler(_, importer) {
+        this.error(`The client imports values from ${importer}. Schemas stay on the back end.`)
+      },
+    },
+  }
+}
 
 /** While the splash page shows, the browser fetches what the application page after it begins with. */
 function loadAhead(): Plugin {

@@ -5,7 +5,7 @@ import type { Who } from '../org/who'
 
 type Values = Record<string, string>
 
-export const REIMB_LIM: Record<string, number> = {
+export const CLAIM_LIMITS: Record<string, number> = {
   业务招待: 500,
   办公用品: 1000,
   差旅费: 2000,
@@ -14,11 +14,11 @@ export const REIMB_LIM: Record<string, number> = {
   其他: 500,
 }
 
-const reimbLimit = (type = '') => (Object.hasOwn(REIMB_LIM, type) ? REIMB_LIM[type]! : 500)
+const limitOf = (type = '') => (Object.hasOwn(CLAIM_LIMITS, type) ? CLAIM_LIMITS[type]! : 500)
 
 /** Whether a claim is above the limit of its kind of expense. */
 export function needTopApproval(vals: Values) {
-  return (Number(vals['报销金额']) || 0) > reimbLimit(vals['报销类型'])
+  return (Number(vals['报销金额']) || 0) > limitOf(vals['报销类型'])
 }
 
 export function claimAmount(vals: Values) {
@@ -31,13 +31,13 @@ export function claimFault(vals: Values) {
   return amount <= 0 ? '报销金额要大于 0' : undefined
 }
 
-export function reimbTip(vals: Values) {
+export function claimTip(vals: Values) {
   const [type, amount] = [vals['报销类型'] ?? '—', Number(vals['报销金额']) || 0]
-  const figures = `${type} 限额 ¥${reimbLimit(type).toLocaleString('zh-CN')}，本次 ¥${amount.toLocaleString('zh-CN')}`
+  const figures = `${type} 限额 ¥${limitOf(type).toLocaleString('zh-CN')}，本次 ¥${amount.toLocaleString('zh-CN')}`
   return needTopApproval(vals) ? `⚠ ${figures} 超限 → 需总经理审批` : `✓ ${figures} 未超限 → 免总经理审批`
 }
 
-export function reimbRuleText(amount: number, noInvoice: boolean) {
+export function claimRuleText(amount: number, noInvoice: boolean) {
   if (noInvoice) return '无票报销 · 需总经理特批'
   if (amount > 10_000) return '>¥1万 主管+厂长+总经理审批'
   return amount > 500 ? '¥500-1万 主管+厂长审批' : '≤¥500 主管审批'
@@ -58,7 +58,7 @@ export function claimNodes(supervisor: Who, director: Who, accountant: Who, boss
  * The chain of one claim. The director is asked above 500 and the general manager above 10,000, unless their nodes have
  * conditions of their own. A claim without an invoice always goes to the general manager. Other nodes run as drawn.
  */
-export function reimbNodes(vals: Values, drawn: readonly FlowNode[], owner: Who): FlowNode[] {
+export function claimFlow(vals: Values, drawn: readonly FlowNode[], owner: Who): FlowNode[] {
   // Where no amount is told, nobody is left out for its smallness.
   const amount = claimAmount(vals) || Infinity
   const noInv = vals['无票报销'] === '是'

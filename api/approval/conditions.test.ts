@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { claimNodes, needTopApproval, reimbNodes } from './claims'
+import { claimNodes, needTopApproval, claimFlow } from './claims'
 import type { Condition, FormField, Operator } from './model'
 import { evalConds } from './conditions'
 import { nodeOf } from './flows'
@@ -84,7 +84,7 @@ const [supervisor, director, accountant, boss] = ['主管', '厂长', '会计', 
 }))
 const drawn = claimNodes(supervisor!, director!, accountant!, boss!)
 const chain = (vals: Record<string, string>, nodes = drawn) =>
-  reimbNodes(vals, nodes, boss!)
+  claimFlow(vals, nodes, boss!)
     .map(({ name }) => name)
     .join(' ')
 

@@ -174,7 +174,7 @@ export function condsText(conds: readonly Condition[] = [], logic: Logic = 'and'
 }
 
 /** The fields that the conditions of a flow may name. */
-export function tplFieldsOf(
+export function fieldsOfTemplate(
   templates: readonly Template[],
   type: string,
 ): { l: string; t: Field['t'] | '文本' }[] {

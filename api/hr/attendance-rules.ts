@@ -10,7 +10,7 @@ export const FACTORY_COORD = '120.38264,36.06708'
 export const isCoord = (text: string) => /^-?\d+(\.\d+)?,-?\d+(\.\d+)?$/.test(text)
 
 /** The metres between two places given as "longitude,latitude", or -1 when one of them is none. */
-export function distM(a: string, b: string) {
+export function metresBetween(a: string, b: string) {
   const [lng1, lat1, lng2, lat2] = [a, b]
     .flatMap((text) => [0, 1].map((at) => Number.parseFloat(text.split(',')[at] ?? '')))
     .map((degrees) => (degrees * Math.PI) / 180) as [number, number, number, number]

@@ -34,13 +34,13 @@ const yuan = (amount: number) => round(amount, 0)
 const grouping = new Intl.NumberFormat('zh-CN')
 export const money = (amount: number) => `¥${grouping.format(amount)}`
 
-export function payCalc({ base, ot, perf, bonus, ins, fund, tax, deduct }: Figures) {
+export function payFigures({ base, ot, perf, bonus, ins, fund, tax, deduct }: Figures) {
   const [gross, cut] = [round(base + ot + perf + bonus), round(ins + fund + tax + deduct)]
   return { gross, cut, net: round(gross - cut) }
 }
 
 export function payTotals(slips: readonly Figures[]) {
-  const each = slips.map(payCalc)
+  const each = slips.map(payFigures)
   const [gross, cut] = [sum(each, ({ gross }) => gross), sum(each, ({ cut }) => cut)]
   return { gross, cut, net: round(gross - cut) }
 }
@@ -48,7 +48,7 @@ export function payTotals(slips: readonly Figures[]) {
 export const ofDept = <Row extends { dept: string }>(rows: readonly Row[], dept: string) =>
   rows.filter((row) => dept === ALL_DEPTS || row.dept === dept)
 
-export const payMonthCN = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`
+export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`
 
 const overtimePay = (salary: number, hours: number) => yuan((salary / STANDARD_DAYS / 8) * 1.5 * hours)
 
@@ -168,7 +168,7 @@ function cumTax(income: number) {
  */
 export function taxByCumulative(slip: Reckoned, month: number, earlier: readonly Reckoned[] = [], first = 1) {
   const taxable = (each: Reckoned) =>
-    payCalc(each).gross - Math.min(each.unpaid ?? 0, each.deduct) - each.ins - each.fund - TAX_FREE
+    payFigures(each).gross - Math.min(each.unpaid ?? 0, each.deduct) - each.ins - each.fund - TAX_FREE
   const assumed = taxable(slip) * Math.max(0, month - first - earlier.length)
   const due = cumTax(assumed + sum(earlier, taxable) + taxable(slip))
   return yuan(Math.max(0, due - cumTax(assumed) - sum(earlier, ({ tax }) => tax)))

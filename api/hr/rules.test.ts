@@ -3,7 +3,7 @@ import { instantOf } from '../times'
 import type { Hours } from './attendance'
 import { countDays, type Day, judgeIn, judgeOut, shiftAt } from './attendance-rules'
 import { parseImport } from './import-rules'
-import { autoPayFor, calcPay, payCalc, salaryDue, taxByCumulative } from './pay-rules'
+import { autoPayFor, calcPay, payFigures, salaryDue, taxByCumulative } from './pay-rules'
 
 const DAY = { in: '08:30', out: '17:30', flex: 10, late: 5, absent: 60 } as Hours
 const NIGHT = { in: '20:00', out: '05:00', flex: 0, late: 3, absent: 30 } as Hours
@@ -39,7 +39,7 @@ test('a passed field punch or fix card stands for the punch that was late or mis
 
 test('first figures and automatic pay', () => {
   expect(calcPay(8500, 15)).toMatchObject({ ot: 1099, perf: 850, ins: 893, fund: 595, tax: 119 })
-  expect(payCalc(calcPay(3000, 15))).toMatchObject({ gross: 3688, net: 3163 })
+  expect(payFigures(calcPay(3000, 15))).toMatchObject({ gross: 3688, net: 3163 })
   const work = { days: 22, otH: 19, leaveH: 0, qty: 80_000 }
   expect([autoPayFor('总经理', 35_000, work).amount, autoPayFor('模切工', 0, work).amount]).toEqual([
     41_135, 9600,

@@ -5,7 +5,7 @@ import { FACTORY_COORD, isCoord } from '../../api/hr/attendance-rules'
 import { timeText } from '../../api/times'
 import { mapLink } from '../kit/links'
 import { shortTime } from '../kit/texts'
-import { isDemoCo } from '../shell/storage/lists'
+import { isDemoCompany } from '../shell/storage/lists'
 
 declare const FALLBACK_ADDRESS: string
 declare const FALLBACK_COORDINATE: string
@@ -26,7 +26,7 @@ export function locate(timeout: number, enableHighAccuracy = false) {
 /** The place that stands in for a missing position. A real company has one only where the build names it. */
 export function plant() {
   return {
-    coord: FALLBACK_COORDINATE || (isDemoCo() ? FACTORY_COORD : ''),
+    coord: FALLBACK_COORDINATE || (isDemoCompany() ? FACTORY_COORD : ''),
     address: FALLBACK_ADDRESS || '厂区',
   }
 }

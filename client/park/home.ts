@@ -12,7 +12,7 @@ import { loadLists } from '../shell/mirrors'
 import { apiGet } from '../shell/rest'
 import { c, here, show } from '../shell/routing'
 import { state } from '../shell/state'
-import { isDemoCo } from '../shell/storage/lists'
+import { isDemoCompany } from '../shell/storage/lists'
 import { demoMark } from './parts'
 
 /** Each is missing until its own reply has come. */
@@ -91,7 +91,9 @@ function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
         line(access && `${access.inFactory} 人在厂访客 · ${access.doors} 个门禁点`),
       ),
     ),
-    isDemoCo() ? [demonstration(fireOnline), side(passages, fireLink)] : side(fireOnline, passages, fireLink),
+    isDemoCompany()
+      ? [demonstration(fireOnline), side(passages, fireLink)]
+      : side(fireOnline, passages, fireLink),
   )
 }
 

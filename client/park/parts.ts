@@ -10,7 +10,7 @@ import { callout, failed, loading, type View } from '../kit/page'
 import { ifMay } from '../shell/may'
 import { settled } from '../shell/rest'
 import { show } from '../shell/routing'
-import { isDemoCo } from '../shell/storage/lists'
+import { isDemoCompany } from '../shell/storage/lists'
 import './park.css'
 
 export const TO_PARK = ['返回园区', () => show('vPark')] as const
@@ -54,14 +54,14 @@ export function selfLoading<Data>(
 
 /** Marks an invented record among a company's real ones. */
 export function demoMark({ demo }: { demo: number }) {
-  return demo && !isDemoCo() ? tag('演示') : nothing
+  return demo && !isDemoCompany() ? tag('演示') : nothing
 }
 
 /** Says that a screen holds invented records, and offers to remove them. */
 export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown) {
   if (!hasDemo) return nothing
   return callout(
-    isDemoCo()
+    isDemoCompany()
       ? '🧪 演示设备由系统模拟，不连接真实硬件'
       : html`🧪 ${text} ${ifMay('park.edit', link('清除演示数据', clear))}`,
     'gray',

@@ -2,7 +2,7 @@
 import type { PriceBookEntry } from '../../api/purchasing/quotations/quotations'
 import { priceBookOf } from '../../api/purchasing/quotations/rules'
 import { mirror } from '../shell/mirrors'
-import { isDemoCo } from '../shell/storage/lists'
+import { isDemoCompany } from '../shell/storage/lists'
 
 /** Only a file holds all of them. */
 export const PURCHASES = mirror('purchases')
@@ -12,5 +12,5 @@ export const PRICE_BOOK = mirror('priceBook')
 
 /** Needs `PRICE_BOOK` and `SUPPLIER_QUOTATIONS`, and so the price right. */
 export function priceBook(): readonly PriceBookEntry[] {
-  return isDemoCo() ? PRICE_BOOK : priceBookOf(SUPPLIER_QUOTATIONS)
+  return isDemoCompany() ? PRICE_BOOK : priceBookOf(SUPPLIER_QUOTATIONS)
 }

@@ -7,7 +7,7 @@ import type { ListChanges, ListName, Stamps, Stored, Window } from '../../api/li
 import { reword } from './industry-words'
 import { apiGet, settled } from './rest'
 import { device, personalKey } from './storage/device'
-import { isDemoCo, onReload } from './storage/lists'
+import { isDemoCompany, onReload } from './storage/lists'
 
 /** The rows in the order of their creation. It is one array for the life of the page, refilled in place. */
 export interface Mirror<Row = object> extends ReadonlyArray<Readonly<Row>> {
@@ -127,7 +127,7 @@ export function countOf(list: ListName, of?: string) {
 }
 
 /** What the back end sums up of the demonstration's records, in the words of the device's industry. */
-export const toldInIndustryWords = <Told>(told: Told) => (isDemoCo() ? reword(told) : told)
+export const toldInIndustryWords = <Told>(told: Told) => (isDemoCompany() ? reword(told) : told)
 
 /** As `toldInIndustryWords`, for a reply. */
 export async function inDeviceWords<Data>(request: Promise<Reply<Data>>) {

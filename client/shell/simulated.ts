@@ -1,4 +1,4 @@
-import { isDemoCo } from './storage/lists'
+import { isDemoCompany } from './storage/lists'
 
 /** For a figure that nothing measures: the demonstration shows its made-up value, a real company a dash. */
-export const simulated = (text: string) => (isDemoCo() ? text : '—')
+export const simulated = (text: string) => (isDemoCompany() ? text : '—')

@@ -39,7 +39,7 @@ export function demoCharts(): View {
   </div>`
 }
 
-export function demoToDos(): View {
+export function demoTodos(): View {
   return card(
     '我的待办',
     rows([

@@ -5,14 +5,14 @@ import { card, page } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { myIndustry } from '../shell/company'
 import { may } from '../shell/may'
-import { isDemoCo } from '../shell/storage/lists'
+import { isDemoCompany } from '../shell/storage/lists'
 import { apiGet, settled } from '../shell/rest'
 import { c, type PlainScreen, show } from '../shell/routing'
 import { state } from '../shell/state'
 import { reminders } from './briefing'
 import { ownFunctions } from './functions'
 import { DASHBOARD, drawUpToDate, waitingAnnouncements } from './dashboard'
-import { demoTasks, demoToDos } from './demo'
+import { demoTasks, demoTodos } from './demo'
 import { loadTasks, taskList, toReport } from './tasks'
 import './workbench.css'
 
@@ -58,7 +58,7 @@ export function vMytask(): Promise<void> {
 type Counts = Partial<Record<PlainScreen, number>>
 
 function draw(counts: Counts) {
-  const isDemo = isDemoCo()
+  const isDemo = isDemoCompany()
   c(
     page(
       { title: '工作台', sub: `${today()} · ${state.user}` },
@@ -66,7 +66,7 @@ function draw(counts: Counts) {
       shiftCard(),
       card('常用自助', grid(SELF_SERVICE)),
       card('功能中心', grid([...functions(), ...further()], { ...counts, vAnnList: waitingAnnouncements() })),
-      isDemo ? demoToDos() : toReport(),
+      isDemo ? demoTodos() : toReport(),
       isDemo ? [taskList('派给我的任务'), demoTasks()] : taskList('生产任务列表'),
     ),
   )

@@ -7,7 +7,7 @@ import { fmt, kpi, kpis } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { tiles } from '../kit/rows'
 import { companyName, myName, myIndustry } from '../shell/company'
-import { isDemoCo } from '../shell/storage/lists'
+import { isDemoCompany } from '../shell/storage/lists'
 import { may } from '../shell/may'
 import { c, show } from '../shell/routing'
 import { state } from '../shell/state'
@@ -49,8 +49,12 @@ function draw() {
       reminders(DASHBOARD.reminders),
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),
-      isDemoCo() ? demoFigures() : figures.length ? card('经营概览', kpis(figures.map(figure))) : nothing,
-      isDemoCo() ? demoCharts() : nothing,
+      isDemoCompany()
+        ? demoFigures()
+        : figures.length
+          ? card('经营概览', kpis(figures.map(figure)))
+          : nothing,
+      isDemoCompany() ? demoCharts() : nothing,
       shortcuts('快捷入口', [
         ['📋 订单中心', '查订单 / 报价', 'vErp', 'erp'],
         ['🏭 今日排产', '工单进度', 'vMes', 'mes'],

@@ -1,5 +1,5 @@
 /** 2,000 work orders of 200 products, each with five issued materials and the ten steps of a printing line. */
-import { FIRST_LINE, IW_TPL, stepsOf } from '../../api/finance/costing/templates'
+import { FIRST_LINE, COST_TEMPLATES, stepsOf } from '../../api/finance/costing/templates'
 import { dayText } from '../../api/times'
 import type { Acting } from '../../server/base/lists'
 import { LINE, ONLY } from '../../server/finance/costing/records'
@@ -8,7 +8,7 @@ import { PICKS, WORKORDERS } from '../../server/production/orders/records'
 import { bench, milliseconds, row } from './harness'
 
 async function fill(change: Acting) {
-  await LINE.put(change, { id: ONLY, line: FIRST_LINE, ops: stepsOf(IW_TPL.print, FIRST_LINE, 'm') })
+  await LINE.put(change, { id: ONLY, line: FIRST_LINE, ops: stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm') })
   const [order, pick] = [demoWorkOrders()[0]!, demoPicks()[0]!]
   for (let i = 0; i < 2000; i++) {
     const [no, at] = [`WO-B${i}`, `${dayText(-(i % 365))} 09:00:00`]

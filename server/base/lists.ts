@@ -29,9 +29,6 @@ export const listsTables = [
   // What still wants something done is found by this index alone, however long its list is.
   `alter table list_rows add column is_open integer not null default 0;
   create index list_rows_open on list_rows (company, list, place) where is_open = 1`,
-  // The same for what people ask for.
-  `update list_rows set at = 'waiting' where company in (select company from list_versions)
-    and list in ('leaves', 'overtime', 'transfers') and data like '%"st":"待审批"%'`,
 ]
 
 /** Where a list is read or changed. An action hands over what it was given; a job names the company itself. */
@@ -39,6 +36,9 @@ export interface InCompany {
   sql: Sql
   session: Pick<Caller, 'company'>
 }
+
+/** Invented rows and figures belong to this company alone. */
+export const isDemoCompany = ({ session }: InCompany) => session.company === DEMO_COMPANY
 
 /** A request of somebody who has signed in. */
 export interface Acting extends InCompany {
@@ -203,25 +203,25 @@ export function list<Name extends ListName, Sight = undefined>(
       return row?.data ? JSON.parse(row.data) : undefined
     },
 
-    async seen(at, key) {
-      const row = await self.get(at, key)
-      return row && shownTo(at.session, options, await options.sight?.(at))(row) && row
+    async seen(reading, key) {
+      const row = await self.get(reading, key)
+      return row && shownTo(reading.session, options, await options.sight?.(reading))(row) && row
     },
 
-    async edited(at, key, fields, edit, readings) {
-      const row = (await self.seen(at, key)) ?? refuse('这条记录不存在，可能已被删除')
-      const hidden = self.hiddenFrom(at.session, row)
+    async edited(reading, key, fields, edit, readings) {
+      const row = (await self.seen(reading, key)) ?? refuse('这条记录不存在，可能已被删除')
+      const hidden = self.hiddenFrom(reading.session, row)
       if (hidden.some((name) => name in edit.was || name in edit.now)) refuse('没有权限，请联系管理员', 403)
       return edited<Row>(fields, row, edit as Edit<Row>, readings as Readings<Row>)
     },
 
     hiddenFrom: (caller, row) => options.hidden?.(caller, row) ?? [],
 
-    async all(at, window = {}) {
-      if (options.held && memoryOf(at.sql) && !window.during && window.newest === undefined)
+    async all(reading, window = {}) {
+      if (options.held && memoryOf(reading.sql) && !window.during && window.newest === undefined)
         return [
           ...(await fromMemory(
-            at,
+            reading,
             'rows',
             (row) =>
               window.of === undefined || String(options.of?.(row) ?? '') === String(window.of)
@@ -230,7 +230,7 @@ export function list<Name extends ListName, Sight = undefined>(
             window.of,
           )),
         ]
-      const rows = await pageOf(name, at, window, EVERYTHING)
+      const rows = await pageOf(name, reading, window, EVERYTHING)
       return rows.map(({ data }): Row => JSON.parse(data)).toReversed()
     },
 
@@ -249,9 +249,9 @@ export function list<Name extends ListName, Sight = undefined>(
       }
     },
 
-    async shown(at, window) {
-      const show = shownTo(at.session, options, await options.sight?.(at))
-      return (await self.all(at, window)).flatMap((row) => show(row) ?? [])
+    async shown(reading, window) {
+      const show = shownTo(reading.session, options, await options.sight?.(reading))
+      return (await self.all(reading, window)).flatMap((row) => show(row) ?? [])
     },
 
     async open({ sql, session: { company } }) {
@@ -351,7 +351,7 @@ export function list<Name extends ListName, Sight = undefined>(
       return records!.count
     },
     async begin(change, owner) {
-      const demo = change.session.company === DEMO_COMPANY && options.demo?.()
+      const demo = isDemoCompany(change) && options.demo?.()
       const rows = demo
         ? demo.map((row) => ({ demo: true, ...(row as object) }) as Row)
         : options.initial?.(owner)

@@ -9,7 +9,14 @@ import {
   Punch,
   type PunchLine,
 } from '../../api/hr/attendance'
-import { type Day, distM, isCoord, judgeIn, judgeOut, workDaysOf } from '../../api/hr/attendance-rules'
+import {
+  type Day,
+  metresBetween,
+  isCoord,
+  judgeIn,
+  judgeOut,
+  workDaysOf,
+} from '../../api/hr/attendance-rules'
 import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
 import { declared, edited } from '../base/edits'
@@ -144,7 +151,7 @@ async function editedGroup(
 /** Refuses a position outside the group's fence. Answers the line that tells the distance, where one was checked. */
 function insideFence({ coord, place, range }: Hours, position: string) {
   if (!coord) return []
-  const metres = distM(position, coord)
+  const metres = metresBetween(position, coord)
   if (metres >= 0 && metres <= range) return [`📍 距打卡点 ${Math.round(metres)} 米（范围内）`]
   return refuse(
     [

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { editOf } from '../../api/edits'
-import { payCalc } from '../../api/hr/pay-rules'
+import { payFigures } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, instantOf, thisMonth } from '../../api/times'
@@ -319,7 +319,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   })
   await boss.must('POST /hr/pay/auto', { month, dept: '全部部门' })
   const slip = await boss.must('GET /hr/pay/slip?no=E003')
-  const { net } = payCalc(slip)
+  const { net } = payFigures(slip)
   expect([slip.base, (await head.call('GET /hr/pay/slip?no=E003')).ok]).toEqual([6000, false])
   const filing = { month, dept: '后道车间', note: '' }
   const { no } = await boss.must('POST /hr/pay/submit', filing)

@@ -3,12 +3,11 @@
  * both. An exchange takes the hours of the oldest months whose payslips don't pay them yet.
  */
 import { stateOf } from '../../api/approval/documents/record'
-import { DEMO_COMPANY } from '../../api/demo'
 import { HOURS_A_DAY } from '../../api/hr/choices'
 import type { Payslip } from '../../api/hr/payroll'
 import type { Balance } from '../../api/hr/requests'
 import { sum } from '../../api/money'
-import type { InCompany } from '../base/lists'
+import { type InCompany, isDemoCompany } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { DEMO_CREDIT } from './demo'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
@@ -44,7 +43,7 @@ export async function hoursToExchange(reading: InCompany, emp: string) {
 async function hoursNotExchanged(reading: InCompany, emp: string) {
   const left = new Map<string, number>()
   const add = (month: string, more: number) => left.set(month, sum([left.get(month) ?? 0, more]))
-  if (reading.session.company === DEMO_COMPANY) add('', DEMO_CREDIT)
+  if (isDemoCompany(reading)) add('', DEMO_CREDIT)
   const passed = (await OVERTIME.all(reading, { of: emp })).filter(({ st }) => stateOf(st).passed)
   for (const { date, hours } of passed) add(date.slice(0, 7), hours)
   for (const { hours = {} } of await EXCHANGES.all(reading, { of: emp }))

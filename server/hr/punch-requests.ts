@@ -1,7 +1,7 @@
 /** Field punches and fix cards. Each counts as attendance once it is passed. */
 import { stateOf } from '../../api/approval/documents/record'
 import { seesAllDocuments } from '../../api/approval/templates'
-import { distM, isCoord } from '../../api/hr/attendance-rules'
+import { metresBetween, isCoord } from '../../api/hr/attendance-rules'
 import {
   type FieldPunch,
   FieldVerdict,
@@ -227,7 +227,7 @@ async function fixersOf(change: InCompany, { deptId = 0, userId }: Employee) {
 
 /** The hints by which the head judges a field punch. `others` counts the person's earlier ones of the day. */
 function fieldAnomaly(loc: string, unlocated: boolean, plant: string, others: number) {
-  const metres = isCoord(loc) ? distM(loc, plant) : -1
+  const metres = isCoord(loc) ? metresBetween(loc, plant) : -1
   return [
     unlocated && '未能定位，位置为厂区默认坐标',
     !isCoord(loc) && '位置无坐标',

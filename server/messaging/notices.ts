@@ -105,27 +105,27 @@ export async function notify(
   to: number | number[],
   title: string,
   body: string,
-  category: NoticeKind,
+  kind: NoticeKind,
   record?: string | number,
 ) {
-  const notice = { title, content: body, kind: category, record: record?.toString(), sender: null }
+  const notice = { title, content: body, kind, record: record?.toString(), sender: null }
   await deliver(change, [to].flat(), notice)
 }
 
 /** Whoever has dealt with a record has read what they were told of it. */
-export async function readNoticesOf({ sql, session }: Acting, category: NoticeKind, record: string | number) {
+export async function readNoticesOf({ sql, session }: Acting, kind: NoticeKind, record: string | number) {
   await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
-    and is_read = 0 and kind = ${category} and record = ${record.toString()}`
+    and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
 }
 
 export async function notifyAdmins(
   change: InCompany,
   title: string,
   body: string,
-  category: NoticeKind,
+  kind: NoticeKind,
   record?: string | number,
 ) {
-  await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, category, record)
+  await notify(change, idsOf(await membersByRole(change, 'admin')), title, body, kind, record)
 }
 
 /** Tells everyone whose right it is to see to something, such as a customer's order. */
@@ -134,10 +134,10 @@ export async function notifyThoseWho(
   right: Right,
   title: string,
   body: string,
-  category: NoticeKind,
+  kind: NoticeKind,
   record?: string | number,
 ) {
-  await notify(change, idsOf(await membersWho(change, right)), title, body, category, record)
+  await notify(change, idsOf(await membersWho(change, right)), title, body, kind, record)
 }
 
 /** `sender` is the user whose device sent the notice, or null for the system. */

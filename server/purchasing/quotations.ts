@@ -1,5 +1,4 @@
 /** What suppliers have quoted. */
-import { DEMO_COMPANY } from '../../api/demo'
 import { BUYING } from '../../api/purchasing/duties'
 import {
   NewQuotation,
@@ -11,7 +10,7 @@ import { shortName } from '../../api/warehouse/vendors'
 import { dayText } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, list } from '../base/lists'
+import { type InCompany, isDemoCompany, list } from '../base/lists'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
@@ -30,7 +29,7 @@ export const PRICE_BOOK = list('priceBook', { read: 'prices', key: 'sku', demo: 
 
 /** The demonstration company has a fixed book. A real company's follows from its current quotations. */
 export async function priceBook(reading: InCompany): Promise<PriceBookEntry[]> {
-  return reading.session.company === DEMO_COMPANY
+  return isDemoCompany(reading)
     ? PRICE_BOOK.all(reading)
     : priceBookOf(await SUPPLIER_QUOTATIONS.all(reading))
 }

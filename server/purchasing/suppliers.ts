@@ -1,14 +1,14 @@
 /** The archive's suppliers, from whom the hub orders. `sales/customers/` keeps them beside the customers. */
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import type { Supplier } from '../../api/sales/customers/parties'
-import { entVisible } from '../../api/sales/customers/party-rules'
+import { mayOpenParty } from '../../api/sales/customers/party-rules'
 import { list } from '../base/lists'
 import { boss, demoTime, manager, team, worker } from '../org/demo-people'
 
 export const SUPPLIERS = list('suppliers', {
   key: 'id',
   read: 'member',
-  visible: entVisible,
+  visible: mayOpenParty,
   demo: demoSuppliers,
 })
 

@@ -1,5 +1,4 @@
 /** The material master. */
-import { DEMO_COMPANY } from '../../api/demo'
 import { round } from '../../api/money'
 import { type Material, MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
@@ -7,7 +6,7 @@ import { RAW_STORE } from '../../api/warehouse/rules'
 import { declared } from '../base/edits'
 import { inUnit } from '../../api/warehouse/units'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, list, nextVersion } from '../base/lists'
+import { type InCompany, isDemoCompany, list, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
@@ -52,7 +51,7 @@ export const materials: Endpoints<MaterialsApi> = {
       }
       await MATERIALS.put(change, { ...body, ...texts, sku, name, cat, vendor, loc })
       // Only the demonstration makes up stock for a new material.
-      const qty = change.session.company === DEMO_COMPANY ? 2 * min : 0
+      const qty = isDemoCompany(change) ? 2 * min : 0
       await bookStock(change, [{ sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }])
       await audit(change, '新增原料档案', `${sku} ${name}`)
       return { sku }
@@ -99,7 +98,7 @@ export const storeOneWording: Upgrade = async (change) => {
 
 /** Goods once came into a warehouse with a safety line that nobody had set, nor could change. The master's line holds. */
 export const forgetMadeUpLines: Upgrade = async (change) => {
-  if (change.session.company === DEMO_COMPANY) return
+  if (isDemoCompany(change)) return
   const masters = await materialsByCode(change)
   for (const { sku, wh, min } of await stockRows(change)) {
     const line = masters.get(sku)?.min ?? 0

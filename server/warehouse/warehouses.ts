@@ -1,9 +1,8 @@
 /** The warehouses and their keepers. */
-import { DEMO_COMPANY } from '../../api/demo'
 import { GOODS_STORE, LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
 import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../api/warehouse/stock'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, list } from '../base/lists'
+import { type InCompany, isDemoCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
@@ -26,7 +25,7 @@ export const WAREHOUSES = list('warehouses', {
 
 /** The first warehouses came with a capacity that nobody had stated, nor could change. */
 export const forgetInventedCapacity: Upgrade = async (change) => {
-  if (change.session.company === DEMO_COMPANY) return
+  if (isDemoCompany(change)) return
   const first = [RAW_STORE, GOODS_STORE, LINE_STORE]
   await renewRows(change, WAREHOUSES, (warehouse) =>
     first.includes(warehouse.id) && warehouse.cap === 500 ? { ...warehouse, cap: 0 } : undefined,

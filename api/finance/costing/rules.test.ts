@@ -3,7 +3,7 @@ import { billLinesOf, byProduct } from './bill-rules'
 import { adviceOf, type CostConfig } from './choices'
 import { costOf, type Job, sharedOverhead, totalsOf } from './cost-rules'
 import { hoursFor, metersIn, piecesOf, ratingOf, segmentsOf } from './segment-rules'
-import { FIRST_LINE, IW_TPL, stepsOf } from './templates'
+import { FIRST_LINE, COST_TEMPLATES, stepsOf } from './templates'
 
 const config: CostConfig = {
   industry: 'general',
@@ -20,7 +20,7 @@ const job: Job = {
   finished: false,
   mats: [{ name: '纸', qty: 10, amount: 819 }],
   booked: [],
-  steps: stepsOf(IW_TPL.general.slice(0, 2), FIRST_LINE, 'pcs'),
+  steps: stepsOf(COST_TEMPLATES.general.slice(0, 2), FIRST_LINE, 'pcs'),
   reports: [],
 }
 const report = {
@@ -89,14 +89,14 @@ test.each([
 })
 
 test('a web segment turns hours into metres and pieces, and back', () => {
-  const web = ratingOf(segmentsOf(stepsOf(IW_TPL.print, FIRST_LINE, 'm'))[1]!.steps)
+  const web = ratingOf(segmentsOf(stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm'))[1]!.steps)
   expect(web).toEqual({ kW: 69, men: 6, spd: 90, isWeb: true, mpp: 0.338 })
   expect([metersIn(web, 2.5), piecesOf(web, 13_500), hoursFor(web, 1000)]).toEqual([13_500, 39_940, 0.19])
   expect(piecesOf({ spd: 1, mpp: 0.27 }, 8100)).toBe(30_000)
 })
 
 test('a segment that lost its reporting step is reported at its last one', () => {
-  const steps = stepsOf(IW_TPL.print, FIRST_LINE, 'm').filter(({ name }) => name !== '烘干定型')
+  const steps = stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm').filter(({ name }) => name !== '烘干定型')
   expect(segmentsOf(steps)[1]).toMatchObject({ checkpoint_name: '烫金', checkpoint_seq: 5 })
 })
 

@@ -29,7 +29,7 @@ const line = (segments: Record<string, Row[]>): readonly TemplateStep[] =>
     })),
   )
 
-export const IW_TPL: Record<CostIndustry, readonly TemplateStep[]> = {
+export const COST_TEMPLATES: Record<CostIndustry, readonly TemplateStep[]> = {
   print: line({
     备料: [['开料', 5, 3000, 1, 28]],
     印刷线: [

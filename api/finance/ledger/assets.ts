@@ -1,8 +1,8 @@
 /** The register of fixed assets. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, type Saving, Text } from '../../schemas'
+import { type ById, type Saving, Text, Typed } from '../../schemas'
 import type { Who } from '../../org/who'
-import { Period, Typed } from './fields'
+import { Period } from './fields'
 
 export interface AssetRecord {
   id: number

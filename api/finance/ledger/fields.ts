@@ -1,6 +1,4 @@
 /** The fields that the ledger's bodies share. */
 import { Type } from '@sinclair/typebox'
 
-export { Typed } from '../../schemas'
-
 export const Period = Type.String({ maxLength: 7, title: '期间' })

@@ -1,7 +1,7 @@
 /** The finance staff's register of received invoices. Amounts are yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, type Saving, Text } from '../../schemas'
-import { Typed } from './fields'
+import { type ById, Id, type Saving, Text, Typed } from '../../schemas'
+import { INVOICE_STATES, type InvoiceStatus } from './states'
 
 export const InvoiceDraft = Type.Object({
   itype: Text('发票类型'),
@@ -25,20 +25,6 @@ export const CheckedInvoice = Type.Object({ id: Id, ...InvoiceDraft.properties }
 export type InvoiceFields = Omit<InvoiceDraft, 'amount' | 'tax' | 'total'> &
   Record<'amount' | 'tax' | 'total', number>
 
-/** The numbers by which an invoice tells how its verification went. */
-export const INVOICE = { waiting: 0, verified: 1, failed: 2 } as const
-export type InvoiceStatus = (typeof INVOICE)[keyof typeof INVOICE]
-interface Meaning {
-  name: string
-  tone: 'amber' | 'green' | 'red'
-  /** A voucher may book it. */
-  bookable?: true
-}
-export const INVOICE_STATES: Record<InvoiceStatus, Meaning> = {
-  [INVOICE.waiting]: { name: '待查验', tone: 'amber', bookable: true },
-  [INVOICE.verified]: { name: '已查验', tone: 'green', bookable: true },
-  [INVOICE.failed]: { name: '查验不符', tone: 'red' },
-}
 /** An invoice that is booked, by itself or with what it was for, needs no further voucher. */
 export const isBooked = ({ expense_id, payment, claim }: Booking) => Boolean(expense_id || payment || claim)
 export const isBookable = (invoice: Booking & Pick<FinanceInvoice, 'status'>) =>

@@ -1,7 +1,7 @@
 /** Vouchers. Amounts are yuan here; the back end keeps whole cents. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Filled, type Saving, Text } from '../../schemas'
-import { Period, Typed } from './fields'
+import { type ById, Filled, type Saving, Text, Typed } from '../../schemas'
+import { Period } from './fields'
 import type { VoucherSource } from './sources'
 
 export interface Voucher {

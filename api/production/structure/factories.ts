@@ -67,25 +67,25 @@ export interface LineCosts {
 
 const level = OneOf('层级', ['factory', 'workshop', 'line', 'op'])
 const ParentId = Type.Optional(Type.Integer())
-const Typed = (title: string) => Type.Optional(Text(title, 200))
+const OptionalText = (title: string) => Type.Optional(Text(title, 200))
 
 /** What the levels have, each some of it. Numbers come as they were typed. */
 export const NodeFields = Type.Object({
   name: Text('名称'),
-  addr: Typed('地址'),
-  remark: Typed('备注'),
-  equip: Typed('设备'),
-  mat_in: Typed('投入物料'),
-  mat_in_qty: Typed('投入数量'),
-  mat_in_unit: Typed('投入单位'),
-  mat_price: Typed('材料单价'),
-  mat_out: Typed('产出物'),
-  mat_out_qty: Typed('产出数量'),
-  mat_out_unit: Typed('产出单位'),
-  loss_rate: Typed('损耗率'),
-  energy_kwh: Typed('能耗'),
-  man_hours: Typed('人工工时'),
-  man_rate: Typed('人工费率'),
+  addr: OptionalText('地址'),
+  remark: OptionalText('备注'),
+  equip: OptionalText('设备'),
+  mat_in: OptionalText('投入物料'),
+  mat_in_qty: OptionalText('投入数量'),
+  mat_in_unit: OptionalText('投入单位'),
+  mat_price: OptionalText('材料单价'),
+  mat_out: OptionalText('产出物'),
+  mat_out_qty: OptionalText('产出数量'),
+  mat_out_unit: OptionalText('产出单位'),
+  loss_rate: OptionalText('损耗率'),
+  energy_kwh: OptionalText('能耗'),
+  man_hours: OptionalText('人工工时'),
+  man_rate: OptionalText('人工费率'),
 })
 export type NodeFields = Static<typeof NodeFields>
 

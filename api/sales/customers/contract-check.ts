@@ -20,7 +20,7 @@ export interface CheckResult {
 export const LEAST_LENGTH = 50
 export const TOO_SHORT = '请粘贴完整的合同正文（至少 50 字）'
 
-export function ctrCheck(typed: string): CheckResult {
+export function checkContract(typed: string): CheckResult {
   const text = typed.replace(/\s+/g, ' ')
   const items = ELEMENTS.map(([k, pattern, tip]) => ({ k, ok: pattern.test(text), tip }))
   const missing = items.filter(({ ok }) => !ok)

@@ -9,15 +9,15 @@ export const kindOf = (id: string): PartyKind => (id.startsWith('C') ? 'customer
 export const isCustomer = (party: Party): party is Customer => 'n' in party
 export const customerId = (rid: number) => `C-${String(rid).padStart(3, '0')}`
 
-export const entName = (party: Party) => (isCustomer(party) ? party.n : party.name)
-export const entTel = (party: Party) => (isCustomer(party) ? party.ph : party.tel)
-export const entTag = (party: Party) =>
+export const partyName = (party: Party) => (isCustomer(party) ? party.n : party.name)
+export const partyPhone = (party: Party) => (isCustomer(party) ? party.ph : party.tel)
+export const partyTag = (party: Party) =>
   isCustomer(party) ? party.type || party.industry || '其他' : party.cat
 
 /** What pickers call each record. Of two with one name, the phone's end, the city and the id say which is which. */
 export const pickerNames = <Some extends Party>(parties: readonly Some[]) =>
-  toldApart(parties, entName, (party) => {
-    const [end] = /\d{4}$/.exec(entTel(party)) ?? []
+  toldApart(parties, partyName, (party) => {
+    const [end] = /\d{4}$/.exec(partyPhone(party)) ?? []
     const [, city] = /(?:^|省|区)([^省区]{2,5}?市)/.exec(party.addr) ?? []
     return [end && `尾号 ${end}`, city, party.id].filter(Boolean).join(' · ')
   })
@@ -29,7 +29,7 @@ export function isOnTeam({ ownerId, collabIds }: Team, user: number) {
   return user > 0 && (ownerId === user || collabIds.includes(user))
 }
 
-export function entVisible(team: Team, { user, role }: { user: number; role: string }) {
+export function mayOpenParty(team: Team, { user, role }: { user: number; role: string }) {
   return mayAssign(role) || isOnTeam(team, user)
 }
 

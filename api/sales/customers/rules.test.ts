@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { ctrCheck } from './contract-check'
+import { checkContract } from './contract-check'
 import { daysLeft, isDueSoon, proposedNumber, renewalOf } from './contract-rules'
 import { funnelOf } from './crm-rules'
 
@@ -13,7 +13,7 @@ test.each([
   ['eleven elements, four risks', WHOLE.replace('仲裁', ''), 84, 11, 4],
   ['an amount in 万 is none', WHOLE.replace('1,200.00 元', '5万元') + SAFE, 92, 11, 0],
 ])('the check of %s', (_, text, score, passN, riskN) => {
-  expect(ctrCheck(text)).toMatchObject({ score, passN, riskN })
+  expect(checkContract(text)).toMatchObject({ score, passN, riskN })
 })
 
 test.each([
@@ -30,7 +30,7 @@ test.each([
   ['甲方可单方书面通知解除', '单方解除'],
   ['期满自动续期', '自动续约'],
 ])('the risk in "%s"', (clause, risk) => {
-  const raised = ctrCheck(`${WHOLE}。${SAFE}。${clause}`).advice.map(({ t }) => t)
+  const raised = checkContract(`${WHOLE}。${SAFE}。${clause}`).advice.map(({ t }) => t)
   expect(raised).toEqual(risk ? [expect.stringContaining(risk)] : [])
 })
 

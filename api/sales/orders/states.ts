@@ -8,10 +8,12 @@ interface Order {
   open?: true
   /** Production is to dispatch work for it. */
   undispatched?: true
+  /** Somebody is to check it before anything is done for it. */
+  unaudited?: true
 }
 export const ORDER_STATES: Record<OrderState, Order> = {
   待报价: { tone: 'amber', open: true },
-  待审核: { tone: 'amber', open: true },
+  待审核: { tone: 'amber', open: true, unaudited: true },
   待排产: { tone: 'blue', open: true, undispatched: true },
   待备料: { tone: 'pur', open: true },
   生产中: { tone: 'blue', open: true },

@@ -35,7 +35,7 @@ export async function vApprPerm() {
   const roleChips = (name: string, key: 'roles' | 'viewRoles') =>
     manyChips(name, optionsOf(ROLE_NAMES), rights[key], (roles) => set({ [key]: roles }))
 
-  function saveApprPerm() {
+  function saveRights() {
     const { roles, users } = rights
     if (!roles.length && !users.length) return say('至少授权 1 个角色或 1 个人')
     const done = `编辑权限已保存\n角色：${roles.map(roleName).join('、') || '无'}\n人员：${namesOf(users) || '无'}`
@@ -77,7 +77,7 @@ export async function vApprPerm() {
             roleChips('审批单查看范围', 'viewRoles'),
           ),
         ),
-        button('保存权限', saveApprPerm, 'main'),
+        button('保存权限', saveRights, 'main'),
         actions(
           button('📜 查看操作日志', () => show('vAuditLog')),
           button('💾 数据导出与备份', () => show('vBackup')),

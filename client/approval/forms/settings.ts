@@ -6,7 +6,7 @@ import { toast } from '../../kit/toast'
 import { may } from '../../shell/may'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { approvalTabBar } from './tab-bar'
 import './forms.css'
 
@@ -18,7 +18,7 @@ export function vApprSettings() {
   state.v = 'apprset'
   const entry = (icon: string, title: string, open: () => unknown) => row({ icon, title, open })
   const information = (icon: string, title: string, sample: string) =>
-    entry(icon, title, () => say(`${title}\n${isDemoCo() ? `${sample}（演示）` : '这项功能暂未开放'}`))
+    entry(icon, title, () => say(`${title}\n${isDemoCompany() ? `${sample}（演示）` : '这项功能暂未开放'}`))
   return c(
     page(
       { back: ['返回审批', () => show('vApprovalCenter')], title: '设置', sub: '审批管理与更多' },

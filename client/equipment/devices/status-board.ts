@@ -8,7 +8,7 @@ import { table } from '../../kit/table'
 import { ready } from '../../shell/ready'
 import { c } from '../../shell/routing'
 import { simulated } from '../../shell/simulated'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { bars } from '../pieces'
 import { meanUtilisation, powerOf } from './figures'
 import { toHome } from './pieces'
@@ -56,7 +56,7 @@ export async function vEquipBoard() {
       ),
       card(
         '稼动率对比',
-        isDemoCo()
+        isDemoCompany()
           ? bars(
               groups.map(({ cat, util }) =>
                 barRow(

@@ -22,7 +22,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { act } from '../pieces'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
 
@@ -82,7 +82,7 @@ function orderRow(order: Rectification) {
 }
 
 function rectifyNext(no: string, st: Rectification['st'], told: string) {
-  return act(apiPost('/patrol/rectify/next', { no, st }), `${isDemoCo() ? '演示：' : ''}${no} ${told}`)
+  return act(apiPost('/patrol/rectify/next', { no, st }), `${isDemoCompany() ? '演示：' : ''}${no} ${told}`)
 }
 
 const shown = reach()

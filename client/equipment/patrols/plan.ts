@@ -225,13 +225,13 @@ async function addCheck({ id }: PatrolForm) {
 }
 
 function deleteForm({ id, name }: PatrolForm) {
-  const doDelTpl = () =>
+  const deleteConfirmed = () =>
     saved(apiPost('/patrol/form/del', { id }), {
       alert: true,
       done: `已删除类型：${name}`,
       next: redrawInPlace,
     })
   menu(html`确定删除巡检类型「${name}」？<br /><small>已使用该类型的巡检点不受影响</small>`, [
-    ['确认删除', doDelTpl, 'danger'],
+    ['确认删除', deleteConfirmed, 'danger'],
   ])
 }

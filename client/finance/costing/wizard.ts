@@ -10,7 +10,12 @@ import {
   UNITS,
 } from '../../../api/finance/costing/choices'
 import type { ConfigFields } from '../../../api/finance/costing/config'
-import { FIRST_LINE, IW_TPL, stepsOf, type TemplateStep } from '../../../api/finance/costing/templates'
+import {
+  FIRST_LINE,
+  COST_TEMPLATES,
+  stepsOf,
+  type TemplateStep,
+} from '../../../api/finance/costing/templates'
 import { groupBy } from '../../../api/groups'
 import { actionBar, button } from '../../kit/buttons'
 import { Editor } from '../../kit/edits'
@@ -50,7 +55,7 @@ export async function vInitWiz(force = false) {
     meter_unit,
   }
   let firstLine = FIRST_LINE
-  let ops = IW_TPL[industry]
+  let ops = COST_TEMPLATES[industry]
 
   const inMetres = () => cfg.meter_unit === 'm'
   const lineForm = form({
@@ -68,7 +73,7 @@ export async function vInitWiz(force = false) {
   function chooseIndustry(key: CostIndustry) {
     const { cost_method, alloc_base, meter_unit } = PRESETS[key]
     industry = key
-    ops = IW_TPL[key]
+    ops = COST_TEMPLATES[key]
     choose({ cost_method, alloc_base, meter_unit })
   }
 

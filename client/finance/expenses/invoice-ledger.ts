@@ -14,7 +14,7 @@ import { apiGet } from '../../shell/rest'
 import { leaving } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { isDemoCo, onReload } from '../../shell/storage/lists'
+import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { PAGE, type Reload, toHub } from './pieces'
 
 const TABS = ['全部', '采购发票', '费用发票', '无票报销'] as const
@@ -57,7 +57,7 @@ export function vInvoiceLedger() {
         '发票管理规则',
         notes(
           '采购付款：发票验真通过才能生成付款单',
-          `费用报销：有票需${isDemoCo() ? ' OCR 识别 + ' : ''}验真；无票需总经理特批`,
+          `费用报销：有票需${isDemoCompany() ? ' OCR 识别 + ' : ''}验真；无票需总经理特批`,
           '工资发放：按工资表与考勤直接发放，无需发票',
           '同一张发票只能使用一次，跨单据自动查重',
           '验真只核对号码格式与是否重复使用，未连接税务查验平台',
@@ -79,7 +79,12 @@ function figures({
         '',
         `采购 ${purchases.count} ｜ 费用 ${expenses.count}`,
       ),
-      kpi('发票金额', yuan(sum([purchases.amt, expenses.amt])), '', isDemoCo() ? '已验真入账' : '付款时入账'),
+      kpi(
+        '发票金额',
+        yuan(sum([purchases.amt, expenses.amt])),
+        '',
+        isDemoCompany() ? '已验真入账' : '付款时入账',
+      ),
       kpi('无票报销', without.count, '', `${yuan(without.amt)} 需特批`, 'wn'),
       kpi('重复校验', repeats ? `${repeats} 张重复` : '通过', '', '一票一用', repeats ? 'dn' : 'ok'),
     )}
@@ -96,7 +101,7 @@ function ledgerRow({ kind, no, reason, amt, date, seller, source, imgs }: Ledger
       `关联单据 ${source}`,
       ...(reason ? [`⚠ ${reason} ｜ 需总经理特批`] : []),
     ],
-    end: html`${toned(yuan(amt), colour)}<br />${tag(reason ? '无票·待特批' : invoiceVerdict(isDemoCo()), colour)}`,
+    end: html`${toned(yuan(amt), colour)}<br />${tag(reason ? '无票·待特批' : invoiceVerdict(isDemoCompany()), colour)}`,
     buttons: imgs.length > 0 && photoRow(imgs),
   })
 }

@@ -16,7 +16,7 @@ import { toast } from '../../kit/toast'
 import { worded } from '../../shell/industry-words'
 import { apiGet, settled } from '../../shell/rest'
 import { backTo, here } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 
 /** Asks the back end again and draws the screen. */
 export type Reload = () => unknown
@@ -27,7 +27,7 @@ export const PAGE = 100
 export const toHub = () => backTo('返回费控中心', 'vCost')
 
 /** The demonstration's departments show in the device's industry words. Requests name them as they are stored. */
-export const deptName = (dept: string) => (isDemoCo() ? worded(dept) : dept)
+export const deptName = (dept: string) => (isDemoCompany() ? worded(dept) : dept)
 export const placeName = ({ dept, item }: Place) => `${deptName(dept)} · ${item}`
 
 export const statusColour = (st: Status): Colour => stateOf(st).colour

@@ -1,6 +1,6 @@
 /** The short form for a reimbursement. It files an approval document, with an invoice or with the reason for having none. */
 import { html, nothing } from 'lit-html'
-import { NO_INVOICE_REASONS, reimbRuleText } from '../../../api/approval/claims'
+import { NO_INVOICE_REASONS, claimRuleText } from '../../../api/approval/claims'
 import {
   type InvoiceFault,
   invoiceFault,
@@ -25,7 +25,7 @@ import { myName, myUser } from '../../shell/company'
 import { apiPost } from '../../shell/rest'
 import { redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { amountField, choiceField, deptName, loadChoices } from './pieces'
 
 const REASONS = [...NO_INVOICE_REASONS, '其他']
@@ -114,7 +114,7 @@ function invoiceBlock(claimed: () => number, redraw: () => void) {
   })
   const entry = form(
     {
-      no: field.text('发票号码', { hint: isDemoCo() ? '上传后自动识别' : '8 位或 20 位数字', max: 40 }),
+      no: field.text('发票号码', { hint: isDemoCompany() ? '上传后自动识别' : '8 位或 20 位数字', max: 40 }),
       amt: field.number('发票金额', { hint: '0' }),
       imgs: field.photos('发票照片', { max: 5, camera: true }),
     },
@@ -153,11 +153,11 @@ function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument
     `费用发生日期：${vals['费用发生日期']}`,
     `附件：${attach.length} 张`,
     invoice
-      ? `发票 ${invoice.no} ${isDemoCo() ? '已验真' : invoiceVerdict(false)}`
+      ? `发票 ${invoice.no} ${isDemoCompany() ? '已验真' : invoiceVerdict(false)}`
       : toned('无票报销 · 需总经理特批', 'amber'),
     '',
     `审批链：${nodes.map(({ users }) => namesOf(users)).join(' → ')}`,
-    `适用规则：${reimbRuleText(amt, noInv)}`,
+    `适用规则：${claimRuleText(amt, noInv)}`,
     ...(noInv ? ['⚠ 无票报销：总经理节点为特批，未通过不予打款'] : []),
   ]
   myConfirm(

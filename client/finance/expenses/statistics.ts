@@ -1,5 +1,5 @@
 /** All reimbursement documents, summed by department, kind and order, with the report that lists them. */
-import { REIMB_LIM } from '../../../api/approval/claims'
+import { CLAIM_LIMITS } from '../../../api/approval/claims'
 import type { GroupSum, Reimbursement } from '../../../api/finance/expenses/reimbursements'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { rateOf } from '../../../api/finance/expenses/rules'
@@ -45,7 +45,9 @@ export async function vExpenseStat() {
       card(
         '限额规则',
         facts(
-          ...Object.entries(REIMB_LIM).map(([kind, limit]) => [kind, `≤ ${yuan(limit)} 免总经理`] as const),
+          ...Object.entries(CLAIM_LIMITS).map(
+            ([kind, limit]) => [kind, `≤ ${yuan(limit)} 免总经理`] as const,
+          ),
         ),
       ),
       actions(

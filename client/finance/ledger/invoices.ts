@@ -1,11 +1,7 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
 import { html, nothing } from 'lit-html'
-import {
-  type FinanceInvoice,
-  INVOICE,
-  INVOICE_STATES,
-  type Verdict,
-} from '../../../api/finance/ledger/invoices'
+import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
+import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { ask, sheet } from '../../kit/dialogs'
@@ -131,7 +127,7 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
       check_code: field.text('校验码', { value: invoice?.check_code, hint: '20位', keys: 'numeric' }),
       applicant: field.text('报销人', { value: invoice?.applicant }),
     },
-    () => void invCheckNow(),
+    () => void checkNow(),
   )
   const next = () => (box.close(), reload())
 
@@ -141,7 +137,7 @@ function editInvoice(invoice: FinanceInvoice | undefined, types: Record<string, 
   }
 
   let checked = ''
-  async function invCheckNow(): Promise<void> {
+  async function checkNow(): Promise<void> {
     const unchecked = { seller: '', category: '', applicant: '' }
     const fields = { id: invoice?.id ?? 0, ...typed(editor.draft), ...unchecked }
     if (checked === JSON.stringify(fields)) return

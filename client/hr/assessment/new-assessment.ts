@@ -16,7 +16,7 @@ import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { employeesOf, peopleField } from '../people-picker'
 import { buttons, figure, signed } from '../pieces'
 import { takePosition } from '../position'
@@ -188,7 +188,7 @@ function scoreLine(type: AssessType, emps: string[]) {
 function noticeLines(records: Assessment[]) {
   const hasAccount = ({ emp }: Assessment) =>
     workingEmployees().some(({ no, userId }) => no === emp && userId)
-  const untold = isDemoCo() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
+  const untold = isDemoCompany() ? [] : records.filter((each) => !hasAccount(each)).map(({ name }) => name)
   return [
     ...(untold.length < records.length ? ['✓ 已推送消息通知被考核人'] : []),
     ...(untold.length ? [`⚠ ${untold.join('、')} 还没有开通账号，收不到通知，请另行告知`] : []),

@@ -64,7 +64,7 @@ function typeCard(type: Type) {
   const { dept, cycle, base } = metaOf(type)
   const edits = may('hr.edit')
   const byScore = [...rules.entries()].sort(([, a], [, b]) => a.score - b.score)
-  const delKRule = (at: number, { name, score }: Rule) =>
+  const askToDeleteRule = (at: number, { name, score }: Rule) =>
     menu(over(`确定删除规则「${name}（${score}）」？`, '已生成的考核单不受影响'), [
       ['确认删除', () => deleteRule(type, at), 'danger'],
     ])
@@ -79,7 +79,7 @@ function typeCard(type: Type) {
             title: rule.name,
             mark: points(rule.score, ''),
             text: rule.note,
-            end: edits && link('删除', () => delKRule(at, rule)),
+            end: edits && link('删除', () => askToDeleteRule(at, rule)),
             open: edits ? () => show('vKRuleEdit', id, at) : undefined,
           }),
         '暂无规则',
@@ -98,14 +98,14 @@ function deleteRule({ id, rules }: Type, at: number) {
 }
 
 function deleteType({ id, name, rules: { length } }: Type) {
-  const doDelKType = () =>
+  const deleteConfirmed = () =>
     saved(apiPost('/hr/assess/type/del', { id }), told(`已删除考核类型：${name}（含 ${length} 条规则）`))
   menu(
     over(
       `确定删除考核类型「${name}」？`,
       html`该类型下 ${length} 条规则将一并删除<br />已生成的考核单不受影响`,
     ),
-    [['确认删除', doDelKType, 'danger']],
+    [['确认删除', deleteConfirmed, 'danger']],
   )
 }
 

@@ -56,7 +56,7 @@ export async function vAttGroup() {
 function groupCard(group: AttGroup, at: number) {
   const { id, name, rest, flex, place, range, users, late, latePen, absent, absentPen, on } = group
   const names = users.slice(0, 3).map((emp) => EMPLOYEES.find(({ no }) => no === emp)?.name ?? emp)
-  const toggleAttGroup = () => saved(apiPost('/att/group/switch', { id, on: !on }), { next: redraw })
+  const switchGroup = () => saved(apiPost('/att/group/switch', { id, on: !on }), { next: redraw })
   const lines = [
     `🕐 考勤时间：${group.in} - ${group.out}（午休 ${rest}${flex ? `，弹性 ${flex} 分钟` : ''}）`,
     `📍 考勤地点：${place}（范围 ${range} 米）`,
@@ -72,7 +72,7 @@ function groupCard(group: AttGroup, at: number) {
       ifMay('hr.edit', buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small'))),
     ),
     may('hr.edit')
-      ? button(on ? '已启用' : '已停用', toggleAttGroup, on ? 'small main' : 'small')
+      ? button(on ? '已启用' : '已停用', switchGroup, on ? 'small main' : 'small')
       : tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
   )
 }
@@ -115,7 +115,7 @@ export async function vAttGroupEdit(id?: number) {
     () => draw(),
   )
 
-  async function markAttLoc() {
+  async function takeOwnPlace() {
     const found = await here(locate(4000))
     const coord = found?.coord ?? plant().coord
     if (!coord) return say('定位不可用，请开启定位权限，或手动填写坐标')
@@ -128,7 +128,7 @@ export async function vAttGroupEdit(id?: number) {
     edit.set({ coord })
   }
 
-  async function manualAttLoc() {
+  async function typePlace() {
     const typed = await askText(
       `输入打卡点坐标（经度,纬度）\n例：${plant().coord || '120.38264,36.06708'}`,
       edit.draft.coord,
@@ -139,7 +139,7 @@ export async function vAttGroupEdit(id?: number) {
     edit.set({ coord })
   }
 
-  const saveAttGroup = () =>
+  const saveGroup = () =>
     edit.submit(() =>
       saved(
         apiPost(
@@ -176,7 +176,7 @@ export async function vAttGroupEdit(id?: number) {
         section(
           '考勤地点（打卡位置）',
           edit.fields('place', 'range', 'coord'),
-          buttons(button('📍 标注', markAttLoc, 'small', '定位中…'), button('✎ 手动', manualAttLoc, 'small')),
+          buttons(button('📍 标注', takeOwnPlace, 'small', '定位中…'), button('✎ 手动', typePlace, 'small')),
           note(
             coord
               ? html`当前：${coord}${onMap(coord)}${marked.coord === coord ? `（${marked.source}）` : ''}`
@@ -185,7 +185,7 @@ export async function vAttGroupEdit(id?: number) {
         ),
         section('迟到 / 旷工标准', edit.fields('late', 'latePen', 'absent', 'absentPen')),
         section('', edit.fields('users')),
-        actionBar(button('保存考勤组', saveAttGroup, 'main')),
+        actionBar(button('保存考勤组', saveGroup, 'main')),
       ),
     )
   }

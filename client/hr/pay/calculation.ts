@@ -6,8 +6,8 @@ import {
   calcsFor,
   money,
   ofDept,
-  payCalc,
-  payMonthCN,
+  payFigures,
+  monthText,
   PIECE_RATE,
   salaryDocState,
 } from '../../../api/hr/pay-rules'
@@ -25,7 +25,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo, onReload } from '../../shell/storage/lists'
+import { isDemoCompany, onReload } from '../../shell/storage/lists'
 import { distinct, over } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { exportSheet } from './sheet'
@@ -50,7 +50,7 @@ async function loadCalculation() {
 type Person = Awaited<ReturnType<typeof loadCalculation>>['people'][number]
 
 const subtitle = (count: number) =>
-  html`发放月份 ${payMonthCN(payrollMonth())} · ${shownName(dept)} · ${count} 人`
+  html`发放月份 ${monthText(payrollMonth())} · ${shownName(dept)} · ${count} 人`
 const WHO = [
   ['姓名 / 岗位', ({ name, pos }: Person) => over(name, shownName(pos) || '—')],
   ['工种', ({ auto }: Person) => tag(auto.wt, auto.wt === '计件' ? 'amber' : 'pur')],
@@ -102,7 +102,7 @@ export async function vSalaryCalc() {
               ...WHO,
               ['核算依据', ({ auto }) => auto.detail],
               AMOUNT,
-              ['应发', (slip) => money(payCalc(slip).gross), 'sum'],
+              ['应发', (slip) => money(payFigures(slip).gross), 'sum'],
               edits && ['操作', ({ no, own }) => !own && link('核算', () => show('vPayEdit', no))],
             ],
             { none: people.length || may({ role: 'admin' }) ? '该部门暂无员工' : NOT_HEAD },
@@ -157,7 +157,7 @@ export async function vAttendBoard() {
   const total = (key: 'days' | 'otH' | 'qty' | 'amount') => sum(shown, ({ auto }) => auto[key])
   const basis = ({ auto: { wt, qty, days, otH, leaveH } }: Person) =>
     wt === '计件'
-      ? over(`完成 ${fmt(qty)} 件`, isDemoCo() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
+      ? over(`完成 ${fmt(qty)} 件`, isDemoCompany() ? `单价 ¥${PIECE_RATE}/件` : '按报工工资')
       : over(`出勤 ${days} 天`, `加班 ${otH}h ｜ 请假 ${leaveH}h`)
   c(
     page(
@@ -171,7 +171,7 @@ export async function vAttendBoard() {
       card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
       notes(
         '计时工种：按考勤出勤天数 × 日薪（月薪 ÷ 21.75）+ 加班 1.5 倍 − 请假扣减',
-        ...(isDemoCo()
+        ...(isDemoCompany()
           ? [`计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`]
           : [
               `计件工种：按已确认报工的工资合计，工序未定单价的按 ¥${PIECE_RATE}/件`,

@@ -1,5 +1,5 @@
 /** The month that the payroll screens are about, and what they share. */
-import { type Figures, money, payMonthCN, payTotals } from '../../../api/hr/pay-rules'
+import { type Figures, money, monthText, payTotals } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { thisMonth } from '../../../api/times'
 import { chips } from '../../kit/choices'
@@ -27,7 +27,7 @@ export const seesPay = () =>
 
 export const monthChips = (months: string[], month: string, choose: (month: string) => unknown) =>
   chips(
-    months.map((each) => [each, payMonthCN(each)] as const),
+    months.map((each) => [each, monthText(each)] as const),
     month,
     choose,
   )

@@ -1,6 +1,6 @@
 /** The user's own payslip, and the printed form of any. */
 import { html, nothing } from 'lit-html'
-import { money, payCalc, payMonthCN } from '../../../api/hr/pay-rules'
+import { money, payFigures, monthText } from '../../../api/hr/pay-rules'
 import type { MyPay, Payslip } from '../../../api/hr/payroll'
 import { timeText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
@@ -37,7 +37,7 @@ export async function vMyPayslip(wanted = '') {
     page(
       {
         title: '我的工资条',
-        sub: html`发放月份 ${payMonthCN(month)}${st ? html` · ${payStateTag(st)}` : nothing}`,
+        sub: html`发放月份 ${monthText(month)}${st ? html` · ${payStateTag(st)}` : nothing}`,
       },
       months.length > 1 ? monthChips(months, month, (month) => show('vMyPayslip', month)) : nothing,
       slip ? paidSlip(slip) : none,
@@ -50,13 +50,13 @@ export async function vMyPayslip(wanted = '') {
 function paidSlip(slip: Payslip) {
   const { month, st, paidAt, confirmAt, note } = slip
   return [
-    card('', [facts(...linesOf(slip, '个税')), figure('实发工资', money(payCalc(slip).net))]),
+    card('', [facts(...linesOf(slip, '个税')), figure('实发工资', money(payFigures(slip).net))]),
     st === '已确认'
       ? callout(`✅ 已于 ${confirmAt} 确认签收`, 'green')
       : actions(
           button(
             `✅ 确认签收（${minuteOf(paidAt)} 已发放）`,
-            () => confirmPay(month, payCalc(slip).net),
+            () => confirmPay(month, payFigures(slip).net),
             'main',
           ),
         ),
@@ -69,14 +69,14 @@ function linesOf(slip: Payslip, taxLabel: string) {
   const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct, unpaid } = slip
   const less = (amount: number) => html`<span class="bad">${minus(amount)}</span>`
   const lines: [string, View][] = [
-    ['发放月份', `${payMonthCN(month)}（${month}）`],
+    ['发放月份', `${monthText(month)}（${month}）`],
     ['姓名 / 工号', `${name} / ${no}`],
     ['部门 / 岗位', `${shownName(dept)} / ${shownName(pos)}`],
     ['基本工资', money(base)],
     ['加班费', money(ot)],
     ['绩效奖金', money(perf)],
     ['其他奖励', bonus && toned(`+${money(bonus)}`, 'green')],
-    ['应发合计', html`<b>${money(payCalc(slip).gross)}</b>`],
+    ['应发合计', html`<b>${money(payFigures(slip).gross)}</b>`],
     ['社保（个人）', less(ins)],
     ['公积金（个人）', less(fund)],
     [taxLabel, less(tax)],
@@ -109,7 +109,7 @@ export function printPayslip(slip: Payslip) {
     html`<div class="hr-slip">
       <header>
         <div><b>${companyName()}</b><br />${company}</div>
-        <div>发放月份：${payMonthCN(month)}<br />生成时间：${timeText()}</div>
+        <div>发放月份：${monthText(month)}<br />生成时间：${timeText()}</div>
       </header>
       <h2>员 工 工 资 条</h2>
       <table>
@@ -121,7 +121,7 @@ export function printPayslip(slip: Payslip) {
             </tr>`,
         )}
       </table>
-      <p class="net">实发工资（税后） <b>${money(payCalc(slip).net)}</b></p>
+      <p class="net">实发工资（税后） <b>${money(payFigures(slip).net)}</b></p>
       ${note ? html`<p>备注：${note}</p>` : nothing}
       <footer>
         <small>

@@ -5,8 +5,8 @@ import {
   ALL_DEPTS,
   calcsFor,
   money,
-  payCalc,
-  payMonthCN,
+  payFigures,
+  monthText,
   payTotals,
   salaryDocState,
 } from '../../../api/hr/pay-rules'
@@ -46,7 +46,7 @@ export async function vSalary() {
       {
         back: backTo('返回费控中心', 'vCost'),
         title: '工资发放',
-        sub: `发放月份 ${payMonthCN(month)} · ${slips.length} 人`,
+        sub: `发放月份 ${monthText(month)} · ${slips.length} 人`,
         tools: link('我的工资条 ›', () => show('vMyPayslip')),
       },
       monthChips(months, month, (month) => (chooseMonth(month), redraw())),
@@ -75,10 +75,10 @@ export async function vSalary() {
         may('hr.edit') ? '工资明细（可编辑）' : '工资明细',
         table(slips, [
           ['姓名 / 部门', ({ name, dept }) => over(name, shownName(dept))],
-          ['发放月份', ({ month }) => payMonthCN(month)],
-          ['应发', (slip) => money(payCalc(slip).gross), 'n'],
-          ['扣缴', (slip) => html`<span class="bad">${minus(payCalc(slip).cut)}</span>`, 'n'],
-          ['实发', (slip) => html`<b>${money(payCalc(slip).net)}</b>`, 'sum'],
+          ['发放月份', ({ month }) => monthText(month)],
+          ['应发', (slip) => money(payFigures(slip).gross), 'n'],
+          ['扣缴', (slip) => html`<span class="bad">${minus(payFigures(slip).cut)}</span>`, 'n'],
+          ['实发', (slip) => html`<b>${money(payFigures(slip).net)}</b>`, 'sum'],
           ['状态', ({ st }) => payStateTag(st)],
           ['操作', (slip) => slipActions(sheet, slip), 'acts'],
         ]),
@@ -177,7 +177,7 @@ async function payAll(sheet: PaySheet) {
 async function payOne(sheet: PaySheet, slip: Slip) {
   if (!slip.payable) return cannotPay(sheet, slip.dept, slip.changed)
   const { month, no, name } = slip
-  const { net } = payCalc(slip)
+  const { net } = payFigures(slip)
   if (await ask(`确认发放 ${name} 的工资条？\n实发 ${money(net)}`))
     await saved(apiPost('/hr/pay/pay', { month, no, net }), {
       alert: true,
@@ -205,7 +205,7 @@ export function exportSheet({ month, slips }: PaySheet) {
   const file = `工资表-${month}.csv`
   const lines = slips.map((slip) => {
     const { no, name, dept, base, ot, perf, bonus, ins, fund, tax, deduct, st, paidAt, confirmAt } = slip
-    const { gross, net } = payCalc(slip)
+    const { gross, net } = payFigures(slip)
     return [
       no,
       name,

@@ -29,7 +29,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, doNav, here, nav, redraw, screenNow, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { ASSESSMENTS, validRecords } from '../assessment/records'
 import { buttons, contractTag, myScope, over, signed } from '../pieces'
 import { DEMO_REWARDS, DEMO_TRAINING, demoDetails, numberOf } from './demo-dossier'
@@ -111,7 +111,7 @@ function fullDossier(employee: Employee, { month, annual, lastLeave }: DataOf<'G
   const { no, name, dept, pos, tags = [], join, ph = '', salary = 0 } = employee
   const isAdmin = myScope().all
   const edits = may('hr.edit')
-  const demo = isDemoCo() ? demoDetails(employee) : undefined
+  const demo = isDemoCompany() ? demoDetails(employee) : undefined
   const tagChip = (text: string) =>
     tag(text, text.includes('主管') ? 'pur' : text.includes('班组') ? 'amber' : 'gray')
   const rewards = validRecords()
@@ -270,7 +270,7 @@ const messageButton = (employee: Employee, look: 'main' | 'small' = 'small') =>
   )
 
 async function chatWith({ name, userId }: Employee) {
-  if (!userId && !isDemoCo()) return say(`${name} 还没有开通账号，暂时不能发消息`)
+  if (!userId && !isDemoCompany()) return say(`${name} 还没有开通账号，暂时不能发消息`)
   const { directChat, openChat } = await import('../../messaging/chats/chats')
   return openChat(directChat(name, userId).id)
 }

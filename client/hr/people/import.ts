@@ -41,17 +41,17 @@ export async function vEmpImport() {
     }),
   })
 
-  function empParse() {
+  function checkRows() {
     if (!pasted.draft.text) return say('请先粘贴或上传数据')
     parsed = parseImport(pasted.draft.text, EMPLOYEES, DEPTS)
     return draw()
   }
 
-  async function empReadFile() {
+  async function readFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
     pasted.set({ text: decodeText(await here(file.arrayBuffer())) })
-    await empParse()
+    await checkRows()
   }
 
   const draw = () =>
@@ -60,10 +60,10 @@ export async function vEmpImport() {
         { back: backToHr(), title: '批量导入员工', sub: '粘贴表格 或 上传 CSV' },
         buttons(
           button('⬇ 下载模板', saveTemplate, 'small'),
-          button('📂 上传 CSV', empReadFile, 'small'),
+          button('📂 上传 CSV', readFile, 'small'),
           button('⬆ 导出全部', exportEmployees, 'small'),
         ),
-        card('', pasted.view('解析并预览', empParse)),
+        card('', pasted.view('解析并预览', checkRows)),
         parsed ? preview(parsed) : nothing,
       ),
     )
@@ -72,7 +72,7 @@ export async function vEmpImport() {
 
 function preview(parsed: ImportRow[]) {
   const good = parsed.filter(({ err }) => !err)
-  const empDoImport = () =>
+  const importPeople = () =>
     saved(apiPost('/hr/emp/import', { rows: good }), {
       alert: true,
       done: ({ count }) => `导入完成\n成功 ${count} 人`,
@@ -99,7 +99,7 @@ function preview(parsed: ImportRow[]) {
         ]),
         actions(
           good.length
-            ? button(`确认导入 ${good.length} 人`, empDoImport, 'main')
+            ? button(`确认导入 ${good.length} 人`, importPeople, 'main')
             : html`<button class="btn main" disabled>确认导入 0 人</button>`,
         ),
         note('工号自动生成；有问题的行将被跳过'),

@@ -3,7 +3,7 @@ import type { MessageMore } from '../../../api/messaging/chats'
 import type { Reply } from '../../../api/contract'
 import { nowHM } from '../../kit/dates'
 import { inTime } from '../../shell/connections'
-import { isDemoCo, unsaved } from '../../shell/storage/lists'
+import { isDemoCompany, unsaved } from '../../shell/storage/lists'
 import { newKey } from '../../shell/request-keys'
 import { apiPost, hasEnded, sessionToken, postWithKey, settled } from '../../shell/rest'
 import {
@@ -95,7 +95,7 @@ async function deliverAll() {
     if (way === 'carried' && !(await post(chat, message))) return
     if (way === 'nobody') message.refused = `${chat.name}还没有登录账号，收不到消息`
     // A note to oneself has no reader. Only the demonstration acts readers out.
-    if (way === 'here' && sessionToken() && !isDemoCo()) message.readN = message.total = undefined
+    if (way === 'here' && sessionToken() && !isDemoCompany()) message.readN = message.total = undefined
     delete message.waits
     void keepWritten(chat, message)
     chatsChanged()
@@ -113,7 +113,7 @@ export function wayOf(chat: Chat): 'carried' | 'here' | 'unknown' | 'nobody' {
   }
   if (chat.ckey) return 'carried'
   if (!COLLEAGUES.length) return 'unknown'
-  return isDemoCo() ? 'here' : 'nobody'
+  return isDemoCompany() ? 'here' : 'nobody'
 }
 
 /** False when there was no answer. */

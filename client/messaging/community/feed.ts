@@ -73,7 +73,7 @@ export async function vCommunity() {
   function postCard(post: Post) {
     const { id, name, top, text, files, isLiked, likes, comments } = post
     const isOpen = boxes.get(id) ?? comments.length > 0
-    const toggleComm = () => (boxes.set(id, !isOpen), draw())
+    const toggleComments = () => (boxes.set(id, !isOpen), draw())
     return html`<article class="card feed-post">
       <header>
         ${avatar({ name })}
@@ -92,7 +92,7 @@ export async function vCommunity() {
         <span class=${isLiked ? 'liked' : ''}
           >${may('chat.edit') ? button(`${isLiked ? '❤️' : '🤍'} ${likes}`, () => likePost(post), 'small') : `❤️ ${likes}`}</span
         >
-        ${button(`💬 ${comments.length}`, toggleComm, 'small')}
+        ${button(`💬 ${comments.length}`, toggleComments, 'small')}
       </div>
       ${isOpen ? commentBox(post) : nothing}
     </article>`

@@ -53,7 +53,7 @@ export function vAcctNew() {
     draw,
   )
 
-  const saveAcctNew = () =>
+  const addAccount = () =>
     account.submit(async (values) => {
       const problems = values.password ? passwordFaults(values.password) : []
       if (problems.length && !(await ask(`密码不符合策略：${problems.join('；')}\n仍要保存吗？`))) return
@@ -76,7 +76,7 @@ export function vAcctNew() {
           '权限说明',
           ROLE_NOTES.map(([icon, role, note]) => html`<p class="note">${icon} <b>${role}</b>：${note}</p>`),
         ),
-        actionBar(button('保存账号', saveAcctNew, 'main')),
+        actionBar(button('保存账号', addAccount, 'main')),
       ),
     )
   }
@@ -122,7 +122,7 @@ export async function vAccAdd() {
     r: field.one('账号角色', ['管理层', '中层', '员工'], { value: '员工', required: true }),
   })
 
-  const fillAcc = (event: Event) => {
+  const fillFromEmployee = (event: Event) => {
     const { value } = event.target as HTMLSelectElement
     const employee = workingEmployees().find((each) => each.no === value)
     if (!employee) return
@@ -136,7 +136,7 @@ export async function vAccAdd() {
     })
   }
 
-  const saveAcc = () =>
+  const saveAccount = () =>
     account.submit(async ({ dept = '', ...values }) => {
       const { n, u, r } = values
       const told = `账号创建成功\n姓名：${n}\n账号：${u}\n角色：${r}\n部门：${dept || '—'}`
@@ -152,7 +152,7 @@ export async function vAccAdd() {
           html`<div class="form">
             <div class="field">
               <label for="accEmp">选择员工（自动带出信息）</label>
-              <select id="accEmp" @change=${fillAcc}>
+              <select id="accEmp" @change=${fillFromEmployee}>
                 <option value="">— 手动填写 —</option>
                 ${workingEmployees().map(
                   ({ no, name, dept, pos }) =>
@@ -166,7 +166,7 @@ export async function vAccAdd() {
         callout(
           '初始密码由系统生成，员工首次登录后须自行修改。\n角色说明：管理层全模块可见；中层无园区与薪资；员工仅见我的任务/考勤/请假/加班/工资条。',
         ),
-        actionBar(button('创建账号', saveAcc, 'main')),
+        actionBar(button('创建账号', saveAccount, 'main')),
       ),
     )
   draw()

@@ -4,7 +4,7 @@ import type { Reply } from '../../../api/contract'
 import type { ServerDept } from '../../../api/org/people'
 import type { Who } from '../../../api/org/who'
 import { worded } from '../../shell/industry-words'
-import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
+import { firstRows, isDemoCompany, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, settled } from '../../shell/rest'
 import { workingEmployees } from '../people/employees'
 
@@ -39,7 +39,7 @@ const DEMO_NAMES = new Set(DEMO_DEPTS.flatMap(([name, , , ...posts]) => [name, .
  * stored name is a key, so requests send that one.
  */
 export function shownName(name: string) {
-  return DEMO_NAMES.has(name) && isDemoCo() ? worded(name) : name
+  return DEMO_NAMES.has(name) && isDemoCompany() ? worded(name) : name
 }
 
 /** "印刷车间 · 机长" */

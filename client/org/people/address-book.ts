@@ -21,16 +21,16 @@ import { colleagues, loadMembers, stateOf } from './members'
 import '../org.css'
 
 /** The numbers of the employees whom the user calls often. */
-const FAVS = keep<string>('ly_favs', { key: null, demo: () => ['E012', 'E088'] })
+const FAVOURITES = keep<string>('ly_favs', { key: null, demo: () => ['E012', 'E088'] })
 
 /** A device may still hold names. Each becomes the number of its only bearer, once the employees are there. */
 function linkFavourites() {
-  const names = FAVS.filter((entry) => !EMPLOYEES.some(({ no }) => no === entry))
+  const names = FAVOURITES.filter((entry) => !EMPLOYEES.some(({ no }) => no === entry))
   const found = names.map((entry) => [entry, EMPLOYEES.filter(({ name }) => name === entry)] as const)
   const linked = new Map(found.flatMap(([name, same]) => (same.length === 1 ? [[name, same[0]!.no]] : [])))
   if (!linked.size) return
-  refill(FAVS, [...new Set(FAVS.map((entry) => linked.get(entry) ?? entry))])
-  FAVS.save()
+  refill(FAVOURITES, [...new Set(FAVOURITES.map((entry) => linked.get(entry) ?? entry))])
+  FAVOURITES.save()
 }
 
 const folded = device.read<Record<string, boolean>>('ly_deptfold', {})
@@ -114,7 +114,7 @@ function memberLines(members: Member[], wanted: string) {
 function employeeLines(wanted: string) {
   if (wanted) return personLines(findEmployees(workingEmployees(), wanted), localRow)
   linkFavourites()
-  const favourites = workingEmployees().filter(({ no }) => FAVS.includes(no))
+  const favourites = workingEmployees().filter(({ no }) => FAVOURITES.includes(no))
   return [
     ...(favourites.length ? [heading(() => '常用联系人'), ...personLines(favourites, localRow)] : []),
     ...groupLines(workingEmployees(), localRow, deptHeadsOf),
@@ -188,14 +188,18 @@ function cloudRow(member: Member) {
 function localRow(employee: Employee) {
   const { no, name, dept, pos, tags = [], avatar } = employee
   const number = telOf(employee)
-  const isFavourite = FAVS.includes(no)
+  const isFavourite = FAVOURITES.includes(no)
   return row({
     icon: face(avatar, name),
     title: name,
     mark: tag(shownName(pos)),
     text: html`${placeOf({ dept, pos })} ${tags.map(tagChip)}`,
     end: html`${number ? callLink(number, name, maskTel(number)) : nothing}
-      <button class="star" aria-label=${isFavourite ? '取消常用' : '设为常用'} @click=${() => toggleFav(no)}>
+      <button
+        class="star"
+        aria-label=${isFavourite ? '取消常用' : '设为常用'}
+        @click=${() => toggleFavourite(no)}
+      >
         ${isFavourite ? '★' : '☆'}
       </button>`,
     open: () => openEmployee(no),
@@ -212,10 +216,10 @@ export function callLink(number: string, name: string, text: View = '') {
   >`
 }
 
-function toggleFav(no: string) {
-  const at = FAVS.indexOf(no)
-  if (at < 0) FAVS.push(no)
-  else FAVS.splice(at, 1)
-  FAVS.save()
+function toggleFavourite(no: string) {
+  const at = FAVOURITES.indexOf(no)
+  if (at < 0) FAVOURITES.push(no)
+  else FAVOURITES.splice(at, 1)
+  FAVOURITES.save()
   draw()
 }

@@ -39,7 +39,7 @@ export function vEmpTags(no: string) {
       card(
         '',
         edit.view('保存', () =>
-          saveEmpTags(
+          saveTags(
             employee,
             edit.edit(({ preset, own, isHead }) => ({ tags: joinTags(preset, own), isHead })),
           ),
@@ -54,7 +54,7 @@ export function joinTags(preset: string[], own: string) {
   return [...new Set([...preset, ...own.split(/[，,、\s]+/).filter(Boolean)])]
 }
 
-async function saveEmpTags(employee: Employee, edit: Edit<EmployeeFields>) {
+async function saveTags(employee: Employee, edit: Edit<EmployeeFields>) {
   const stillShown = screenNow()
   if (!(await changeEmployee(employee, edit))) return
   const { no, dept, tags = [], isHead } = employee

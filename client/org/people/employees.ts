@@ -5,7 +5,7 @@ import { demoEmployees } from '../../../api/org/demo-employees'
 import type { Edit } from '../../../api/edits'
 import type { Employee, EmployeeFields } from '../../../api/org/people'
 import { say } from '../../kit/dialogs'
-import { firstRows, isDemoCo, onReload, refill } from '../../shell/storage/lists'
+import { firstRows, isDemoCompany, onReload, refill } from '../../shell/storage/lists'
 import { apiGet, apiPost, sessionToken, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -43,7 +43,7 @@ export async function reloadEmployees(): Promise<Reply> {
   const reply = await settled(apiGet('/hr/emps'))
   // What was saved meanwhile may be missing in this reply.
   if (reply.ok && saving !== before) return reloadEmployees()
-  if (reply.ok && Array.isArray(reply.data) && (reply.data.length || !isDemoCo()))
+  if (reply.ok && Array.isArray(reply.data) && (reply.data.length || !isDemoCompany()))
     refill(EMPLOYEES, reply.data)
   isLoaded = true
   return reply

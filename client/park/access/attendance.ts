@@ -75,7 +75,7 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
       late_min,
       enabled: flag(enabled),
     }))
-  const accAttSave = () =>
+  const saveRule = () =>
     entries.submit(() =>
       saved(apiPost('/park/access/att/save', edit()), {
         done: '规则已保存',
@@ -85,7 +85,7 @@ function ruleForm(rule: AttendanceRule, reload: Reload) {
     )
   return html`<div class="form">
     <div class="park-beside">${entries.fields('work_in', 'work_out', 'late_min')}</div>
-    ${entries.fields('enabled')} ${actions(button('保存规则', accAttSave, 'main'))}
+    ${entries.fields('enabled')} ${actions(button('保存规则', saveRule, 'main'))}
   </div>`
 }
 

@@ -15,7 +15,7 @@ import { saved } from '../../shell/saving'
 import { demoMark, dialog, type Reload, tools } from '../parts'
 
 export function doorsTab(doors: Door[], reload: Reload) {
-  const accDemo = () =>
+  const makeExamples = () =>
     saved(apiPost('/park/access/demo'), { done: '已生成演示数据', failed: '失败', next: reload })
   return [
     ifMay(
@@ -30,7 +30,7 @@ export function doorsTab(doors: Door[], reload: Reload) {
       (door) => doorRow(door, reload),
       empty(
         '还没有门禁点',
-        ifMay('park.edit', button('🧪 一键生成演示数据', accDemo, 'small', '生成中…')),
+        ifMay('park.edit', button('🧪 一键生成演示数据', makeExamples, 'small', '生成中…')),
         '🚪',
       ),
     ),
@@ -41,7 +41,7 @@ export function doorsTab(doors: Door[], reload: Reload) {
 function doorRow(door: Door, reload: Reload) {
   const { id, name, way, brand, ip, online, today } = door
   const colour = online ? 'green' : 'red'
-  const accOpen = () =>
+  const openDoor = () =>
     saved(apiPost('/park/access/door/open', { id }), { done: '开门指令已下发', failed: '下发失败' })
   return row({
     icon: tintedIcon('🚪', colour),
@@ -49,7 +49,7 @@ function doorRow(door: Door, reload: Reload) {
     mark: [tag(online ? '在线' : '离线', colour), demoMark(door)],
     text: dotted(way, doorBrandName(brand), ip, `今日 ${today} 人次`),
     buttons: ifMay('park.edit', [
-      canBeCalled(door) ? button('远程开门', accOpen, 'small') : nothing,
+      canBeCalled(door) ? button('远程开门', openDoor, 'small') : nothing,
       button('编辑', () => editDoor(reload, door), 'small'),
     ]),
   })

@@ -40,12 +40,12 @@ export async function setEscalation() {
       '保存设置',
       () =>
         saved(apiPost('/park/access/notify/rule/save', edit()), { done: '设置已保存', failed: '保存失败' }),
-      { beside: button('发送测试', accNotifyTest, '', '发送中…') },
+      { beside: button('发送测试', sendTrial, '', '发送中…') },
     ),
     result,
   ])
 
-  async function accNotifyTest() {
+  async function sendTrial() {
     const test = await settled(apiPost('/park/access/notify/test'))
     result = test.ok
       ? facts(

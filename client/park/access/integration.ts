@@ -26,8 +26,8 @@ function integration(key: string, reload: Reload) {
       note: '门禁网关和消防网关共用这个密钥；留空则停止接收上报',
     }),
   })
-  const accGenKey = () => entries.set({ push_key: randomId().slice(0, 24) })
-  const accSaveInt = () =>
+  const makeKey = () => entries.set({ push_key: randomId().slice(0, 24) })
+  const saveIntegration = () =>
     saved(apiPost('/park/access/integration/save', { provider: 'http', ...entries.edit() }), {
       done: '已保存',
       failed: '保存失败',
@@ -43,7 +43,7 @@ function integration(key: string, reload: Reload) {
     ${way('② 中控智慧 ZKTeco PUSH', '（主流考勤门禁一体机）', '设备「ADMS/云服务」服务器地址填本系统域名，端口 80，设备会自动 POST 打卡记录到 /iclock/cdata。')}
     ${way('③ 海康 ISAPI 主动同步', '', '在「门禁设备」里把品牌设为海康、填设备 IP/账号/密码，点「从设备同步」即可拉取通行记录并远程开门。')}
     ${way('④ 大华 / 宇视', '', '支持 HTTP API 连通性检测，记录字段按型号适配（需提供设备型号）。')}
-    ${ifMay('park.edit', entries.view('保存配置', accSaveInt, { beside: button('重新生成', accGenKey) }))}
+    ${ifMay('park.edit', entries.view('保存配置', saveIntegration, { beside: button('重新生成', makeKey) }))}
   </div>`
 }
 

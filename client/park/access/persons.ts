@@ -62,14 +62,14 @@ async function editPerson(reload: Reload, person?: Person) {
     })
   dialog(person ? '✎ 编辑授权' : '＋ 人员授权', (box) => {
     const next = () => (box.close(), reload())
-    const accPerDel = async (id: number) =>
+    const removePerson = async (id: number) =>
       (await ask('确认删除该人员授权？')) &&
       saved(apiPost('/park/access/person/del', { id }), { done: '已删除', failed: '失败', next })
     return [
       entries.view('保存', () =>
         saved(apiPost('/park/access/person/save', body()), { done: '已保存', failed: '保存失败', next }),
       ),
-      person ? button('删除授权', () => accPerDel(person.id), 'danger') : nothing,
+      person ? button('删除授权', () => removePerson(person.id), 'danger') : nothing,
     ]
   })
 }

@@ -24,9 +24,10 @@ export function openBigView(camera: Camera) {
   if (access_type !== 'direct') return void playFromCloud(camera, access_type)
   let [smooth, isBroken, isOpen] = [false, false, true]
 
-  const camAI = () => saved(apiPost('/park/cam/ai', { id }), { done: analysisText, failed: '分析失败' })
-  const camPtz = (dir: Direction) => saved(apiPost('/park/cam/ptz', { id, dir }), { failed: '云台不支持' })
-  const camHD = () =>
+  const analyse = () => saved(apiPost('/park/cam/ai', { id }), { done: analysisText, failed: '分析失败' })
+  const turnCamera = (dir: Direction) =>
+    saved(apiPost('/park/cam/ptz', { id, dir }), { failed: '云台不支持' })
+  const playSharp = () =>
     saved(apiPost('/park/cam/stream', { id, action: 'start' }), {
       failed: '转流失败',
       next({ url }) {
@@ -44,12 +45,12 @@ export function openBigView(camera: Camera) {
   const box = wholeScreen(
     name,
     `${BRANDS[brand]} · ${ip}`,
-    [button('🤖 AI 分析', camAI, 'small', '分析中…'), button('▶ 流畅模式', camHD, 'small', '启动中…')],
+    [button('🤖 AI 分析', analyse, 'small', '分析中…'), button('▶ 流畅模式', playSharp, 'small', '启动中…')],
     () =>
       html`${smooth ? html`<video muted playsinline controls></video>` : html`<img data-camera=${id} alt="" />`}
         ${isBroken && !smooth ? html`<p role="status">无法获取画面</p>` : nothing}
         <div class="cam-pad">
-          ${ARROWS.map(([dir, sign, label]) => html`<button class="btn ${dir}" aria-label=${label} @click=${() => camPtz(dir)}>${sign}</button>`)}
+          ${ARROWS.map(([dir, sign, label]) => html`<button class="btn ${dir}" aria-label=${label} @click=${() => turnCamera(dir)}>${sign}</button>`)}
         </div>`,
     () => ((isOpen = false), stop()),
   )

@@ -172,7 +172,7 @@ async function deleteCamera({ id }: Camera, reload: Reload) {
 }
 
 function alarmTab(alarms: CameraAlarm[], reload: Reload) {
-  const camHandle = (id: number) =>
+  const settleAlarm = (id: number) =>
     saved(apiPost('/park/cam/alarm/handle', { id }), { done: '已处理', failed: '失败', next: reload })
   const thumbnail = (address: string) =>
     html`<button aria-label="查看告警画面" @click=${() => previewImg(address)}>
@@ -188,7 +188,7 @@ function alarmTab(alarms: CameraAlarm[], reload: Reload) {
         ? tag('已处理', 'green')
         : ifMay(
             'park.edit',
-            button('处理', () => camHandle(id), 'small'),
+            button('处理', () => settleAlarm(id), 'small'),
           ),
     })
   return html`<div class="cam-alarms">${rows(alarms, alarmRow, '暂无告警记录')}</div>`

@@ -50,7 +50,7 @@ export async function openClouds(reload: () => unknown) {
     })
   let keys = keysOf(config.provider)
 
-  const camCloudSave = () =>
+  const saveAccount = () =>
     keys.submit(({ appKey, appSecret }) => {
       const account = config.accounts[chosen()]
       const edit = keys.edit(({ appKey }) => ({ appKey }))
@@ -61,7 +61,7 @@ export async function openClouds(reload: () => unknown) {
       })
     })
 
-  async function camCloudImport() {
+  async function importCameras() {
     const provider = chosen()
     found = loading('拉取中…')
     box.redraw()
@@ -85,7 +85,7 @@ export async function openClouds(reload: () => unknown) {
       html`<div class="form cam-cloud">
         ${choice.fields()} ${callout(`在 ${config.accounts[chosen()].console} ${TIPS[chosen()]}`)}
         ${keys.fields()}
-        ${actions(button('保存配置', camCloudSave, 'main'), button('☁ 从云端导入设备', camCloudImport))}
+        ${actions(button('保存配置', saveAccount, 'main'), button('☁ 从云端导入设备', importCameras))}
         ${found}
       </div>`,
   )

@@ -42,7 +42,7 @@ function controlRow(device: FireDevice, reload: Reload) {
   const [icon, start, stop] = CONTROLS[type] ?? ['⚙️', '启动', '停止']
   const runs = device.ctrl_state === 'on'
   const colour = runs ? 'green' : 'gray'
-  const fireCtrl = () =>
+  const switchDevice = () =>
     saved(apiPost('/park/fire/ctrl', { id, action: runs ? 'stop' : 'start' }), {
       done: '指令已下发',
       failed: '下发失败',
@@ -54,6 +54,6 @@ function controlRow(device: FireDevice, reload: Reload) {
     mark: [awaited ? tag('等待网关回执', 'amber') : nothing, demoMark(device)],
     text: html`${TYPE_NAMES[type]} · <span class="toned ${colour}">${runningText(device)}</span> ·
       ${online ? '在线' : '离线'}`,
-    end: ifMay('park.edit', button(runs ? stop : start, fireCtrl, runs ? 'small' : 'small main')),
+    end: ifMay('park.edit', button(runs ? stop : start, switchDevice, runs ? 'small' : 'small main')),
   })
 }

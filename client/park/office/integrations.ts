@@ -26,7 +26,7 @@ export async function openSettings(reload: () => unknown) {
   }
 
   const edit = () => settings.edit((values) => ({ ...values, tuya_region: values.tuya_region || 'cn' }))
-  const homeCfgSave = () =>
+  const saveSettings = () =>
     settings.submit(() =>
       saved(apiPost('/home/config/save', edit()), {
         done: '设置已保存',
@@ -67,7 +67,7 @@ export async function openSettings(reload: () => unknown) {
           ${button('测 MQTT', () => test('mqtt'))} ${button('同步涂鸦', sync)}
           ${button('授权二维码', () => tuyaAuthCode((view) => tell('code', view)))}
         </div>
-        ${below.code} ${below.result} ${actions(button('保存', homeCfgSave, 'main'))}
+        ${below.code} ${below.result} ${actions(button('保存', saveSettings, 'main'))}
       </div>`,
   )
 }

@@ -139,7 +139,7 @@ function settingOf(
 }
 
 function noDevices(reload: () => unknown) {
-  const sdDemo = () =>
+  const makeExamples = () =>
     saved(apiPost('/home/store/demo'), {
       done: ({ created }) => `已生成 ${created} 台演示设备`,
       failed: '生成失败',
@@ -151,7 +151,7 @@ function noDevices(reload: () => unknown) {
       html`<b>还没有接入设备</b>
         <p>智能灯、空调伴侣、开关插座接进来<br />手机就能一键开关</p>`,
       html`<div class="buttons">
-        ${ifMay('office.edit', button('先看演示', sdDemo, '', '生成演示设备…'))}${ifMay('office.edit', button('接入设备', showAddGuide, 'main'))}
+        ${ifMay('office.edit', button('先看演示', makeExamples, '', '生成演示设备…'))}${ifMay('office.edit', button('接入设备', showAddGuide, 'main'))}
       </div>`,
       '💡',
     ),

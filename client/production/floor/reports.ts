@@ -155,7 +155,7 @@ function entryForm(
     }),
     bad: field.number('不良', { hint: '不良', min: 0 }),
   })
-  const rptPost = () =>
+  const sendReport = () =>
     counts.submit(({ good: good_qty = 0, bad: bad_qty = 0 }) => {
       const { job, remark } = target()
       if (!job) return toast('请选择工序', false)
@@ -171,7 +171,7 @@ function entryForm(
   return html`<div class="form">
     ${above}
     <div class="floor-pair ${filledIn ? 'floor-filled' : ''}">${counts.fields()}</div>
-    ${below ?? nothing} ${button('提交', rptPost, 'main')}
+    ${below ?? nothing} ${button('提交', sendReport, 'main')}
   </div>`
 }
 
@@ -187,7 +187,7 @@ function waitingRow(
   { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty }: Report,
   decided: () => unknown,
 ) {
-  async function rptConfirm(action: Decision['action']) {
+  async function decideReport(action: Decision['action']) {
     await here(
       saved(apiPost('/prodreport/confirm', { id, action }), {
         done: action === 'pass' ? '已确认' : '已驳回',
@@ -199,6 +199,6 @@ function waitingRow(
   return row({
     title: `${user_name} · ${wo_no} · ${op_name}`,
     text: `${wd} ${hm} · 完成 ${fmt(good_qty)}${bad_qty ? ` / 不良 ${fmt(bad_qty)}` : ''}`,
-    buttons: decisionButtons('确认', rptConfirm),
+    buttons: decisionButtons('确认', decideReport),
   })
 }

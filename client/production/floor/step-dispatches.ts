@@ -49,9 +49,8 @@ export async function vStepDispatch() {
 
 function orderRow(order: StepDispatch) {
   const { no, stepName, rt, line, st, hours, wage, members, plan, by, reported, unit } = order
-  const dpStepDone = () =>
-    saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}`, next: redraw })
-  const dpStepDel = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
+  const finish = () => saved(apiPost('/floor/dispatch/done', { no }), { done: `已完工：${no}`, next: redraw })
+  const withdraw = () => saved(apiPost('/floor/dispatch/withdraw', { no }), { done: '已撤销', next: redraw })
   return row({
     title: stepName,
     mark: tag(st, STEP_DISPATCH_STATES[st].tone),
@@ -65,8 +64,8 @@ function orderRow(order: StepDispatch) {
     // Once it is completed, its wages have been logged.
     buttons: may(PLANNING) &&
       STEP_DISPATCH_STATES[st].open && [
-        button('✓ 完工确认', dpStepDone, 'small main'),
-        button('撤销派工', dpStepDel, 'small danger'),
+        button('✓ 完工确认', finish, 'small main'),
+        button('撤销派工', withdraw, 'small danger'),
       ],
   })
 }

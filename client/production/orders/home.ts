@@ -19,7 +19,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { RUN_COLOURS, STEP_RUN_STATE, stepState } from '../materials/records'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../structure/records'
 import { demoFigures } from './demo-figures'
@@ -40,7 +40,7 @@ export async function vMes() {
     c(
       page(
         { title: 'MES 生产执行', sub: '工单 → 报工 → 追溯' },
-        isDemoCo()
+        isDemoCompany()
           ? demoFigures(industry.ops, state.role === 'admin' ? undefined : (myUser().dept ?? ''))
           : ownFigures(counts, running),
         entries([

@@ -20,7 +20,7 @@ import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { named } from '../../warehouse/stock/pieces'
 import { loadWorkers, workerChoices, WORKERS } from '../floor/people'
 import { LINES, ROUTINGS } from '../structure/records'
@@ -36,7 +36,7 @@ type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void
  * Then come the company's standard operations, which name the wages.
  */
 function operationNames({ prod }: WorkOrder, library: StandardOperation[]) {
-  if (isDemoCo()) return inOwnWords(USUAL_OPERATIONS)
+  if (isDemoCompany()) return inOwnWords(USUAL_OPERATIONS)
   const routings = ROUTINGS.filter((each) => firstWord(each.prod) === firstWord(prod))
   const own = new Set([...routings.flatMap(({ steps }) => steps), ...library].map(({ name }) => name))
   return own.size ? [...own].map((name) => [name, name] as const) : inOwnWords(USUAL_OPERATIONS)

@@ -12,7 +12,7 @@ import { DEPTS } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
 import { mayOpen } from '../../shell/screen-rights'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { LINES } from '../structure/records'
 import './orders.css'
 
@@ -54,19 +54,19 @@ export function firstOf(label: string, choices: readonly (readonly [key: string,
 
 /** The system's own words as choices. Demonstration rows keep the printing words, and every device puts them its way. */
 export function inOwnWords(words: readonly string[]) {
-  const choices = words.map((word) => [isDemoCo() ? word : worded(word), worded(word)] as const)
+  const choices = words.map((word) => [isDemoCompany() ? word : worded(word), worded(word)] as const)
   // Another industry may have one word for two of them.
   return choices.filter(([, text], at) => choices.findIndex(([, each]) => each === text) === at)
 }
 
 export const machineChoices = () =>
-  isDemoCo()
+  isDemoCompany()
     ? inOwnWords(['#01 胶印', '#02 烫金', '#03 模切', '#04 装订'])
     : namedOr(LINES.flatMap(({ machines }) => machines))
 
 /** Work goes to the teams of the lines, or to a department. */
 export function teamChoices() {
-  if (isDemoCo()) return inOwnWords(['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'])
+  if (isDemoCompany()) return inOwnWords(['印刷一班', '印刷二班', '烫金班', '模切班', '装订班'])
   const teams = namedOr(LINES.map(({ team }) => team))
   const known = new Set(teams.map(([team]) => team))
   return [...teams, ...asOptions(DEPTS.map(({ n }) => n).filter((name) => !known.has(name)))]

@@ -22,7 +22,7 @@ import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { ifMay, may } from '../../shell/may'
 import { show } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { barred, pair } from '../pieces'
 import { receiptForm, shipmentForm } from './deliveries'
 import { beginPayment, proofForm } from './payments'
@@ -135,7 +135,7 @@ export function paymentCard(payment: Payment) {
     edge: colour,
     text: [
       `关联 ${po} ｜ 依据 ${grns.join('、')}`,
-      tinted(barred(`✓ 发票 ${invoice.no}`, yuan(invoice.amt), invoiceVerdict(isDemoCo())), 'green'),
+      tinted(barred(`✓ 发票 ${invoice.no}`, yuan(invoice.amt), invoiceVerdict(isDemoCompany())), 'green'),
       isLate ? tinted(plan, 'red') : plan,
       barred(`制单 ${date}`, by, memo),
       ...(offset ? [tag(`预付款冲抵 ${yuan(offset)} ｜ 实付 ${yuan(cashOf(payment))}`, 'blue')] : []),

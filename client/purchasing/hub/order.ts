@@ -23,7 +23,7 @@ import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { barred, below, hint, pair, stack } from '../pieces'
 import { defective, stockedLines } from './cards'
 import { receiptForm } from './deliveries'
@@ -149,7 +149,7 @@ function paymentStep({ no, planDate, amt, st, paidDate, invoice, proof }: Paymen
     title: `付款 ${no}`,
     text: [
       `${barred(`计划 ${planDate}`, yuan(amt), st)}${paidDate ? `（实付 ${paidDate}）` : ''}`,
-      below(`发票 ${invoice.no} ${yuan(invoice.amt)} ✓${isDemoCo() ? '验真' : '已查重'}`),
+      below(`发票 ${invoice.no} ${yuan(invoice.amt)} ✓${isDemoCompany() ? '验真' : '已查重'}`),
       thumbnails(proof),
     ],
     colour: PAYMENT_STATES[st].paid ? 'green' : 'blue',

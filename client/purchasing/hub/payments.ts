@@ -17,7 +17,7 @@ import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here, redraw } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { hint, savedOrRefreshed } from '../pieces'
 import { budgetItems } from './budgets'
 import { invoiceForm } from './invoice'
@@ -73,7 +73,7 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice) {
     '生成付款单',
     () => [
       hint(dotted(file.order.no, file.order.sup)),
-      callout(html`<b>✓ 发票${invoiceVerdict(isDemoCo())}</b>${carried}`, 'green'),
+      callout(html`<b>✓ 发票${invoiceVerdict(isDemoCompany())}</b>${carried}`, 'green'),
       summary(),
       sideBySide(entry.fields('planDate', 'budgetItem')),
       entry.fields('memo'),

@@ -13,7 +13,7 @@ import { table } from '../../kit/table'
 import { loadLists } from '../../shell/mirrors'
 import { backTo, c, here, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, named, pair, stack } from '../pieces'
 import { miniChart, trendChart } from './charts'
@@ -28,7 +28,7 @@ import {
   rangeOf,
   trendOf,
 } from './prices'
-import { FUTURES, type Maker, MARKET_HIST, MARKET_SRC, MARKET_VENDORS, type Reference } from './tables'
+import { FUTURES, type Maker, MARKET_HISTORY, MARKET_SRC, MARKET_VENDORS, type Reference } from './tables'
 
 const back = () => backTo('返回市场行情', 'vMarketHome')
 const referenceOnly = () =>
@@ -39,7 +39,7 @@ export async function vMarketHome(presel?: string) {
   await here(loadLists(WSTOCK))
   const names = [...new Set(WSTOCK.map(({ name }) => name))]
   let picked: string | undefined = presel && names.includes(presel) ? presel : names[0]
-  const note = `可输入任意商品名查询${isDemoCo() ? '；行情每日 08:00 自动更新' : ''}`
+  const note = `可输入任意商品名查询${isDemoCompany() ? '；行情每日 08:00 自动更新' : ''}`
   const entry = form(
     {
       text: field.text('商品名称', {
@@ -102,7 +102,7 @@ export function vMarketCustom(kw: string) {
       page(
         { back: back(), title: html`🔍 ${kw}`, sub: '自定义商品查询 · 联网行情资讯' },
         callout(
-          isDemoCo()
+          isDemoCompany()
             ? '该商品暂无内置基准价，以下为联网抓取的最新行情资讯；如需长期跟踪，可告诉我加入行情基准库'
             : '该商品暂无内置基准价，只能查询行情资讯',
           'amber',
@@ -120,7 +120,7 @@ export function vMarketDetail(text: string) {
   const { kw = text, unit = '吨', trend = '—', date = '—', src = '—' } = marketEntryOf(text) ?? {}
   const name = marketWord(kw)
   const quotes = entriesOf(MARKET_SRC, text)
-  const makers = isDemoCo() ? entriesOf(MARKET_VENDORS, text) : []
+  const makers = isDemoCompany() ? entriesOf(MARKET_VENDORS, text) : []
   const { low, high, lowest } = rangeOf(quotes)
   const words = (value: string) => html`<span class="pur-words">${value}</span>`
   let period: Period = 'd'
@@ -172,9 +172,9 @@ const PERIOD_NAMES = [
 ] as const
 
 function history(kw: string, unit: string, period: Period, choose: (period: Period) => unknown) {
-  const points = entriesOf(MARKET_HIST, kw)
+  const points = entriesOf(MARKET_HISTORY, kw)
   // Only the demonstration speaks of a daily collection: none takes place.
-  const isDemo = isDemoCo()
+  const isDemo = isDemoCompany()
   const changed = (change: string) =>
     tinted(change, change.startsWith('+') ? 'red' : change.startsWith('-') ? 'green' : 'gray')
   return stack(

@@ -7,7 +7,7 @@ import { empty, loading, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { apiPost } from '../../shell/rest'
 import { newest } from '../../shell/routing'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { hint, pair, stack } from '../pieces'
 import { splitPrices } from './prices'
 
@@ -18,7 +18,7 @@ export function newsBox(kw: string, draw: () => void) {
   async function ask() {
     box.view = loading(`正在获取「${kw}」最新行情…`)
     draw()
-    const reply = await newest('market news', apiPost('/market', { kw, samples: isDemoCo() }, false))
+    const reply = await newest('market news', apiPost('/market', { kw, samples: isDemoCompany() }, false))
     const { list = [], updated } = reply
     if (!reply.ok) box.view = failure(reply.offline ? '' : reply.msg)
     else if (!list.length) box.view = empty('未找到相关资讯')

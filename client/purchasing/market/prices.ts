@@ -4,7 +4,7 @@ import { round, sum } from '../../../api/money'
 import { DAY } from '../../../api/times'
 import { worded } from '../../shell/industry-words'
 import { device } from '../../shell/storage/device'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { type Point, type Reference, REFERENCES, type SourceQuote } from './tables'
 
 /** A list that is stored on the device takes the place of the built-in one. */
@@ -16,7 +16,7 @@ export function marketBase(): Reference[] {
 }
 
 /** What the screen calls a commodity, a source or a maker: the demonstration speaks its device's words. */
-export const marketWord = (text: string) => (isDemoCo() ? worded(text) : text)
+export const marketWord = (text: string) => (isDemoCompany() ? worded(text) : text)
 
 export const marketEntryOf = (name = '') =>
   marketBase().find(({ kw }) => name.includes(kw) || name.includes(marketWord(kw)))

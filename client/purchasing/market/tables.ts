@@ -123,7 +123,7 @@ function history(src: string, ...prices: [lo: number, hi: number][]): Point[] {
 }
 
 // prettier-ignore
-export const MARKET_HIST: Record<string, Point[]> = {
+export const MARKET_HISTORY: Record<string, Point[]> = {
   铜版纸: history('行业资讯', [4700, 5000], [4450, 4750], [4350, 4650], [4300, 4600], [4250, 4600], [4250, 4600], [4200, 4600]),
   联纸: history('行业资讯', [4400, 4700], [4200, 4500], [4100, 4400], [4050, 4350], [4000, 4300], [4000, 4300], [4000, 4300]),
   瓦楞纸板: history('行业资讯', [3300, 3480], [3200, 3340], [3150, 3300], [2850, 2980], [2720, 2830], [2720, 2830], [2692, 2801]),

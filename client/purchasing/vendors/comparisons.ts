@@ -23,7 +23,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { monthDay, named } from '../pieces'
 import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
 import { namesApart, VENDORS } from '../../warehouse/vendors'
@@ -151,7 +151,7 @@ const scoresOf = (id: string): Scores => DEMO_SCORES[Number(id.slice(2)) - 1] ??
 export async function vVendorRating() {
   state.v = 'po'
   const head = { back: back(), title: '⭐ 供应商评级', sub: '准时率 30% · 质量 30% · 价格 20% · 服务 20%' }
-  if (!isDemoCo()) {
+  if (!isDemoCompany()) {
     const toQuality = button('📊 质量趋势', () => show('vQCTrend'), 'small')
     return c(page(head, card('', empty('暂无评级：系统不给供应商打分，实际合格率见「质量趋势」', toQuality))))
   }

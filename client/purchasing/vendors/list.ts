@@ -18,7 +18,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, olderDocuments, documentKindTag } from '../../warehouse/stock/pieces'
 import { WSTOCK } from '../../warehouse/stock/records'
 import { hint, lockPanel, named, pair, stack } from '../pieces'
@@ -47,7 +47,7 @@ export async function vVendors() {
       `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
     ),
     kpi('累计采购', inWan(sum(known(), ({ amt }) => amt)), '万元', `本月新增 ${inWan(month)} 万`),
-    isDemoCo()
+    isDemoCompany()
       ? kpi('待付款', inWan(sum(known(), ({ amt, paid }) => amt - paid)), '万元', '账期内结算', 'wn')
       : kpi('待付款', '—', '', '见采购付款管理'),
     kpi(
@@ -90,7 +90,7 @@ export async function vVendors() {
 
 function vendorCard(vendor: Known) {
   const { id, name, cat, contact, phone, term, amt, paid, mats } = vendor
-  const owed = isDemoCo() ? toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green') : '—'
+  const owed = isDemoCompany() ? toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green') : '—'
   return row({
     title: name,
     mark: stateTag(vendor),
@@ -138,7 +138,7 @@ export async function vVendorDetail(id: string) {
           '采购与账务',
           kpis(
             kpi('累计采购额', inWan(amt), '万元', `${orders} 笔订单`),
-            ...(isDemoCo()
+            ...(isDemoCompany()
               ? [
                   kpi('累计已付', inWan(paid), '万元', '账期结算'),
                   kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
@@ -193,13 +193,13 @@ function documentTable({ list }: DocumentPage) {
 
 /** The demonstration's numbers are masked, so nothing is dialled there. */
 function dial(phone: string) {
-  return isDemoCo()
+  return isDemoCompany()
     ? link('📞 拨打', () => say(`拨打 ${phone}（演示）`))
     : html`<a class="link" href="tel:${phone.replace(/[^\d+]/g, '')}">📞 拨打</a>`
 }
 
 function owedNote() {
-  return isDemoCo()
+  return isDemoCompany()
     ? nothing
     : notes('累计采购按已下单的采购订单统计。仓储的采购订单不登记付款，已付与待付请看「采购付款管理」')
 }

@@ -13,7 +13,7 @@ import { apiGet } from '../../shell/rest'
 import { inTrade } from '../../shell/industry-words'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { orderTable } from './pieces'
 
 const ordersReach = reach()
@@ -28,7 +28,7 @@ export async function vErp() {
   c(
     page(
       { title: 'ERP 业务管理', sub: '接单 → 报价 → 排产 → 出货' },
-      isDemoCo() ? demoFigures() : figures(totals),
+      isDemoCompany() ? demoFigures() : figures(totals),
       card(
         '功能入口',
         entrances(

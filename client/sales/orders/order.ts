@@ -17,7 +17,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { amountOf, money, monthDay, orderTag } from './pieces'
 
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
@@ -87,7 +87,7 @@ function orderActions(id: string) {
     button('驳回改价', () => say('演示：已驳回，退回销售改价')),
   ]
   return html`<div class="buttons">
-    ${isDemoCo() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
+    ${isDemoCompany() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
     ${may({ role: 'admin' }) ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}
   </div>`
 }

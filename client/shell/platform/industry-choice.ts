@@ -4,7 +4,7 @@ import { ask, layer } from '../../kit/dialogs'
 import { row, rows } from '../../kit/rows'
 import { BRAND } from '../state'
 import { companyKey, device } from '../storage/device'
-import { isDemoCo } from '../storage/lists'
+import { isDemoCompany } from '../storage/lists'
 
 const INDUSTRIES: Record<string, [icon: string, title: string, about: string, label?: string]> = {
   general: ['⚙', '通用制造业', '通用 · 离散/五金/注塑/装备 等', '通用制造'],
@@ -59,7 +59,7 @@ const SEEDED = ['prod', 'mat', 'roster', 'ctr', 'fin', 'semi', 'dev'].map((name)
 function beginAfresh() {
   for (const key of SEEDED) {
     device.remove(key)
-    if (isDemoCo()) device.remove(companyKey(key))
+    if (isDemoCompany()) device.remove(companyKey(key))
   }
   location.reload()
 }

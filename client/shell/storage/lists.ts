@@ -215,7 +215,7 @@ export function firstRows<T>({ demo, initial }: Rows<T>, { asWritten = false } =
 }
 
 /** The demonstration company: its empty lists are filled with demonstration rows. */
-export function isDemoCo() {
+export function isDemoCompany() {
   const { id, name = '' } = myCompany()
   return Number(id) === 8 || name.includes('演示')
 }
@@ -232,5 +232,5 @@ function readRows<T>(key: string): T[] | undefined {
 
 /** Invented rows and acted-out people appear in the demonstration company, and on a device without a company. */
 export function showsDemo() {
-  return isDemoCo() || myCompany().id === undefined
+  return isDemoCompany() || myCompany().id === undefined
 }

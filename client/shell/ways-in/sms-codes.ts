@@ -54,10 +54,10 @@ async function requestCode(phone: string, button: string, sending: string): Prom
 }
 
 /** Sends a code to the number in a field, and says where it went. */
-export async function sendSmsCode(inputId: string, btnId: string) {
+export async function sendSmsCode(inputId: string, buttonId: string) {
   const phone = plainPhone($<HTMLInputElement>(`#${inputId}`)!.value)
   if (!isPhone(phone)) return say('请输入正确的 11 位手机号')
-  const reply = await requestCode(phone, btnId, '获取验证码')
+  const reply = await requestCode(phone, buttonId, '获取验证码')
   if (!reply) return
   if (!reply.ok) return say(reply.msg || '发送失败')
   const elsewhere = reply.msg ? `\n\n${reply.msg}` : ''

@@ -10,7 +10,7 @@ import { row, rows } from '../../kit/rows'
 import { worded } from '../../shell/industry-words'
 import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { heading, priceLine, sayTel, whole } from './pieces'
 
 const CITIES = [...new Set(Object.keys(FREIGHT_LINES).flatMap((key) => key.split('-')))]
@@ -18,7 +18,7 @@ const CITIES = [...new Set(Object.keys(FREIGHT_LINES).flatMap((key) => key.split
 export function vFreightHome() {
   state.v = 'frt'
   const asked = form({
-    from: field.text('出发地', { value: isDemoCo() ? '重庆' : '', hint: '出发地', suggest: CITIES }),
+    from: field.text('出发地', { value: isDemoCompany() ? '重庆' : '', hint: '出发地', suggest: CITIES }),
     to: field.text('到达地', { value: '成都', hint: '到达地', suggest: CITIES }),
     kg: field.number('重量（kg）', { value: 1000, withUnit: true }),
     vol: field.number('体积（m³）', { value: 2, withUnit: true }),

@@ -20,7 +20,7 @@ import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { WAREHOUSES } from '../stock/records'
 import { heading, carrierTypeTag, priceLine, sayTel } from './pieces'
 import { CARRIERS } from './records'
@@ -41,7 +41,7 @@ export async function vLogiOrderNew(vid?: number) {
     if (whId === lastWarehouse) return
     lastWarehouse = whId
     const warehouse = WAREHOUSES.by('id').get(whId)
-    const place = isDemoCo() ? '重庆市 · 厂区' : address
+    const place = isDemoCompany() ? '重庆市 · 厂区' : address
     if (warehouse && !fromAddr) details.set({ fromAddr: `${place} ${warehouse.loc}`.trim() })
   }
 
@@ -133,7 +133,7 @@ function detailsForm(companyTel: string, changed: () => void) {
       toCo: field.text('收货单位', { hint: worded('成都xx印务'), max: 100 }),
       toAddr: field.text('收货地址', { hint: '青白江区xx物流园 3 号库', max: 200 }),
       toTel: field.text('收货电话', { hint: '联系人电话', as: 'tel', max: 40 }),
-      from: field.text('出发城市', { value: isDemoCo() ? '重庆' : '', hint: '重庆', max: 40 }),
+      from: field.text('出发城市', { value: isDemoCompany() ? '重庆' : '', hint: '重庆', max: 40 }),
       via: field.text('途经城市', { hint: '可不填', max: 40 }),
       to: field.text('到达城市', { hint: '成都', max: 40 }),
       items: field.rows(

@@ -9,7 +9,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { vendorChoices, VENDORS } from '../vendors'
 import { categoryName } from '../stock/records'
 import { MATERIALS } from './records'
@@ -35,7 +35,7 @@ export async function vMatNew() {
     }),
     vid: vendorField(VENDORS[0]?.id),
     // It is what orders propose and the stock is valued at, so nobody else's figure stands here.
-    price: field.number('参考单价（元）', { value: isDemoCo() ? 200 : undefined, hint: '0.00', min: 0 }),
+    price: field.number('参考单价（元）', { value: isDemoCompany() ? 200 : undefined, hint: '0.00', min: 0 }),
     min: field.number('安全库存', { value: 20, min: 0 }),
     shelf: field.number('保质期（月）', { value: 24, min: 0 }),
     std: field.text('执行标准', { hint: 'GB/T xxxx' }),

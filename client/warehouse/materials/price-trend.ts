@@ -6,11 +6,11 @@ import { card, empty, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { backTo, c } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { reword } from '../../shell/industry-words'
 import '../warehouse.css'
 
-const PRICE_HIST = reword([
+const PRICE_HISTORY = reword([
   { name: '铜版纸 250g', unit: '卷', prices: [620, 635, 648, 660, 672, 680] },
   { name: '金卡纸 200g', unit: '版', prices: [415, 412, 418, 422, 419, 420] },
   { name: '大红联纸 128g', unit: '卷', prices: [328, 332, 340, 346, 355, 360] },
@@ -25,7 +25,7 @@ const ADVICE = {
   平稳: { colour: 'gray', long: '价格平稳，按需采购', short: '按需' },
 } as const
 
-type Series = (typeof PRICE_HIST)[number] & ReturnType<typeof priceTrend>
+type Series = (typeof PRICE_HISTORY)[number] & ReturnType<typeof priceTrend>
 
 export function vPriceTrend() {
   state.v = 'mat'
@@ -34,8 +34,8 @@ export function vPriceTrend() {
     title: '📈 原料价格波动',
     sub: '近 6 个月 · 环比与趋势',
   }
-  if (!isDemoCo()) return c(page(head, card('', empty('暂无价格走势：系统不记录原料的历史价格'))))
-  const all = PRICE_HIST.map((each): Series => ({ ...each, ...priceTrend(each.prices) }))
+  if (!isDemoCompany()) return c(page(head, card('', empty('暂无价格走势：系统不记录原料的历史价格'))))
+  const all = PRICE_HISTORY.map((each): Series => ({ ...each, ...priceTrend(each.prices) }))
   const steepest = all.reduce((most, each) => (each.change > most.change ? each : most))
   const count = (wanted: Series['trend']) => all.filter(({ trend }) => trend === wanted).length
   return c(

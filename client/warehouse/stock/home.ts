@@ -17,7 +17,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import type { Colour } from '../../kit/colours'
 import type { PlainScreen } from '../../shell/routing'
 import { LOCATIONS } from './locations'
@@ -35,7 +35,7 @@ export async function vWms() {
     countOf('purchases'),
     countOf('logiOrders'),
   )
-  const isDemo = isDemoCo()
+  const isDemo = isDemoCompany()
   const { rate } = allCapacity()
   c(
     page(

@@ -17,7 +17,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, newest, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
@@ -60,7 +60,7 @@ export async function vWInOut() {
         kpis(
           kpi('今日入库', fmt(today.in), '笔', '自动累加库存'),
           kpi('今日出库', fmt(today.out), '笔', '含领料/发货'),
-          kpi('库存明细', fmt(WSTOCK.length), '项', `${isDemoCo() ? 10 : WSTOCK.by('cat').size} 类物料`),
+          kpi('库存明细', fmt(WSTOCK.length), '项', `${isDemoCompany() ? 10 : WSTOCK.by('cat').size} 类物料`),
           kpi('低库存', fmt(low.length), '项', '低于安全库存', 'wn'),
         ),
         actions(

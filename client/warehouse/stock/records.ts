@@ -41,9 +41,9 @@ export function allCapacity() {
   return { cap, used, rate: cap ? occupancy(used, cap) : undefined }
 }
 const isGoodsStore = (id: string) => holdsGoods(whOf(id))
-export const FG_WH = () => WAREHOUSES.filter(holdsGoods)
+export const goodsStores = () => WAREHOUSES.filter(holdsGoods)
 /** The finished goods that are there. */
-export const fgStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && isGoodsStore(wh))
+export const goodsInStock = () => WSTOCK.filter(({ qty, wh }) => qty > 0 && isGoodsStore(wh))
 /** The oldest row of a code, whatever its warehouse. */
 export const stockRowOf = (sku: string) => WSTOCK.by('sku').get(sku)
 

@@ -16,7 +16,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { worded } from '../../shell/industry-words'
 import { vendorName, vendorNames } from '../vendors'
 import { MATERIALS } from '../materials/records'
@@ -41,7 +41,12 @@ export async function vReplenish() {
         kpi('需立即补货', fmt(low.length), '项', '低于安全线', low.length ? 'dn' : ''),
         kpi('接近安全线', fmt(near.length), '项', '建议关注', 'wn'),
         estimate(low),
-        kpi('涉及供应商', new Set(low.map(vendorOf)).size, '家', isDemoCo() ? '按类别匹配' : '按默认供应商'),
+        kpi(
+          '涉及供应商',
+          new Set(low.map(vendorOf)).size,
+          '家',
+          isDemoCompany() ? '按类别匹配' : '按默认供应商',
+        ),
       ),
       low.length
         ? [
@@ -84,10 +89,10 @@ export async function vReplenish() {
 
 /** The demonstration reckons with 80 yuan for any unit, a real company with the prices of its master. */
 function estimate(low: StockRow[]) {
-  if (!isDemoCo() && !may('prices')) return kpi('建议采购额', '🔒', '', '需授权查看')
-  const priceOf = (sku: string) => (isDemoCo() ? 80 : (MATERIALS.by('sku').get(sku)?.price ?? 0))
+  if (!isDemoCompany() && !may('prices')) return kpi('建议采购额', '🔒', '', '需授权查看')
+  const priceOf = (sku: string) => (isDemoCompany() ? 80 : (MATERIALS.by('sku').get(sku)?.price ?? 0))
   const yuan = sum(low, (each) => needOf(each) * priceOf(each.sku))
-  return kpi('建议采购额', inWan(yuan), '万元', isDemoCo() ? '按均价估算' : '按参考单价估算')
+  return kpi('建议采购额', inWan(yuan), '万元', isDemoCompany() ? '按均价估算' : '按参考单价估算')
 }
 
 const [paper, , ink, packaging, consumables] = DEMO_SUPPLIERS
@@ -101,7 +106,8 @@ const DEMO_SOURCES = new Map(
 function vendorOf(row: StockRow) {
   const material = MATERIALS.by('sku').get(row.sku)
   return (
-    (isDemoCo() ? DEMO_SOURCES.get(categoryName(row)) : material && vendorName(material)) || '待指定供应商'
+    (isDemoCompany() ? DEMO_SOURCES.get(categoryName(row)) : material && vendorName(material)) ||
+    '待指定供应商'
   )
 }
 

@@ -22,8 +22,8 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount, named } from './pieces'
 import {
-  FG_WH,
-  fgStock,
+  goodsStores,
+  goodsInStock,
   stockByKey,
   stockChoices,
   warehouseChoices,
@@ -80,7 +80,7 @@ export async function vWMove() {
       card(
         '调拨规则',
         notes(
-          html`仅<b>成品仓之间</b>可互调（${FG_WH()
+          html`仅<b>成品仓之间</b>可互调（${goodsStores()
             .map(({ name }) => name)
             .join(' / ')}）`,
           html`原料由供应商<b>直送线边仓</b>，生产直接在线边仓领料，不走成品调拨`,
@@ -130,14 +130,20 @@ function movingRow(transfer: StockTransfer) {
 
 function transferForm() {
   const entry = form({
-    stock: field.select('物料', stockChoices(fgStock()), { required: '请选择物料', none: '— 选择成品 —' }),
+    stock: field.select('物料', stockChoices(goodsInStock()), {
+      required: '请选择物料',
+      none: '— 选择成品 —',
+    }),
     held: field.custom('当前所在', '', (): unknown => showHeld(stockByKey(entry.draft.stock))),
     qty: field.number('调拨数量', {
       value: 1,
       required: '请输入有效数量',
       check: (qty) => qty <= 0 && '请输入有效数量',
     }),
-    toWh: field.select('目标仓库', warehouseChoices(FG_WH()), { value: FG_WH()[0]?.id, required: true }),
+    toWh: field.select('目标仓库', warehouseChoices(goodsStores()), {
+      value: goodsStores()[0]?.id,
+      required: true,
+    }),
     toLoc: field.text('目标堆位 / 库位', { hint: '如 A-05 / C1' }),
     note: field.text('调拨事由', { value: '旺季备货调配' }),
   })

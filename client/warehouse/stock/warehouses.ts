@@ -25,7 +25,7 @@ import { apiPost } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import {
   allCapacity,
@@ -220,14 +220,14 @@ export async function vWhStacks(id: string) {
   state.v = 'whs'
   await ready([WAREHOUSES, WSTOCK])
   const warehouse = whOf(id)
-  const positions = (isDemoCo() ? stacksSpread : stacksByLocation)(warehouse, rowsIn(id))
+  const positions = (isDemoCompany() ? stacksSpread : stacksByLocation)(warehouse, rowsIn(id))
   const taken = positions.filter(({ occ }) => occ)
   // The demonstration also has positions of which nobody knows what is there.
   const lying = taken.flatMap(({ held, ...position }): (typeof position & Lying)[] =>
     held.length ? held.map((each) => ({ ...position, ...each })) : [{ ...position, qty: 0 }],
   )
   const stocked = rowsIn(id).filter(({ qty }) => qty > 0).length
-  const elsewhere = isDemoCo() ? 0 : stocked - lying.length
+  const elsewhere = isDemoCompany() ? 0 : stocked - lying.length
   const cell = (position: StackPosition) =>
     html`<button class=${STACK_COLOURS[stateOf(position)]} @click=${() => tellPosition(position)}>
       <b>${position.code}</b>${stateOf(position)}
@@ -243,7 +243,7 @@ export async function vWhStacks(id: string) {
         kpi('堆位总数', positions.length, '个', `📐 ${fmt(warehouse.area)} ㎡`),
         kpi('已占用', taken.length, '个', `占用率 ${occupancy(taken.length, positions.length)}%`),
         kpi('空闲', positions.length - taken.length, '个', '可继续入库'),
-        isDemoCo()
+        isDemoCompany()
           ? kpi('已满', positions.filter(({ full }) => full).length, '个', '需出库腾位', 'wn')
           : kpi('已满', '—', '', '未登记堆位容量'),
       ),

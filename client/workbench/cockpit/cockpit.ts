@@ -10,7 +10,7 @@ import { apiGet } from '../../shell/rest'
 import { c, doNav } from '../../shell/routing'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { shortcuts } from '../shortcuts'
 import { activity, business, nameOf, production, risks, security, stockHealth } from './sections'
 
@@ -36,7 +36,7 @@ export function vExecDash(): void | Promise<void> {
       toReplenish(figures),
       section('组织活跃度（近 7 天）', activity(figures)),
       section('数据安全', security(figures)),
-      isDemoCo() ? demoBaseline() : nothing,
+      isDemoCompany() ? demoBaseline() : nothing,
       shortcuts('快速下钻', [
         ['📋 经营明细', '订单 / 客户 / 合同', 'vErp', 'erp'],
         ['🏭 生产明细', '排程 / 工单 / 质检', 'vMes', 'mes'],

@@ -16,7 +16,7 @@ import {
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { worded } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 
 /** Those that are left out stand as `undefined`. */
 type Cards = (View | undefined)[]
@@ -77,7 +77,7 @@ export function business({ sales, contracts, customers, work }: Cockpit): Cards 
 export function production({ work, lines, oee, faultyDevices, quality }: Cockpit): Cards {
   const { count, running, out, cap, util } = lines
   // Only the demonstration's lines have an output of their own, and no line measures its efficiency.
-  const isDemo = isDemoCo()
+  const isDemo = isDemoCompany()
   return [
     isDemo
       ? kpi('今日产量', out.toFixed(1), worded('万印'), worded(`产能 ${cap} 万印/日`))
@@ -137,7 +137,7 @@ export function security({ accounts, audit, backups }: Cockpit): Cards {
     kpi('管理层账号', accounts.admins, '个', '高权限', warning(accounts.admins > 3)),
     kpi('普通员工账号', accounts.staff, '个', '受限权限'),
     kpi('审计日志', fmt(audit.count), '条', `今日 ${audit.ofDay} 条`),
-    ...(isDemoCo()
+    ...(isDemoCompany()
       ? [kpi('数据备份', '每日', '自动', '凌晨 2:20 / 3:30'), kpi('备份状态', '正常', '', '本地 + 云端双份')]
       : [
           kpi('数据备份', backups.count, '份', '设备数据的云端备份'),

@@ -7,7 +7,7 @@ import { tiles } from '../../kit/rows'
 import { worded, INDUSTRY } from '../../shell/industry-words'
 import { nav, show } from '../../shell/routing'
 import { mayOpen } from '../../shell/screen-rights'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 import { VIEWS } from '../../shell/views'
 
 /** Cards whose action isn't allowed, or whose screen the user may not open, are left out; without any, so is the section. */
@@ -17,7 +17,7 @@ export function industryCards(industry: IndustryHome | undefined): View {
     return open ? { icon, label: industry!.ownCards ? name : worded(name), open } : []
   })
   // The demonstration prints, on devices of whatever industry.
-  const name = isDemoCo() && INDUSTRY !== 'print' ? '' : industry?.name
+  const name = isDemoCompany() && INDUSTRY !== 'print' ? '' : industry?.name
   return shown.length
     ? card(html`${name || '行业'} · 专用`, html`<div class="industry-cards">${tiles(shown)}</div>`)
     : nothing

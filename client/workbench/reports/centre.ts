@@ -15,7 +15,7 @@ import { csvDownload, printReport } from '../../shell/reports'
 import { apiGet, settled } from '../../shell/rest'
 import { c, doNav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
-import { isDemoCo } from '../../shell/storage/lists'
+import { isDemoCompany } from '../../shell/storage/lists'
 
 export async function vReports() {
   // Whoever has just joined gets a record first, as on the personnel screens.
@@ -34,7 +34,7 @@ export async function vReports() {
       notes(
         '导出为 CSV，Excel / WPS 直接打开，中文不乱码',
         '打印会新开一页排版好的表格，可直接打印或存 PDF',
-        isDemoCo()
+        isDemoCompany()
           ? '演示数据为模拟值，接真实数据源后自动同步'
           : `考勤按本月统计${state.role === 'admin' ? '' : '；花名册与考勤只含本部门'}`,
       ),

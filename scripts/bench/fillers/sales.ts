@@ -6,6 +6,7 @@ import type { Acting } from '../../../server/base/lists'
 import { addCustomer } from '../../../server/sales/customers/parties'
 import { storeOrder } from '../../../server/sales/orders/chain-orders'
 import { PRODUCT_BILLS } from '../../../server/sales/orders/product-bills'
+import { material } from '../../../server/testing/materials'
 import { MATERIALS } from '../../../server/warehouse/materials'
 import { bookStock } from '../../../server/warehouse/stock'
 import { overYears } from './years'
@@ -13,8 +14,7 @@ import { overYears } from './years'
 export async function fillSales(change: Acting, years = 2) {
   for (let i = 0; i < 5000; i++) {
     const [sku, fresh] = [`M-${i}`, { name: `铜版纸 ${i}`, cat: '纸张', unit: '卷', min: 40 }]
-    const texts = { spec: '—', vendor: '', std: '—', use: '—', loc: 'A-01' }
-    await MATERIALS.put(change, { ...fresh, ...texts, sku, price: 14.6, shelf: 24 })
+    await MATERIALS.put(change, material({ ...fresh, sku, price: 14.6, shelf: 24 }))
     await bookStock(change, [{ sku, wh: 'WH-01', qty: i % 700, fresh }])
     const line = { product_code: `G${i % 500}`, product_name: '', sku, mat_name: '', qty: 0.5, loss_pct: 4 }
     await PRODUCT_BILLS.put(change, { ...line, id: i + 1 })

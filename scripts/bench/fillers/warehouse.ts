@@ -1,5 +1,6 @@
 /** 5,000 materials, and 100,000 stock documents a year. */
 import type { Acting } from '../../../server/base/lists'
+import { material } from '../../../server/testing/materials'
 import { MATERIALS } from '../../../server/warehouse/materials'
 import { bookStock } from '../../../server/warehouse/stock'
 import { overYears } from './years'
@@ -14,17 +15,15 @@ export async function fillWarehouse(change: Acting, years = 1) {
       unit: '卷',
       min: i % 50 ? 20 : 5000,
     }
-    await MATERIALS.put(change, {
-      ...held,
+    const about = {
       sku: skuOf(i),
       spec: '787×1092mm',
       vendor: '华林纸业',
       price: 14.6,
       shelf: 24,
-      std: '—',
-      use: '—',
       loc: 'A-01',
-    })
+    }
+    await MATERIALS.put(change, material({ ...held, ...about }))
     await bookStock(change, [{ sku: skuOf(i), wh: 'WH-01', qty: 900, loc: `A-0${(i % 5) + 1}`, fresh: held }])
   }
   for (const { i, at } of overYears(years, 100_000)) {

@@ -21,19 +21,19 @@ interface Scope {
 export const dashboard: Endpoints<DashboardApi> = {
   'GET /approval/dashboard': {
     right: { role: 'manager' },
-    async run(at): Promise<Dashboard> {
-      const { session, query } = at
+    async run(reading): Promise<Dashboard> {
+      const { session, query } = reading
       const scope = {
         filer: query.scope === 'mine' ? session.user : 0,
-        party: seesAllDocuments(await approvalRights(at), session) ? 0 : session.user,
+        party: seesAllDocuments(await approvalRights(reading), session) ? 0 : session.user,
       }
       const now = Date.now()
       return {
-        ...(await volumes(at, scope, now)),
-        ...(await handling(at, scope)),
-        overdueDocs: await dueBetween(at, scope, 0, now),
-        soonDocs: await dueBetween(at, scope, now, now + 2 * HOUR),
-        urgedDocs: await urged(at, scope),
+        ...(await volumes(reading, scope, now)),
+        ...(await handling(reading, scope)),
+        overdueDocs: await dueBetween(reading, scope, 0, now),
+        soonDocs: await dueBetween(reading, scope, now, now + 2 * HOUR),
+        urgedDocs: await urged(reading, scope),
       }
     },
   },

@@ -8,7 +8,7 @@
  *     await LEAVES.put(change, leave)
  *     await fileDocument(change, { source: 'leave', no: leave.no, template: 'leave', type: '请假', vals })
  */
-import { claimFault, reimbNodes } from '../../../api/approval/claims'
+import { claimFault, claimFlow } from '../../../api/approval/claims'
 import { evalConds, formOf } from '../../../api/approval/conditions'
 import { isUnasked, start } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
@@ -138,7 +138,7 @@ export async function routeOf(
   const chosen = deciders && [nodeOf('管理层审批', people.owner, { mode: '多人或签', users: [...deciders] })]
   const drawn = await people.atNodes(chosen ?? asking ?? [], picks)
   const nodes = isClaim({ id: paper.template ?? '', name: paper.type })
-    ? reimbNodes(vals, drawn, people.owner)
+    ? claimFlow(vals, drawn, people.owner)
     : // A form without a flow is archived at once, but a subsystem's request always needs somebody's consent.
       drawn.length || !(source || formListeners.has(paper.template))
       ? drawn

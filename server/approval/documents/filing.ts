@@ -1,5 +1,5 @@
 /** Filing a form, and reading one document. */
-import { needTopApproval, reimbTip } from '../../../api/approval/claims'
+import { needTopApproval, claimTip } from '../../../api/approval/claims'
 import { conditionsOf } from '../../../api/approval/conditions'
 import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
@@ -8,10 +8,9 @@ import type { ApprovalDocument, Attachment } from '../../../api/approval/documen
 import { flowOf, namesOf } from '../../../api/approval/flows'
 import type { Field, Template } from '../../../api/approval/model'
 import { EMPTY, isClaim, mayDesign } from '../../../api/approval/templates'
-import { DEMO_COMPANY } from '../../../api/demo'
 import { round } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import { type Acting, isDemoCompany } from '../../base/lists'
 import { ownRecord } from '../../org/employees'
 import { memberById, postOf } from '../../org/people'
 import { keepPictures } from '../../shell/files'
@@ -42,7 +41,7 @@ export const filing: Endpoints<FilingApi> = {
       const claim = isClaim(template) ? await claimOf(change, no, body) : undefined
       const proof = fields.find(({ t }) => t === '附件')
       if (claim && needTopApproval(vals) && !(proof && files[proof.l]))
-        refuse(`超限额报销必须上传发票/凭证\n${reimbTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
+        refuse(`超限额报销必须上传发票/凭证\n${claimTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
       return fileDocument(change, {
         no,
         template: template.id,
@@ -101,7 +100,7 @@ export async function claimOf(
   if (!invoice) return refuse('费用报销必须上传发票照片。')
   const checked = { no: plainInvoiceNo(invoice.no), amt: round(invoice.amt), date: invoice.date }
   await useForClaim(change, { ...checked, used: no, sup: change.session.name })
-  const verdict = invoiceVerdict(change.session.company === DEMO_COMPANY)
+  const verdict = invoiceVerdict(isDemoCompany(change))
   return {
     vals: { 发票号码: checked.no, 发票金额: String(checked.amt), 发票验真: verdict },
     invoice: { ...checked, imgs: await keepPictures(change, invoice.imgs) },

@@ -24,9 +24,9 @@ export const invoicesTables = [
 export const invoices: Endpoints<InvoicesApi> = {
   'GET /approval/invoice': {
     right: 'member',
-    async run(at) {
-      const used = await invoiceUse(at, at.query.no ?? '')
-      return { used: used === undefined || (await isGivenUp(at, used)) ? null : used }
+    async run(reading) {
+      const used = await invoiceUse(reading, reading.query.no ?? '')
+      return { used: used === undefined || (await isGivenUp(reading, used)) ? null : used }
     },
   },
 }

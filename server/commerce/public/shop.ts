@@ -20,7 +20,7 @@ type Asked = { Params: Record<'slug' | 'receipt', string>; Querystring: Form; Bo
 export function serveShops(pages: FastifyInstance, { sql, change }: Database) {
   const showMenu = async (reply: FastifyReply, slug: string, query: Form) => {
     const shop = await shopAt(sql, slug)
-    const at = { sql, session: shop }
+    const reading = { sql, session: shop }
     const [category, turned] = [wholeIn(query.cat), wholeIn(query.page)]
     const products =
       await sql<Product>`select id, name, price, orig_price, img, substr(descr, 1, 60) as descr, stock from shop_products
@@ -33,9 +33,9 @@ export function serveShops(pages: FastifyInstance, { sql, change }: Database) {
         turned,
         products: products.slice(0, PER_PAGE),
         hasMore: products.length > PER_PAGE,
-        categories: await categoriesOf(at, shop.id),
+        categories: await categoriesOf(reading, shop.id),
         coupons: await offeredCoupons(sql, shop),
-        reviews: await reviewsOf(at, shop.id, 5),
+        reviews: await reviewsOf(reading, shop.id, 5),
       }),
     )
   }

@@ -148,7 +148,7 @@ const pointsOf = async (reading: InCompany, { userId }: Leaver) =>
     : []
 
 dependOnPeople('巡检点', {
-  find: async (at, person) => (await pointsOf(at, person)).map(({ point }) => point),
+  find: async (reading, person) => (await pointsOf(reading, person)).map(({ point }) => point),
   pass: {
     right: CHANGING,
     async to(change, { id, name }, person) {

@@ -1,7 +1,7 @@
 /** Costing in a company without demonstration rows. The tests build on one another. */
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
-import { FIRST_LINE, IW_TPL, stepsOf } from '../../../api/finance/costing/templates'
+import { FIRST_LINE, COST_TEMPLATES, stepsOf } from '../../../api/finance/costing/templates'
 import { dayText } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -28,7 +28,7 @@ const saveLine = async (steps: number) =>
   send('POST /cost/wizard/line', {
     rev: (await send('GET /cost/config')).line,
     line: FIRST_LINE,
-    ops: stepsOf(IW_TPL.general.slice(0, steps), FIRST_LINE, 'pcs'),
+    ops: stepsOf(COST_TEMPLATES.general.slice(0, steps), FIRST_LINE, 'pcs'),
   })
 
 /** A work order of the chain for the product G1. */

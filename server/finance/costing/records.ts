@@ -1,6 +1,6 @@
 /** The lists of costing. Whatever holds an amount needs the price right beside the finance right. */
 import { adviceOf } from '../../../api/finance/costing/choices'
-import { FIRST_LINE, stepsOf, IW_TPL } from '../../../api/finance/costing/templates'
+import { FIRST_LINE, stepsOf, COST_TEMPLATES } from '../../../api/finance/costing/templates'
 import { list } from '../../base/lists'
 
 export const FINANCE = { module: 'fin' } as const
@@ -32,7 +32,7 @@ export const CONFIG = list('costConfig', {
 export const LINE = list('costLine', {
   key: 'id',
   read: COSTS,
-  demo: () => [{ id: ONLY, line: FIRST_LINE, ops: stepsOf(IW_TPL.print, FIRST_LINE, 'm') }],
+  demo: () => [{ id: ONLY, line: FIRST_LINE, ops: stepsOf(COST_TEMPLATES.print, FIRST_LINE, 'm') }],
 })
 
 export const SEGMENT_RUNS = list('segmentRuns', { key: 'wo_no', read: COSTS })

@@ -45,27 +45,27 @@ import {
 export const budgets: Endpoints<BudgetsApi> = {
   'GET /expense/book': {
     right: MANAGERS,
-    run(at) {
-      needsFinance(at, 'view')
-      return bookOf(at)
+    run(reading) {
+      needsFinance(reading, 'view')
+      return bookOf(reading)
     },
   },
 
   'GET /expense/choices': {
     right: 'member',
-    run: async (at) => ({
-      depts: await departmentsOf(at),
-      items: [...new Set((await budgetsOf(at)).map(({ item }) => item))],
+    run: async (reading) => ({
+      depts: await departmentsOf(reading),
+      items: [...new Set((await budgetsOf(reading)).map(({ item }) => item))],
     }),
   },
 
   'GET /expense/budget/log': {
     right: MANAGERS,
-    async run(at) {
-      needsFinance(at, 'view')
-      const item = (await itemsOf(at)).find(({ name }) => name === at.query.item)
-      const ofItem = (await BUDGET_LOG.all(at, { of: item?.id ?? 0 })).map(await namesToday(at))
-      return ofItem.filter(({ dept }) => dept === at.query.dept).toReversed()
+    async run(reading) {
+      needsFinance(reading, 'view')
+      const item = (await itemsOf(reading)).find(({ name }) => name === reading.query.item)
+      const ofItem = (await BUDGET_LOG.all(reading, { of: item?.id ?? 0 })).map(await namesToday(reading))
+      return ofItem.filter(({ dept }) => dept === reading.query.dept).toReversed()
     },
   },
 
@@ -164,8 +164,8 @@ export const budgetsRunningOut: Teller<Reminder> = {
   right: MANAGERS,
   async tell(sql, session) {
     if (!holds(session, 'fin.view')) return undefined
-    const at = { sql, session }
-    const alerts = budgetAlerts({ budgets: await budgetsOf(at), alert: await alertOf(at) })
+    const reading = { sql, session }
+    const alerts = budgetAlerts({ budgets: await budgetsOf(reading), alert: await alertOf(reading) })
     if (!alerts.length) return undefined
     const lines = alerts.slice(0, 3).map(({ dept, item, rate }) => `${dept} · ${item} ${rate}%`)
     return { icon: '💰', title: `预算预警 ${alerts.length} 项`, lines, view: 'cost' }

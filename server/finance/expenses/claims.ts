@@ -18,7 +18,7 @@ import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
 import { claimDocuments } from '../../approval/documents/store'
 import { holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
@@ -26,7 +26,6 @@ import {
   BUDGETS,
   calendarOf,
   findBudget,
-  isDemo,
   ITEMS,
   MANAGERS,
   mostOf,
@@ -51,25 +50,25 @@ const NOWHERE = { deptId: -1, itemId: -1 }
 export const claims: Endpoints<ClaimsApi> = {
   'GET /expense/claims': {
     right: MANAGERS,
-    async run(at) {
-      needsFinance(at, 'view')
-      const { dept = '', item = '' } = at.query
-      const budgets = (await BUDGETS.all(at)).map(await namesToday(at))
+    async run(reading) {
+      needsFinance(reading, 'view')
+      const { dept = '', item = '' } = reading.query
+      const budgets = (await BUDGETS.all(reading)).map(await namesToday(reading))
       const place = item ? (budgets.find(isAt({ dept, item })) ?? NOWHERE) : undefined
-      return expensesOf(at, place, mostOf(at.query))
+      return expensesOf(reading, place, mostOf(reading.query))
     },
   },
 
   'GET /expense/mine': {
     right: 'member',
-    async run(at) {
-      const { sql, session } = at
+    async run(reading) {
+      const { sql, session } = reading
       const rows = await sql<Row>`
         select * from expense_claims where company = ${session.company} and by_id = ${session.user} order by id`
-      const documents = await claimDocuments(at, ownDocument, session.user)
+      const documents = await claimDocuments(reading, ownDocument, session.user)
       // A document that was paid has charged its budget by a row of its own.
       const filed = new Set(documents.map(({ no }) => no))
-      const own = rows.filter(({ no }) => !filed.has(no)).map(await expensesNamed(at))
+      const own = rows.filter(({ no }) => !filed.has(no)).map(await expensesNamed(reading))
       const claims: OwnClaim[] = [...own, ...documents.toReversed()]
       return claims.sort((one, other) => one.date.localeCompare(other.date))
     },
@@ -134,7 +133,7 @@ function ownDocument(doc: ApprovalDocument): OwnClaim {
 
 /** The demonstration's usage is a stored figure. Any other company's is the sum of its passed claims. */
 async function charge(change: InCompany, { dept_id: deptId, item_id: itemId, cents }: Row) {
-  const row = isDemo(change) && (await findBudget(change, { deptId, itemId }))
+  const row = isDemoCompany(change) && (await findBudget(change, { deptId, itemId }))
   if (!row) return
   const { year } = calendarOf(change)
   await BUDGETS.put(change, {

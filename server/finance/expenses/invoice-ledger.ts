@@ -13,17 +13,17 @@ import { mostOf } from './records'
 export const invoiceLedger: Endpoints<LedgerApi> = {
   'GET /expense/invoices': {
     right: { module: 'fin' },
-    async run(at) {
-      const { kind = '', search = '' } = at.query
-      const [word, most] = [search.trim().toLowerCase(), mostOf(at.query)]
-      const purchases = await purchaseLines(at)
+    async run(reading) {
+      const { kind = '', search = '' } = reading.query
+      const [word, most] = [search.trim().toLowerCase(), mostOf(reading.query)]
+      const purchases = await purchaseLines(reading)
       const wanted = purchases.filter(
         (line) =>
           (!kind || kind === line.kind) &&
           [line.no, line.seller, line.source].some((text) => text.toLowerCase().includes(word)),
       )
-      const found = [...wanted, ...(await claimLines(at, kind, word, most + 1))]
-      return { list: found.slice(0, most), more: found.length > most, ...(await figures(at, purchases)) }
+      const found = [...wanted, ...(await claimLines(reading, kind, word, most + 1))]
+      return { list: found.slice(0, most), more: found.length > most, ...(await figures(reading, purchases)) }
     },
   },
 }

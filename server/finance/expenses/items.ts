@@ -10,7 +10,7 @@ import { hasData, totalOf } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round, sum } from '../../../api/money'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { departmentNames, departmentOfDuty } from '../../org/department-ids'
 import { checkedName } from '../../org/people'
 import {
@@ -19,7 +19,6 @@ import {
   calendarOf,
   CARRY_LOG,
   departmentsOf,
-  isDemo,
   itemNamed,
   itemsOf,
   ITEMS,
@@ -34,9 +33,9 @@ import {
 export const items: Endpoints<ItemsApi> = {
   'GET /expense/items': {
     right: MANAGERS,
-    run(at) {
-      needsFinance(at, 'view')
-      return itemStats(at)
+    run(reading) {
+      needsFinance(reading, 'view')
+      return itemStats(reading)
     },
   },
 
@@ -97,7 +96,7 @@ export const items: Endpoints<ItemsApi> = {
 
 async function itemStats(reading: InCompany): Promise<ItemStats[]> {
   const budgets = await budgetsOf(reading)
-  const spent = isDemo(reading) ? undefined : await spentIn(reading, calendarOf(reading).year)
+  const spent = isDemoCompany(reading) ? undefined : await spentIn(reading, calendarOf(reading).year)
   const claims = await reading.sql<{ item: number; count: number }>`
     select item_id as item, count(*) as count from expense_claims
     where company = ${reading.session.company} group by item_id`

@@ -8,11 +8,11 @@ import { dayText } from '../../../api/times'
 import { filledIn } from '../../approval/documents/claim-figures'
 import { onPayout } from '../../approval/documents/door'
 import { claimDocuments } from '../../approval/documents/store'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { postReimbursement } from '../ledger/automatic'
 import { claimKey, isInvoiceBooked } from '../ledger/invoice-uses'
-import { isDemo, ITEMS, nextClaim } from './records'
+import { ITEMS, nextClaim } from './records'
 
 onPayout(async (change, doc) => {
   const { no, type, template = '', by, dept, invoice } = doc
@@ -39,7 +39,7 @@ async function chargeBudget(change: InCompany, doc: ApprovalDocument) {
   const { no, at, dept, deptId = 0, by, byId, payProof } = doc
   const item = await itemCalled(change, nameOfItem(doc))
   const cents = toCents(payProof?.amt ?? 0)
-  if (!item || !cents || isDemo(change)) return
+  if (!item || !cents || isDemoCompany(change)) return
   await change.sql`insert into expense_claims (company, id, no, date, dept, dept_id, item, item_id, cents, by_id, by_name,
       memo, st, passed_on)
     values (${change.session.company}, ${await nextClaim(change)}, ${no}, ${at.slice(0, 10)}, ${dept}, ${deptId},

@@ -1,5 +1,4 @@
 /** Where budgets and claims are kept, and who may work with them. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import type {
   BudgetBook,
   BudgetChange,
@@ -15,7 +14,7 @@ import { dayText, timeText } from '../../../api/times'
 import { departmentTree } from '../../approval/documents/approvers'
 import { type Caller, holds } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
-import { type Acting, type InCompany, list } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { departmentId, departmentNames } from '../../org/department-ids'
 import { employeesOf } from '../../org/employees'
@@ -78,11 +77,9 @@ export const BUDGET_REQS = list('budgetRequests', {
 })
 export const BUDGET_ALERT = list('budgetAlert', { ...sights, key: 'id' })
 
-export const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
-
 export function calendarOf(reading: InCompany) {
   const today = dayText()
-  return isDemo(reading)
+  return isDemoCompany(reading)
     ? DEMO_CALENDAR
     : { year: Number(today.slice(0, 4)), month: Number(today.slice(5, 7)) }
 }
@@ -112,7 +109,7 @@ export async function bookOf(reading: InCompany, year = calendarOf(reading).year
   return {
     year,
     month: calendarOf(reading).month,
-    isDemo: isDemo(reading),
+    isDemo: isDemoCompany(reading),
     items: (await itemsOf(reading)).map(({ name, overrides }) => ({
       name,
       overrides: overrides[year] ?? {},
@@ -129,10 +126,16 @@ export async function bookOf(reading: InCompany, year = calendarOf(reading).year
 
 export async function budgetsOf(reading: InCompany, year = calendarOf(reading).year) {
   const rows = (await BUDGETS.all(reading)).map(await namesToday(reading))
-  const spent = isDemo(reading) ? [] : await spentIn(reading, year)
+  const spent = isDemoCompany(reading) ? [] : await spentIn(reading, year)
   return rows.map(({ id, deptId, itemId, dept, item, budget, used }) => {
     const own = spent.filter((each) => each.deptId === deptId && each.itemId === itemId)
-    return { id, dept, item, budget, used: isDemo(reading) ? (used[year] ?? 0) : sum(own, ({ amt }) => amt) }
+    return {
+      id,
+      dept,
+      item,
+      budget,
+      used: isDemoCompany(reading) ? (used[year] ?? 0) : sum(own, ({ amt }) => amt),
+    }
   })
 }
 
@@ -199,7 +202,7 @@ export async function itemOf(reading: InCompany, { itemId, item }: Pick<Placed, 
 export async function departmentsOf(reading: InCompany) {
   const records = await employeesOf(reading.sql, reading.session.company)
   const members = await activeMembers(reading)
-  const empty = isDemo(reading) ? [] : (await departmentTree(reading)).map(({ name }) => name).sort()
+  const empty = isDemoCompany(reading) ? [] : (await departmentTree(reading)).map(({ name }) => name).sort()
   return [...new Set([...[...records, ...members].map(({ dept }) => dept), ...empty])].filter(Boolean)
 }
 
@@ -209,7 +212,7 @@ export async function placeNamed(reading: InCompany, { dept, item }: Place): Pro
   const known = [
     ...(await departmentsOf(reading)),
     ...(await budgetsOf(reading)).map((row) => row.dept),
-    ...(isDemo(reading) ? DEMO_DEPARTMENTS : []),
+    ...(isDemoCompany(reading) ? DEMO_DEPARTMENTS : []),
   ]
   if (!known.includes(dept)) refuse(`部门「${dept}」不存在，请重新选择`)
   return { deptId: await departmentId(reading.sql, reading.session.company, dept), dept, itemId, item }

@@ -66,9 +66,9 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
 
   'GET /expense/summary': {
     right: READERS,
-    async run(at) {
-      const { sql, session } = at
-      const deptOf = await filersDepartments(at)
+    async run(reading) {
+      const { sql, session } = reading
+      const deptOf = await filersDepartments(reading)
       const groups = await sql<Group & Filer & { kind: string; st: Status; count: number }>`
         select by_id as "byId", dept, dept_id as "deptId", kind, st, count(*) as count, cast(sum(cents) as bigint) as cents from claim_figures
         where company = ${session.company} group by by_id, dept, dept_id, kind, st order by max(doc) desc`

@@ -24,9 +24,11 @@ import {
 export const requests: Endpoints<BudgetRequestsApi> = {
   'GET /expense/requests': {
     right: MANAGERS,
-    async run(at) {
-      needsFinance(at, 'view')
-      return (await BUDGET_REQS.all(at, { of: at.query.st })).map(await namesToday(at)).toReversed()
+    async run(reading) {
+      needsFinance(reading, 'view')
+      return (await BUDGET_REQS.all(reading, { of: reading.query.st }))
+        .map(await namesToday(reading))
+        .toReversed()
     },
   },
 

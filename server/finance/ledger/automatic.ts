@@ -4,7 +4,7 @@
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
-import { type Figures, payCalc } from '../../../api/hr/pay-rules'
+import { type Figures, payFigures } from '../../../api/hr/pay-rules'
 import { sum, toCents } from '../../../api/money'
 import { dayText, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
@@ -125,14 +125,14 @@ type Slip = Figures & { subject?: string }
 export async function postWages(change: InCompany, month: string, paid: Slip[], takenBack: Slip[] = []) {
   const cents = (figure: (slip: Slip) => number) =>
     sum(paid, (slip) => toCents(figure(slip))) - sum(takenBack, (slip) => toCents(figure(slip)))
-  const net = cents((slip) => payCalc(slip).net)
+  const net = cents((slip) => payFigures(slip).net)
   const insurance = cents(({ ins, fund }) => ins + fund)
   const tax = cents((slip) => slip.tax)
   const earned = net + insurance + tax
   const kind = takenBack.length ? '（撤回）' : ''
   const subjects = new Set([...paid, ...takenBack].map(subjectOfWages))
   const earnedAt = (code: string) =>
-    cents((slip) => (subjectOfWages(slip) === code ? payCalc(slip).gross - slip.deduct : 0))
+    cents((slip) => (subjectOfWages(slip) === code ? payFigures(slip).gross - slip.deduct : 0))
   await postUnlessEmpty(change, {
     source: 'salary',
     date: dayText() < lastDayOf(month) ? dayText() : lastDayOf(month),

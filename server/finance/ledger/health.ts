@@ -1,6 +1,7 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
-import { INVOICE, type InvoiceStatus, isBooked } from '../../../api/finance/ledger/invoices'
+import { isBooked } from '../../../api/finance/ledger/invoices'
+import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'

@@ -5,13 +5,12 @@ import {
   CheckedInvoice,
   type FinanceInvoice,
   type FinanceInvoicesApi,
-  INVOICE,
   InvoiceDraft,
   type InvoiceFields,
-  type InvoiceStatus,
   isBookable,
   type Verdict,
 } from '../../../api/finance/ledger/invoices'
+import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
 import { expenseSubject, TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { groupBy } from '../../../api/groups'
 import { round, sum, toCents, toYuan } from '../../../api/money'

@@ -1,7 +1,7 @@
 /** Submitting a department's pay for approval. What is paid is what was approved, figure by figure. */
 import { stateOf } from '../../../api/approval/documents/record'
 import { namesOf, nodeOf, stopsAt, untilChosen } from '../../../api/approval/flows'
-import { DEMO_COMPANY, DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
+import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
 import { type PayrollApi, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
@@ -10,7 +10,7 @@ import { fileDocument, onStatus } from '../../approval/documents/door'
 import { FLOWS } from '../../approval/forms/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { type InCompany, list } from '../../base/lists'
+import { type InCompany, isDemoCompany, list } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
@@ -139,7 +139,7 @@ export const hasSalaryFlow = async (reading: InCompany) =>
 async function ensureSalaryFlow(change: InCompany) {
   if (await hasSalaryFlow(change)) return
   const owner = whoOf(await ownerOf(change))
-  const isDemo = change.session.company === DEMO_COMPANY
+  const isDemo = isDemoCompany(change)
   const supervisor = isDemo ? whoOf(DEMO_PEOPLE[1]!) : owner
   const accountant = isDemo ? demoWho(DEMO_STAFF.accountant) : owner
   const nodes = [

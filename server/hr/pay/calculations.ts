@@ -1,5 +1,4 @@
 /** Reckoning a month's pay from its attendance, overtime and reports, and its tax from the year's. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { hasCome } from '../../../api/hr/attendance-rules'
 import { HOURS_A_DAY, QUOTAS } from '../../../api/hr/choices'
 import {
@@ -16,7 +15,7 @@ import { groupBy } from '../../../api/groups'
 import { round } from '../../../api/money'
 import { instantOf, isWorkDay } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import { type Acting, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { enrolMembers } from '../../org/employees'
 import { daysIn } from '../days'
@@ -45,7 +44,7 @@ export const calculations: Endpoints<CalculationsApi> = {
     async run(change) {
       const { month, dept } = change.body
       await enrolMembers(change)
-      const reckon = change.session.company === DEMO_COMPANY ? calculatedForDemo : calculated
+      const reckon = isDemoCompany(change) ? calculatedForDemo : calculated
       const open = ofDept(await basisOf(change, checkedMonth(month)), dept).filter(({ slip }) => isOpen(slip))
       const [idle, busy] = [open.filter(hasNoReports), open.filter((each) => !hasNoReports(each))]
       for (const { slip, salary, auto, due } of busy)
@@ -102,8 +101,7 @@ async function basisOf(reading: Acting, month: string) {
 
 async function workIn(reading: Acting, month: string, employees: Parameters<typeof pieceWork>[2]) {
   const piecesOf = await pieceWork(reading, month, employees)
-  if (reading.session.company === DEMO_COMPANY)
-    return (no: string, name: string): Work => demoWork(no, name, piecesOf(no).qty)
+  if (isDemoCompany(reading)) return (no: string, name: string): Work => demoWork(no, name, piecesOf(no).qty)
   const [tallyOf, hoursOf, offOf] = [
     await talliesOf(reading, month),
     await hoursToPay(reading, month),

@@ -1,5 +1,5 @@
 /** Correcting one payslip or a whole department's, and the log of corrections. */
-import { ALL_DEPTS, FIGURE_KEYS, haveSameFigures, ofDept, payCalc } from '../../../api/hr/pay-rules'
+import { ALL_DEPTS, FIGURE_KEYS, haveSameFigures, ofDept, payFigures } from '../../../api/hr/pay-rules'
 import { Adjustment, OfSlip, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
 import { round } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
@@ -60,7 +60,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
         '修改工资条',
         `${slip.name} ${month}${changes.length ? `（${changes.length} 项）` : ''}`,
       )
-      return { net: payCalc(slip).net }
+      return { net: payFigures(slip).net }
     },
   },
 

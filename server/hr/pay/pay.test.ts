@@ -1,6 +1,6 @@
 /** A month's pay in a real company, against figures that were worked out by hand. */
 import { expect, test } from 'vitest'
-import { payCalc } from '../../../api/hr/pay-rules'
+import { payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
@@ -96,7 +96,7 @@ test('only what was approved is paid, and nobody but the owner touches their own
     who.call('POST /hr/pay/edit', { month, no, was: { bonus: was }, now: { bonus } })
   expect((await raise(head, 'E002', 50_000)).msg).toContain('自己的工资条')
   await approveMonth()
-  const net = payCalc(await slipOf('E002')).net
+  const net = payFigures(await slipOf('E002')).net
   const own = { month, no: 'E002', net }
   expect((await head.call('POST /hr/pay/pay', own)).msg).toContain('自己的工资条')
 

@@ -1,6 +1,6 @@
 /** The pay sheet, paying, and each employee's own payslip. */
 import { wageSubject } from '../../../api/finance/ledger/subjects'
-import { haveSameFigures, money, payCalc, payTotals } from '../../../api/hr/pay-rules'
+import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
@@ -92,7 +92,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)
       for (const slip of paid) {
-        const text = `实发 ${money(payCalc(slip).net)}，请查收并确认`
+        const text = `实发 ${money(payFigures(slip).net)}，请查收并确认`
         await notify(
           change,
           employees.get(slip.no)!.userId ?? [],
@@ -138,7 +138,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         recent: paid
           .filter((each) => each.month <= month)
           .slice(-3)
-          .map((each) => ({ month: each.month, net: payCalc(each).net })),
+          .map((each) => ({ month: each.month, net: payFigures(each).net })),
       }
     },
   },
@@ -150,7 +150,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const own = await ownRecord(change)
       const slip = own && (await paidSlipsOf(change, own.no)).find(({ month }) => month === change.body.month)
       if (slip?.st !== '已发放') return refuse('当前状态不可签收')
-      if (payCalc(slip).net !== change.body.net) refuse('工资条刚有变动，请核对后再签收')
+      if (payFigures(slip).net !== change.body.net) refuse('工资条刚有变动，请核对后再签收')
       await keepSlip(change, { ...slip, st: '已确认', confirmAt: timeText() })
       await audit(change, '确认签收工资条', slip.name)
       return null

@@ -2,14 +2,13 @@
  * Where payslips are kept. A slip is stored by the first action that touches it; until then it is made afresh from the
  * employee's record, so a newcomer has one at once.
  */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { calcPay, salaryDue } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
 import { monthBefore, thisMonth, timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
@@ -67,7 +66,7 @@ export async function payrollOf(reading: Acting, month: string) {
     select emp, data from payslips where company = ${session.company} and month = ${checkedMonth(month)}`
   const stored = new Map(rows.map(({ emp, data }) => [emp, data]))
   const employees = await employeesOf(sql, session.company)
-  const hoursOf = session.company === DEMO_COMPANY ? () => DEMO_OVERTIME : await hoursToPay(reading, month)
+  const hoursOf = isDemoCompany(reading) ? () => DEMO_OVERTIME : await hoursToPay(reading, month)
   const scope = await payScopeOf(reading)
   const dueOf = await salaryIn(reading, month)
   const slips = employees.flatMap((employee): Payslip | [] => {

@@ -16,11 +16,12 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
+import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { memberById } from '../../org/people'
 import { officeDevices, switchDevice } from './park'
-import { type Asking, peopleOf } from './people'
+import { peopleOf } from './people'
 import { findRoom, KEEPS_ROOMS } from './rooms'
 
 export const bookingsTables = [
@@ -43,32 +44,32 @@ interface Row extends Omit<Booking, 'date' | 'start' | 'end' | 'can_ctrl' | 'can
 export const bookings: Endpoints<BookingsApi> = {
   'GET /meet/bookings': {
     right: 'member',
-    async run(asking) {
-      const { sql, session, query } = asking
+    async run(reading) {
+      const { sql, session, query } = reading
       const rows = query.mine
-        ? await ownRows(asking)
+        ? await ownRows(reading)
         : await sql<Row>`select * from meet_bookings
             where company = ${session.company} and day = ${String(query.date ?? dayText())} and status <= ${BOOKING.confirmed}
             order by starts, id`
-      return { list: await shown(asking, rows) }
+      return { list: await shown(reading, rows) }
     },
   },
 
   'GET /meet/mybookings': {
     right: 'member',
-    async run(asking) {
-      const rows = (await ownRows(asking)).filter(({ status }) => status === BOOKING.confirmed)
-      return { list: await shown(asking, rows) }
+    async run(reading) {
+      const rows = (await ownRows(reading)).filter(({ status }) => status === BOOKING.confirmed)
+      return { list: await shown(reading, rows) }
     },
   },
 
-  'GET /meet/pending': { right: 'member', run: async (asking) => ({ list: await pendingFor(asking) }) },
+  'GET /meet/pending': { right: 'member', run: async (reading) => ({ list: await pendingFor(reading) }) },
 
   'GET /meet/now': {
     right: 'member',
-    async run(asking) {
+    async run(reading) {
       const active = []
-      for (const row of await ownRows(asking)) {
+      for (const row of await ownRows(reading)) {
         if (!isRunning(row)) continue
         const { id, room_name, title, starts, ends } = row
         active.push({
@@ -77,7 +78,7 @@ export const bookings: Endpoints<BookingsApi> = {
           title,
           start: starts,
           end: ends,
-          devices: await devicesOf(asking, row),
+          devices: await devicesOf(reading, row),
         })
       }
       return { active }
@@ -136,20 +137,21 @@ export const bookings: Endpoints<BookingsApi> = {
   'POST /meet/ctrl': {
     right: 'member',
     body: DeviceCommand,
-    async steps(asking) {
-      const { booking_id, device_id, action } = asking.body
-      const row = await mustFind(asking, booking_id)
-      if (row.user_id !== asking.session.user) refuse('只有预约人可以控制会议室设备')
+    async steps(reading) {
+      const { booking_id, device_id, action } = reading.body
+      const row = await mustFind(reading, booking_id)
+      if (row.user_id !== reading.session.user) refuse('只有预约人可以控制会议室设备')
       if (!isRunning(row)) refuse('设备控制权限在预约开始前 10 分钟自动开启，结束后关闭')
-      if (!(await devicesOf(asking, row)).some(({ id }) => id === device_id)) refuse('该设备不属于这个会议室')
-      await switchDevice(asking, device_id, action)
+      if (!(await devicesOf(reading, row)).some(({ id }) => id === device_id))
+        refuse('该设备不属于这个会议室')
+      await switchDevice(reading, device_id, action)
       return null
     },
   },
 }
 
 /** Nobody must go to a room that a colleague may book for the same hour. */
-async function takeRoomFromMeetings(change: Asking, { id: booking, room_name }: Row) {
+async function takeRoomFromMeetings(change: Acting, { id: booking, room_name }: Row) {
   const { sql, session } = change
   const meetings = await sql<{ id: number; host_id: number; status: number; over_at: string; data: string }>`
     update meet_sessions set booking_id = 0 where company = ${session.company} and booking_id = ${booking}
@@ -175,7 +177,7 @@ async function takeRoomFromMeetings(change: Asking, { id: booking, room_name }: 
 }
 
 /** Changes run as if they were alone, so of two bookings that are sent at once the second sees the first. */
-export async function book(change: Asking, booking: NewBooking, now = Date.now()) {
+export async function book(change: Acting, booking: NewBooking, now = Date.now()) {
   const { sql, session } = change
   const { date, start, attendees, dept, note, remind_min } = booking
   const room = (await findRoom(change, booking.room_id)) ?? refuse('会议室不存在或已删除')
@@ -235,21 +237,21 @@ export const waitingBookings: Waiting<'booking'> = {
 }
 
 /** A booking that holds its room, as the caller sees it. */
-export async function confirmedBooking(asking: Asking, id: number) {
-  const row = await find(asking, id)
-  return row?.status === BOOKING.confirmed ? (await shown(asking, [row]))[0] : undefined
+export async function confirmedBooking(reading: Acting, id: number) {
+  const row = await find(reading, id)
+  return row?.status === BOOKING.confirmed ? (await shown(reading, [row]))[0] : undefined
 }
 
-async function pendingFor(asking: Asking) {
-  const rows = await asking.sql<Row>`select * from meet_bookings
-    where company = ${asking.session.company} and day >= ${dayText()} and status = ${BOOKING.waiting} order by day, starts, id`
-  return (await shown(asking, rows)).filter(({ can_approve }) => can_approve)
+async function pendingFor(reading: Acting) {
+  const rows = await reading.sql<Row>`select * from meet_bookings
+    where company = ${reading.session.company} and day >= ${dayText()} and status = ${BOOKING.waiting} order by day, starts, id`
+  return (await shown(reading, rows)).filter(({ can_approve }) => can_approve)
 }
 
-async function shown(asking: Asking, rows: Row[]): Promise<Booking[]> {
-  const people = rows.length ? await peopleOf(asking) : new Map()
+async function shown(reading: Acting, rows: Row[]): Promise<Booking[]> {
+  const people = rows.length ? await peopleOf(reading) : new Map()
   const administers = rows.some(({ status }) => status === BOOKING.waiting)
-    ? await administered(asking)
+    ? await administered(reading)
     : () => false
   return rows.map((row) => {
     const { id, room_id, room_name, room_loc, title, user_id, user_name, attendees, status } = row
@@ -266,7 +268,7 @@ async function shown(asking: Asking, rows: Row[]): Promise<Booking[]> {
       user_name: people.get(user_id)?.name ?? user_name,
       attendees,
       status,
-      can_ctrl: user_id === asking.session.user && isRunning(row),
+      can_ctrl: user_id === reading.session.user && isRunning(row),
       can_approve: status === BOOKING.waiting && administers(row),
     }
   })
@@ -276,7 +278,7 @@ async function shown(asking: Asking, rows: Row[]): Promise<Booking[]> {
  * Tells whether the caller administers a booking's room. Whoever keeps the rooms stands in for a room without an
  * administrator, whose bookings would otherwise wait for ever.
  */
-async function administered({ sql, session }: Asking) {
+async function administered({ sql, session }: Acting) {
   const admins = await sql<{ room: number; user_id: number }>`
     select a.room, a.user_id from meet_room_admins a
     join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
@@ -287,7 +289,7 @@ async function administered({ sql, session }: Asking) {
   }
 }
 
-async function tellAdmins(change: Asking, row: Row, title: string) {
+async function tellAdmins(change: Acting, row: Row, title: string) {
   const { company, user } = change.session
   const admins = await change.sql<{ id: number }>`
     select user_id as id from meet_room_admins where company = ${company} and room = ${row.room_id} and user_id <> ${user}`
@@ -301,12 +303,12 @@ async function tellAdmins(change: Asking, row: Row, title: string) {
 }
 
 /** Who has left keeps the name of that day. */
-const bookerOf = async (asking: Asking, { user_id, user_name }: Row) =>
-  (await memberById(asking, user_id))?.name ?? user_name
+const bookerOf = async (reading: Acting, { user_id, user_name }: Row) =>
+  (await memberById(reading, user_id))?.name ?? user_name
 
 /** One line for each of the caller's bookings that isn't over. */
-export async function comingBookings(asking: Asking) {
-  return (await ownRows(asking)).filter((row) => !isOver(row, Date.now())).map(describe)
+export async function comingBookings(reading: Acting) {
+  return (await ownRows(reading)).filter((row) => !isOver(row, Date.now())).map(describe)
 }
 
 const describe = ({ title, room_name, day, starts, ends }: Row) =>
@@ -323,24 +325,24 @@ function isRunning(row: Row, now = Date.now()) {
   )
 }
 
-async function devicesOf(asking: Asking, { room_id }: Row) {
-  const room = await findRoom(asking, room_id)
-  return (await officeDevices(asking)).filter(({ id }) => room?.device_ids.includes(id))
+async function devicesOf(reading: Acting, { room_id }: Row) {
+  const room = await findRoom(reading, room_id)
+  return (await officeDevices(reading)).filter(({ id }) => room?.device_ids.includes(id))
 }
 
-function ownRows({ sql, session }: Asking) {
+function ownRows({ sql, session }: Acting) {
   return sql<Row>`select * from meet_bookings
     where company = ${session.company} and day >= ${dayText()} and user_id = ${session.user} and status <= ${BOOKING.confirmed}
     order by day, starts, id`
 }
 
-async function find({ sql, session }: Asking, id: number) {
+async function find({ sql, session }: Acting, id: number) {
   const [row] = await sql<Row>`select * from meet_bookings where company = ${session.company} and id = ${id}`
   return row
 }
 
-const mustFind = async (asking: Asking, id: number) => (await find(asking, id)) ?? refuse('预约不存在')
+const mustFind = async (reading: Acting, id: number) => (await find(reading, id)) ?? refuse('预约不存在')
 
-async function setStatus({ sql }: Asking, { company, id }: Row, status: BookingStatus) {
+async function setStatus({ sql }: Acting, { company, id }: Row, status: BookingStatus) {
   await sql`update meet_bookings set status = ${status} where company = ${company} and id = ${id}`
 }

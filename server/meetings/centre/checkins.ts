@@ -16,12 +16,12 @@ import { attendeesOf, detailsOf, mustFindSession, mustHost, type SessionRow } fr
 export const checkins: Endpoints<CheckinsApi> = {
   'GET /meet/session/checkins': {
     right: 'member',
-    async run(asking) {
-      const row = await mustFindSession(asking, Number(asking.query.session_id ?? 0))
-      const is_host = row.host_id === asking.session.user
+    async run(reading) {
+      const row = await mustFindSession(reading, Number(reading.query.session_id ?? 0))
+      const is_host = row.host_id === reading.session.user
       const checkin_on = row.checkin_on === 1
-      const door = (await doorsOf(asking)).find(({ id }) => id === row.door_id)
-      const arrivals = is_host || checkin_on ? await arrivalsAt(asking.sql, row) : []
+      const door = (await doorsOf(reading)).find(({ id }) => id === row.door_id)
+      const arrivals = is_host || checkin_on ? await arrivalsAt(reading.sql, row) : []
       const list = arrivals.map(({ name, at, way }) => ({ name, done: at !== '', at, way }))
       return {
         is_host,
@@ -58,7 +58,7 @@ export const checkins: Endpoints<CheckinsApi> = {
     },
   },
 
-  'GET /meet/doors': { right: 'member', run: async (asking) => ({ list: await doorsOf(asking) }) },
+  'GET /meet/doors': { right: 'member', run: async (reading) => ({ list: await doorsOf(reading) }) },
 
   'GET /meet/checkin/:token': {
     right: 'everyone',

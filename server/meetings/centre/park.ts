@@ -4,13 +4,13 @@ import type { DeviceCommand, RoomDevice } from '../../../api/meetings/rooms'
 import { instantOf, timeText } from '../../../api/times'
 import type { Database, Sql } from '../../base/database'
 import { refuse } from '../../base/endpoints'
+import type { Acting } from '../../base/lists'
 import { firstPasses as passesOf } from '../../park/access/passages'
 import { controlDevice } from '../../park/office/control'
 import { devicesSeenBy, findDevice } from '../../park/office/devices'
-import type { Asking } from './people'
 
 /** The devices that a room can lend, with their last known state. Somebody's personal device is not among them. */
-export async function officeDevices({ sql, session }: Asking): Promise<RoomDevice[]> {
+export async function officeDevices({ sql, session }: Acting): Promise<RoomDevice[]> {
   return (await devicesSeenBy(sql, session))
     .filter(({ owner_id }) => !owner_id)
     .map(({ id, name, type, online, state }) => ({
@@ -23,7 +23,7 @@ export async function officeDevices({ sql, session }: Asking): Promise<RoomDevic
 }
 
 /** The ids of the simulated devices that belong into a sample room. */
-export async function sampleDevices({ sql, session }: Asking) {
+export async function sampleDevices({ sql, session }: Acting) {
   return (await devicesSeenBy(sql, session))
     .filter(({ protocol, room, type }) => protocol === 'demo' && room === '会议室' && type !== 'lock')
     .map(({ id }) => id)
@@ -31,18 +31,19 @@ export async function sampleDevices({ sql, session }: Asking) {
 
 /** Sends a command to a device. It reaches outside, so it runs outside a transaction. */
 export async function switchDevice(
-  asking: Asking & Pick<Database, 'change'>,
+  request: Acting & Pick<Database, 'change'>,
   id: number,
   { on, temp, pos }: DeviceCommand['action'],
 ) {
-  const find = async () => (await findDevice(asking.sql, asking.session.company, id)) ?? refuse('设备不存在')
-  if (on !== undefined) await controlDevice(asking, await find(), { action: on ? 'on' : 'off' })
-  if (temp !== undefined) await controlDevice(asking, await find(), { action: 'temp', value: temp })
+  const find = async () =>
+    (await findDevice(request.sql, request.session.company, id)) ?? refuse('设备不存在')
+  if (on !== undefined) await controlDevice(request, await find(), { action: on ? 'on' : 'off' })
+  if (temp !== undefined) await controlDevice(request, await find(), { action: 'temp', value: temp })
   // The meeting centre says how far a curtain is closed, the smart office how far it is open.
-  if (pos !== undefined) await controlDevice(asking, await find(), { action: 'pos', value: 100 - pos })
+  if (pos !== undefined) await controlDevice(request, await find(), { action: 'pos', value: 100 - pos })
 }
 
-export function doorsOf({ sql, session }: Asking) {
+export function doorsOf({ sql, session }: Acting) {
   return sql<Door>`select id, name, location from access_doors where company = ${session.company} order by id`
 }
 

@@ -1,17 +1,10 @@
 import type { Person } from '../../../api/meetings/sessions'
-import type { Caller } from '../../base/caller'
-import type { Sql } from '../../base/database'
+import type { Acting } from '../../base/lists'
 import { activeMembers } from '../../org/people'
 
-/** A request, or a change in one, as the meeting centre's helpers need it. */
-export interface Asking {
-  sql: Sql
-  session: Caller
-}
-
 /** The company's active members by id, in a steady order. */
-export async function peopleOf(asking: Asking) {
-  return new Map((await activeMembers(asking)).map((person) => [person.id, person]))
+export async function peopleOf(reading: Acting) {
+  return new Map((await activeMembers(reading)).map((person) => [person.id, person]))
 }
 
 /** The people of these ids, each once. An id that is no active member's is passed over. */

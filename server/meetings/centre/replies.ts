@@ -3,16 +3,17 @@ import { Invitation, NewReply, type Replies, type RepliesApi } from '../../../ap
 import { Decision } from '../../../api/meetings/fields'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
-import { type Asking, named, peopleOf } from './people'
+import { named, peopleOf } from './people'
 import { addAttendee, attendeesOf, detailsOf, mustFindSession, mustHost, tellAttendees } from './sessions'
 
 export const replies: Endpoints<RepliesApi> = {
   'GET /meet/session/replies': {
     right: 'member',
-    async run(asking) {
-      const { sql, session } = asking
-      const row = await mustFindSession(asking, Number(asking.query.session_id ?? 0))
+    async run(reading) {
+      const { sql, session } = reading
+      const row = await mustFindSession(reading, Number(reading.query.session_id ?? 0))
       const attendees = await attendeesOf(sql, row)
       const me = attendees.find(({ id }) => id === session.user)
       const is_host = row.host_id === session.user
@@ -92,8 +93,8 @@ export const replies: Endpoints<RepliesApi> = {
   },
 }
 
-async function mustAttend(asking: Asking, id: number) {
-  const row = await mustFindSession(asking, id)
-  const attendees = (await attendeesOf(asking.sql, row)).map(({ id }) => id)
-  return attendees.includes(asking.session.user) ? { row, attendees } : refuse('你不是该会议的参会人')
+async function mustAttend(reading: Acting, id: number) {
+  const row = await mustFindSession(reading, id)
+  const attendees = (await attendeesOf(reading.sql, row)).map(({ id }) => id)
+  return attendees.includes(reading.session.user) ? { row, attendees } : refuse('你不是该会议的参会人')
 }

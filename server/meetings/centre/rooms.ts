@@ -6,10 +6,11 @@ import { ById, type Editing, Id, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { Acting } from '../../base/lists'
 import { checkedName } from '../../org/people'
 import { keepFile } from '../../shell/files'
 import { officeDevices, sampleDevices } from './park'
-import { type Asking, named, peopleOf } from './people'
+import { named, peopleOf } from './people'
 
 export const roomsTables = [
   `create table meet_rooms (company bigint not null, id bigint not null, data text not null, primary key (company, id));
@@ -27,9 +28,9 @@ type StoredRoom = Omit<Room, 'devices' | 'admins' | 'admin_ids'>
 export const rooms: Endpoints<RoomsApi> = {
   'GET /meet/rooms': {
     right: 'member',
-    async run(asking) {
-      const devices = await officeDevices(asking)
-      const admins = await adminsOf(asking)
+    async run(reading) {
+      const devices = await officeDevices(reading)
+      const admins = await adminsOf(reading)
       const whole = (room: StoredRoom): Room => {
         const own = admins.filter((admin) => admin.room === room.id)
         return {
@@ -39,7 +40,7 @@ export const rooms: Endpoints<RoomsApi> = {
           admin_ids: own.map(({ id }) => id),
         }
       }
-      return { rooms: (await roomsOf(asking)).map(whole) }
+      return { rooms: (await roomsOf(reading)).map(whole) }
     },
   },
 
@@ -83,35 +84,35 @@ export const rooms: Endpoints<RoomsApi> = {
   },
 }
 
-async function roomsOf({ sql, session }: Asking) {
+async function roomsOf({ sql, session }: Acting) {
   const rows = await sql<{
     data: string
   }>`select data from meet_rooms where company = ${session.company} order by id`
   return rows.map(({ data }): StoredRoom => JSON.parse(data))
 }
 
-export async function findRoom({ sql, session }: Asking, id: number): Promise<StoredRoom | undefined> {
+export async function findRoom({ sql, session }: Acting, id: number): Promise<StoredRoom | undefined> {
   const [row] = await sql<{ data: string }>`
     select data from meet_rooms where company = ${session.company} and id = ${id}`
   return row && JSON.parse(row.data)
 }
 
 /** The rooms' administrators who still work here. */
-function adminsOf({ sql, session }: Asking) {
+function adminsOf({ sql, session }: Acting) {
   return sql<{ room: number; id: number; name: string }>`
     select a.room, a.user_id as id, m.name from meet_room_admins a
     join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
     where a.company = ${session.company} order by a.user_id`
 }
 
-async function editedRoom(change: Asking, edit: Editing<ById, RoomFields>) {
+async function editedRoom(change: Acting, edit: Editing<ById, RoomFields>) {
   const room = (await findRoom(change, edit.id)) ?? refuse('会议室不存在或已删除')
   const admins = (await adminsOf(change)).filter((admin) => admin.room === room.id)
   return edited(RoomFields, { ...room, admin_ids: admins.map(({ id }) => id) }, edit)
 }
 
 /** Adds the room, or replaces the one with its id. */
-async function saveRoom(change: Asking, edit: RoomFields & Partial<Pick<Room, 'id' | 'color'>>) {
+async function saveRoom(change: Acting, edit: RoomFields & Partial<Pick<Room, 'id' | 'color'>>) {
   const { sql } = change
   const { company } = change.session
   const { id = newId(), location, capacity, open_h, close_h, note, need_approve, remind_min } = edit
@@ -155,7 +156,7 @@ const SAMPLES = [
 ] as const
 
 /** Adds the sample rooms that are missing, with the caller as their administrator, and answers their ids. */
-export async function addSampleRooms(change: Asking) {
+export async function addSampleRooms(change: Acting) {
   const known = await roomsOf(change)
   const ids = []
   for (const { rows, columns, ...sample } of SAMPLES) {

@@ -24,11 +24,12 @@ import { mayUse, newToken } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import type { Acting } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { notify } from '../../messaging/notices'
 import { activeMembers } from '../../org/people'
 import { comingBookings, confirmedBooking } from './bookings'
-import { type Asking, named, peopleOf } from './people'
+import { named, peopleOf } from './people'
 import { findRoom } from './rooms'
 
 export const sessionsTables = [
@@ -68,8 +69,8 @@ export const detailsOf = ({ data }: SessionRow): Details => JSON.parse(data)
 export const sessions: Endpoints<SessionsApi> = {
   'GET /meet/sessions': {
     right: 'member',
-    async run(asking) {
-      const { sql, session } = asking
+    async run(reading) {
+      const { sql, session } = reading
       const { company } = session
       const now = minuteText()
       const rows = await sql<SessionRow & { attendee_ids: string | null }>`
@@ -84,7 +85,7 @@ export const sessions: Endpoints<SessionsApi> = {
       const [all] = await sql<{
         count: number
       }>`select count(*) as count from meet_sessions where company = ${company}`
-      const people = await peopleOf(asking)
+      const people = await peopleOf(reading)
       const list = rows.map((row) => whole(row, people, row.attendee_ids?.split(',').map(Number) ?? []))
       return { list, older: all!.count - list.length, uid: session.user }
     },
@@ -92,19 +93,19 @@ export const sessions: Endpoints<SessionsApi> = {
 
   'GET /meet/session': {
     right: 'member',
-    async run(asking) {
-      const row = await mustFindSession(asking, Number(asking.query.id ?? 0))
-      const attendees = await idsOfAttendees(asking, row)
+    async run(reading) {
+      const row = await mustFindSession(reading, Number(reading.query.id ?? 0))
+      const attendees = await idsOfAttendees(reading, row)
       return {
-        ...whole(row, await peopleOf(asking), attendees),
-        booking: await confirmedBooking(asking, row.booking_id),
+        ...whole(row, await peopleOf(reading), attendees),
+        booking: await confirmedBooking(reading, row.booking_id),
       }
     },
   },
 
   'GET /meet/users': {
     right: 'member',
-    run: async (asking) => ({ users: await activeMembers(asking) }),
+    run: async (reading) => ({ users: await activeMembers(reading) }),
   },
 
   'POST /meet/session/save': {
@@ -156,7 +157,7 @@ export const sessions: Endpoints<SessionsApi> = {
  * The meeting with what its user changed. Attendees are merged: who has joined or left since the form was opened stays
  * so, unless it was this user who took them out or added them.
  */
-async function editedSession(change: Asking, row: SessionRow, { was, now }: Edit<SessionFields>) {
+async function editedSession(change: Acting, row: SessionRow, { was, now }: Edit<SessionFields>) {
   const present = await idsOfAttendees(change, row)
   const { attendees: wanted = present } = now
   const opened = new Set(now.attendees ? was.attendees : present)
@@ -170,7 +171,7 @@ async function editedSession(change: Asking, row: SessionRow, { was, now }: Edit
 }
 
 /** Stores a meeting, and answers it with the ids of its new attendees and of those who stay. */
-export async function saveSession(change: Asking, edit: SessionFields, before?: SessionRow) {
+export async function saveSession(change: Acting, edit: SessionFields, before?: SessionRow) {
   const { sql, session } = change
   const { mtype, mform, location, online_url, start_at, end_at, booking_id, seat_mode, note } = edit
   const title = edit.title.trim() || refuse('请填会议主题')
@@ -216,7 +217,7 @@ export async function saveSession(change: Asking, edit: SessionFields, before?: 
 const isMinute = (text: string) => text[10] === ' ' && !Number.isNaN(instantOf(text))
 
 /** The labels of the usable seats in a linked booking's room. A new link has to be to a booking of the caller's. */
-async function seatsOfBooking(change: Asking, id: number, before?: SessionRow) {
+async function seatsOfBooking(change: Acting, id: number, before?: SessionRow) {
   if (!id) return []
   const booking = (await confirmedBooking(change, id)) ?? refuse('关联的预约已取消或还未通过审批')
   if (id !== before?.booking_id && booking.user_id !== change.session.user) refuse('只能关联自己的会议室预约')
@@ -264,20 +265,20 @@ function whole(row: SessionRow, people: Map<number, Person>, attendees: number[]
   }
 }
 
-export async function mustFindSession({ sql, session }: Asking, id: number) {
+export async function mustFindSession({ sql, session }: Acting, id: number) {
   const [row] =
     await sql<SessionRow>`select * from meet_sessions where company = ${session.company} and id = ${id}`
   return row ?? refuse('会议不存在或已删除')
 }
 
-export async function mustHost(asking: Asking, id: number) {
-  const row = await mustFindSession(asking, id)
-  return row.host_id === asking.session.user ? row : refuse('只有会议发起人可以操作')
+export async function mustHost(reading: Acting, id: number) {
+  const row = await mustFindSession(reading, id)
+  return row.host_id === reading.session.user ? row : refuse('只有会议发起人可以操作')
 }
 
-async function mustManage(asking: Asking, id: number) {
-  const row = await mustFindSession(asking, id)
-  const may = row.host_id === asking.session.user || mayUse(asking.session, { role: 'manager' })
+async function mustManage(reading: Acting, id: number) {
+  const row = await mustFindSession(reading, id)
+  const may = row.host_id === reading.session.user || mayUse(reading.session, { role: 'manager' })
   return may ? row : refuse('只有会议发起人或主管可以操作')
 }
 
@@ -291,24 +292,24 @@ interface Attendee {
 }
 
 /** In the order in which they were added, without those who have left the company. */
-export function attendeesOf(sql: Asking['sql'], { company, id }: SessionRow) {
+export function attendeesOf(sql: Acting['sql'], { company, id }: SessionRow) {
   return sql<Attendee>`select a.user_id as id, m.name, a.reply, a.delegate_name, a.scanned_at from meet_attendees a
     join members m on m.company = a.company and m.user_id = a.user_id and m.status = 1
     where a.company = ${company} and a.session_id = ${id} order by a.place`
 }
 
-const idsOfAttendees = async ({ sql }: Asking, row: SessionRow) =>
+const idsOfAttendees = async ({ sql }: Acting, row: SessionRow) =>
   (await attendeesOf(sql, row)).map(({ id }) => id)
 
 /** An invitation that waited for this person is settled by it. */
-export async function addAttendee({ sql }: Asking, { company, id }: SessionRow, user: number) {
+export async function addAttendee({ sql }: Acting, { company, id }: SessionRow, user: number) {
   await sql`insert into meet_attendees (company, session_id, user_id, place)
     values (${company}, ${id}, ${user}, ${newId()}) on conflict (company, session_id, user_id) do nothing`
   await sql`delete from meet_invites where company = ${company} and session_id = ${id} and to_id = ${user}`
 }
 
 /** Tells some attendees, or all of them, but never the caller. Nobody is told of a meeting that is over. */
-export async function tellAttendees(change: Asking, row: SessionRow, news: string, ids?: number[]) {
+export async function tellAttendees(change: Acting, row: SessionRow, news: string, ids?: number[]) {
   if (row.over_at < minuteText()) return
   const told = ids ?? (await attendeesOf(change.sql, row)).map(({ id }) => id)
   const others = told.filter((id) => id !== change.session.user)

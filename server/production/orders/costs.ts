@@ -1,5 +1,4 @@
 /** What work orders cost and earn. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { NamedGoods } from '../../../api/production/floor/needs'
@@ -12,7 +11,7 @@ import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { ordered } from '../../sales/orders/orders'
@@ -122,7 +121,7 @@ function shareOf({ qty, unit }: Made, all: readonly Made[], order?: Pick<SalesOr
  * master lacks cost what the master knows of their name.
  */
 export async function materialPrices(reading: InCompany) {
-  if (reading.session.company === DEMO_COMPANY) return demoPrices(reading)
+  if (isDemoCompany(reading)) return demoPrices(reading)
   const masters = await MATERIALS.all(reading)
   const known = new Map(masters.map(({ sku, price }) => [sku, price || undefined]))
   for (const [sku, quotations] of currentQuotations(await SUPPLIER_QUOTATIONS.all(reading)))

@@ -1,5 +1,4 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { percent, strictPercent } from '../../../api/money'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
 import { shortDate } from '../../../api/production/orders/rules'
@@ -7,7 +6,7 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { lastInspection } from '../../purchasing/orders/arrivals'
 import { countOrders, ORDERS } from '../../sales/orders/orders'
@@ -65,7 +64,7 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       // The demonstration deals its work orders out to the lines that have none, so that the chart is full.
-      const spare = reading.session.company === DEMO_COMPANY ? await unfinishedWorkOrders(reading) : []
+      const spare = isDemoCompany(reading) ? await unfinishedWorkOrders(reading) : []
       const occupied = []
       for (const [at, line] of (await LINES.all(reading)).entries()) {
         const own = await WORKORDERS.get(reading, line.wo)

@@ -1,6 +1,5 @@
 /** Running the lines: adding one, starting and stopping it, and giving it a work order. */
 import { PLANNING } from '../../../api/production/duties'
-import { DEMO_COMPANY } from '../../../api/demo'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import { userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
@@ -16,7 +15,7 @@ import {
 } from '../../../api/production/structure/lines'
 import { Editing } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -31,7 +30,7 @@ export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
 
 /** Nothing measures a line's load. Only the demonstration makes one up when a line starts. */
-const madeUp = ({ session }: InCompany, util: number) => (session.company === DEMO_COMPANY ? util : 0)
+const madeUp = (change: InCompany, util: number) => (isDemoCompany(change) ? util : 0)
 
 export const lines: Endpoints<LinesApi> = {
   'POST /line/new': {
@@ -174,7 +173,7 @@ const linesWith = async (reading: InCompany, person: Leaver) =>
   (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isMeant(person)))
 
 dependOnPeople('产线', {
-  find: async (at, person) => (await linesWith(at, person)).map(({ name }) => name),
+  find: async (reading, person) => (await linesWith(reading, person)).map(({ name }) => name),
   pass: {
     right: PLANNING,
     async to(change, { id, name }, person) {

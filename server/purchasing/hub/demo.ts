@@ -87,8 +87,8 @@ export function demoReceipts(): Receipt[] {
     wh: '原料仓',
     bin: `A-0${at + 1}`,
     photos: {
-      delivery: [demoImg('送货单', PO(order), '#2563eb')],
-      receipt: [demoImg('收货现场', PO(order), '#16a34a')],
+      delivery: [demoPicture('送货单', PO(order), '#2563eb')],
+      receipt: [demoPicture('收货现场', PO(order), '#16a34a')],
     },
     signs: { delivery: signed(driver), receiver: signed(keeper), reviewer: signed(buyer) },
     demo: ['lines'],
@@ -136,14 +136,14 @@ export function demoPayments(): Payment[] {
         no: '25337000000012345678',
         date: dayText(-10),
         amt: 45_504,
-        img: [demoImg('增值税发票', '¥45,504', '#b45309')],
+        img: [demoPicture('增值税发票', '¥45,504', '#b45309')],
       },
       offset: 0,
       paidDate: dayText(-6),
       paidWay: '银行转账',
       paidBy: accountant,
       serial: '0012 3456 7890',
-      proof: [demoImg('银行回单', '¥45,504', '#7c3aed')],
+      proof: [demoPicture('银行回单', '¥45,504', '#7c3aed')],
       demo: ['sup'],
     },
   ]
@@ -166,7 +166,7 @@ export function demoPrepayments(): Prepayment[] {
     by: accountant,
     memo,
     serial: '',
-    proof: [demoImg('银行回单', `预付 ¥${amt}`, '#7c3aed')],
+    proof: [demoPicture('银行回单', `预付 ¥${amt}`, '#7c3aed')],
     demo: ['sup'],
   }))
 }
@@ -192,7 +192,7 @@ export function demoInvoices(): InvoiceUse[] {
   ]
 }
 
-function demoImg(title: string, sub: string, colour: string) {
+function demoPicture(title: string, sub: string, colour: string) {
   const bars = [0, 1, 2, 3, 4, 5].map(
     (at) =>
       `<rect x="48" y="${170 + at * 28}" width="${at % 2 ? 200 : 264}" height="10" rx="5" fill="#e2e8f0"/>`,

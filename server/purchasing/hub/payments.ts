@@ -137,8 +137,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       refuseFor(prepaymentFault(change.body))
       const [ordered] = await change.sql<{ sup: string }>`
         select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
-      const sup = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
-      if (!ordered || !sup) refuse('请选择供应商')
+      const name = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
+      if (!ordered || !name) refuse('请选择供应商')
       if (po && !(await orderByNumber(change, po))) refuse('单据不存在')
       const earlier = await PREPAYMENTS.all(change, { of: supId })
       const last = earlier.at(-1)
@@ -148,7 +148,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const prepaid = await PREPAYMENTS.put(change, {
         no: await PREPAYMENTS.newKey(change, monthly('PRE')),
         supId,
-        sup,
+        sup: name,
         po,
         date: checkedDay(date, '付款日期') || dayText(),
         amt: round(amt),
@@ -165,7 +165,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
         amount: amt,
         way,
         date: prepaid.date,
-        summary: `预付款 ${prepaid.no} ${sup}`,
+        summary: `预付款 ${prepaid.no} ${name}`,
       })
       return prepaid
     },

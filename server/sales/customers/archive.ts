@@ -21,10 +21,10 @@ import {
 import type { Customer, Party, Supplier } from '../../../api/sales/customers/parties'
 import {
   archiveTotals,
-  entName,
-  entTag,
-  entTel,
-  entVisible,
+  partyName,
+  partyTag,
+  partyPhone,
+  mayOpenParty,
   isCustomer,
   mayAssign,
   pickerNames,
@@ -47,47 +47,47 @@ import { dealingsOf, purchaseDocuments } from './trade'
 export const archive: Endpoints<ArchiveApi> = {
   'GET /archive/totals': {
     right: 'member',
-    async run(at) {
-      const all = await allOfKind(at, at.query.kind)
-      const seen = all.filter((party) => entVisible(party, at.session))
-      const first = seen.slice(0, TOP_ROWS).map(await teamsNow(at))
+    async run(reading) {
+      const all = await allOfKind(reading, reading.query.kind)
+      const seen = all.filter((party) => mayOpenParty(party, reading.session))
+      const first = seen.slice(0, TOP_ROWS).map(await teamsNow(reading))
       return { ...archiveTotals(all), seen: seen.length, first }
     },
   },
 
   'GET /archive/directory': {
     right: 'member',
-    async run(at) {
-      const names = pickerNames(await allOfKind(at, at.query.kind))
-      return [...names].map(([party, label]) => listed(party, label, at.session))
+    async run(reading) {
+      const names = pickerNames(await allOfKind(reading, reading.query.kind))
+      return [...names].map(([party, label]) => listed(party, label, reading.session))
     },
   },
 
   'GET /archive/detail': {
     right: 'member',
-    async run(at) {
-      const { id = '' } = at.query
-      const stored = await listOf(id).get(at, id)
+    async run(reading) {
+      const { id = '' } = reading.query
+      const stored = await listOf(id).get(reading, id)
       if (!stored) return null
-      const party = (await teamsNow(at))(stored)
-      if (!entVisible(party, at.session)) return { lockedBy: party.owner }
-      const { orders = [], receipts = [] } = isCustomer(party) ? await dealingsOf(at, party) : {}
+      const party = (await teamsNow(reading))(stored)
+      if (!mayOpenParty(party, reading.session)) return { lockedBy: party.owner }
+      const { orders = [], receipts = [] } = isCustomer(party) ? await dealingsOf(reading, party) : {}
       return {
         party,
-        visits: await newestFirst(at, VISITS, id),
-        follows: await newestFirst(at, FOLLOWS, id),
-        products: await PRODUCTS.all(at, { of: id }),
-        contracts: await newestFirst(at, CONTRACTS, id),
+        visits: await newestFirst(reading, VISITS, id),
+        follows: await newestFirst(reading, FOLLOWS, id),
+        products: await PRODUCTS.all(reading, { of: id }),
+        contracts: await newestFirst(reading, CONTRACTS, id),
         orders,
         receipts,
-        documents: isCustomer(party) ? [] : await purchaseDocuments(at, party),
+        documents: isCustomer(party) ? [] : await purchaseDocuments(reading, party),
       }
     },
   },
 
   'GET /archive/people': {
     right: { role: 'manager' },
-    run: async (at) => (await activeMembers(at)).map(({ id, name, dept }) => ({ id, name, dept })),
+    run: async (reading) => (await activeMembers(reading)).map(({ id, name, dept }) => ({ id, name, dept })),
   },
 
   'POST /archive/add': {
@@ -131,7 +131,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const before = await seenParty(change, id)
       const fields = isCustomer(before) ? CustomerFile : SupplierFile
       const party = await listOf(id).edited(change, id, fields, body as Edit<Party>)
-      const name = checkedName(entName(party).trim() || refuse('名称不能为空'), '名称')
+      const name = checkedName(partyName(party).trim() || refuse('名称不能为空'), '名称')
       const team = mayAssign(session.role) ? await editedTeam(change, party, body) : {}
       const names = isCustomer(before) ? { n: name } : { name, formerly: formerNames(before, name) }
       await listOf(id).put(change, { ...party, ...team, ...names })
@@ -161,7 +161,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const named = { owner: nameOf(owner), collabs: collabIds.map(nameOf) }
       await listOf(party.id).put(change, { ...party, ...named, ownerId: owner, collabIds })
       const told = [named.owner, ...named.collabs].join('、')
-      await audit(change, '分配档案', `${party.id} ${entName(party)} → ${told}`)
+      await audit(change, '分配档案', `${party.id} ${partyName(party)} → ${told}`)
       return named
     },
   },
@@ -281,8 +281,10 @@ function allOfKind(reading: InCompany, kind?: string): Promise<(Party & Stamps)[
 /** Whoever buys for the company must be able to reach any supplier. How to reach a customer stays with its team. */
 function listed(party: Party & Stamps, label: string, caller: Caller): Listed {
   const { id, contact, addr, demo } = party
-  const name = entName(party)
-  const named = { id, name, label: label === name ? undefined : label, tag: entTag(party), demo }
-  if (!isCustomer(party)) return { ...named, contact, tel: entTel(party), addr }
-  return entVisible(party, caller) ? { ...named, contact, tel: entTel(party), addr, term: party.term } : named
+  const name = partyName(party)
+  const named = { id, name, label: label === name ? undefined : label, tag: partyTag(party), demo }
+  if (!isCustomer(party)) return { ...named, contact, tel: partyPhone(party), addr }
+  return mayOpenParty(party, caller)
+    ? { ...named, contact, tel: partyPhone(party), addr, term: party.term }
+    : named
 }

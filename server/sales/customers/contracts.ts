@@ -21,8 +21,8 @@ import {
 } from '../../../api/sales/customers/contracts'
 import type { Party } from '../../../api/sales/customers/parties'
 import {
-  entName,
-  entVisible,
+  partyName,
+  mayOpenParty,
   isCustomer,
   mayAssign,
   USUAL_TERM,
@@ -47,7 +47,7 @@ export function hasAllContracts(caller: Caller, access: Access) {
 }
 
 const hasContractsOf = (caller: Caller, party: Party, access: Access) =>
-  hasAllContracts(caller, access) || entVisible(party, caller)
+  hasAllContracts(caller, access) || mayOpenParty(party, caller)
 
 /** The party, if the caller may see or change its contracts. */
 export async function contractParty(reading: Acting, id: string, access: Access) {
@@ -64,15 +64,15 @@ export async function contractsNaming(reading: Acting) {
 export const contracts: Endpoints<ContractsApi> = {
   'GET /contract/list': {
     right: 'member',
-    async run(at) {
-      const byParty = groupBy(await newestFirst(at, CONTRACTS), ({ party }) => party)
-      const linkedTo = await linkedOrderCounts(at)
-      const naming = await contractsNaming(at)
-      return [...(await CUSTOMERS.all(at)), ...(await SUPPLIERS.all(at))].flatMap((party) => {
-        const hasAll = hasContractsOf(at.session, party, 'view')
+    async run(reading) {
+      const byParty = groupBy(await newestFirst(reading, CONTRACTS), ({ party }) => party)
+      const linkedTo = await linkedOrderCounts(reading)
+      const naming = await contractsNaming(reading)
+      return [...(await CUSTOMERS.all(reading)), ...(await SUPPLIERS.all(reading))].flatMap((party) => {
+        const hasAll = hasContractsOf(reading.session, party, 'view')
         const own = (byParty.get(party.id) ?? []).filter(({ id }) => hasAll || naming.has(id))
         if (!own.length) return []
-        const about = { partyName: entName(party), linked: linkedTo(party) }
+        const about = { partyName: partyName(party), linked: linkedTo(party) }
         return own.map((contract) => ({ ...contract, ...about }))
       })
     },
@@ -80,21 +80,21 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'GET /contract/detail': {
     right: 'member',
-    async run(at) {
-      const id = at.query.party ?? ''
-      const party = await listOf(id).get(at, id)
-      const contract = party && (await numbered(at, id, at.query.no))
+    async run(reading) {
+      const id = reading.query.party ?? ''
+      const party = await listOf(id).get(reading, id)
+      const contract = party && (await numbered(reading, id, reading.query.no))
       if (!contract) return null
       const shown = {
-        contract: { ...contract, partyName: entName(party) },
+        contract: { ...contract, partyName: partyName(party) },
         partyTerm: termOf(party),
-        editable: hasContractsOf(at.session, party, 'edit'),
+        editable: hasContractsOf(reading.session, party, 'edit'),
         documents: [],
       }
-      if (!hasContractsOf(at.session, party, 'view'))
-        return (await contractsNaming(at)).has(contract.id) ? shown : null
-      if (!isCustomer(party)) return { ...shown, documents: await purchaseDocuments(at, party) }
-      const { orders } = await dealingsOf(at, party)
+      if (!hasContractsOf(reading.session, party, 'view'))
+        return (await contractsNaming(reading)).has(contract.id) ? shown : null
+      if (!isCustomer(party)) return { ...shown, documents: await purchaseDocuments(reading, party) }
+      const { orders } = await dealingsOf(reading, party)
       return {
         ...shown,
         ordered: { count: orders.length, amount: sum(orders, ({ amount = 0 }) => amount) },
@@ -104,10 +104,10 @@ export const contracts: Endpoints<ContractsApi> = {
 
   'GET /contract/proposal': {
     right: 'member',
-    async run(at) {
-      const party = (await contractParty(at, at.query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
-      const no = proposedNumber(party.id, await CONTRACTS.all(at))
-      return { no, partyName: entName(party), term: termOf(party) }
+    async run(reading) {
+      const party = (await contractParty(reading, reading.query.party ?? '', 'edit')) ?? refuse(NO_PARTY)
+      const no = proposedNumber(party.id, await CONTRACTS.all(reading))
+      return { no, partyName: partyName(party), term: termOf(party) }
     },
   },
 
@@ -123,7 +123,7 @@ export const contracts: Endpoints<ContractsApi> = {
       }
       if (await numbered(change, party.id, terms.no)) refuse(`合同编号「${terms.no}」已存在`)
       await addRow(change, CONTRACTS, { ...terms, party: party.id, st: '履行中' })
-      await audit(change, '添加合同', `${terms.no} ${entName(party)} ¥${terms.amount}`)
+      await audit(change, '添加合同', `${terms.no} ${partyName(party)} ¥${terms.amount}`)
       return { no: terms.no }
     },
   },

@@ -45,11 +45,11 @@ export const EDIT = { module: 'crm', edit: true } as const
 export const crm: Endpoints<CrmApi> = {
   'GET /crm/dashboard': {
     right: READ,
-    async run(at) {
+    async run(reading) {
       const today = dayText()
       const month = today.slice(0, 7)
-      const customers = await CUSTOMERS.shown(at)
-      const opps = await OPPORTUNITIES.shown(at)
+      const customers = await CUSTOMERS.shown(reading)
+      const opps = await OPPORTUNITIES.shown(reading)
       const open = opps.filter(isOpen)
       const won = opps.filter(({ won_on }) => won_on.startsWith(month))
       return {
@@ -66,14 +66,14 @@ export const crm: Endpoints<CrmApi> = {
 
   'GET /crm/customer/list': {
     right: READ,
-    async run(at) {
-      const kw = at.query.kw?.trim().toLowerCase()
+    async run(reading) {
+      const kw = reading.query.kw?.trim().toLowerCase()
       const matches = ({ n, short, contact, ph }: Customer) =>
         !kw || `${n}\n${short}\n${contact}\n${ph}`.toLowerCase().includes(kw)
-      const opps = groupBy(await OPPORTUNITIES.all(at), ({ customer_id }) => customer_id)
+      const opps = groupBy(await OPPORTUNITIES.all(reading), ({ customer_id }) => customer_id)
       const today = dayText()
-      const found = (await CUSTOMERS.shown(at)).filter(matches).toReversed()
-      const sent = found.slice(0, Number(at.query.most) || undefined).map(await teamsNow(at))
+      const found = (await CUSTOMERS.shown(reading)).filter(matches).toReversed()
+      const sent = found.slice(0, Number(reading.query.most) || undefined).map(await teamsNow(reading))
       return {
         list: sent.map((each) => crmRow(each, opps.get(each.rid) ?? [], today)),
         count: found.length,
@@ -89,24 +89,24 @@ export const crm: Endpoints<CrmApi> = {
 
   'GET /crm/customer/detail': {
     right: READ,
-    async run(at) {
-      const customer = await seenCustomer(at, Number(at.query.id))
+    async run(reading) {
+      const customer = await seenCustomer(reading, Number(reading.query.id))
       const { id, rid, amt, back, cnt } = customer
-      const { chainOrders, receivables } = await dealingsOf(at, customer)
+      const { chainOrders, receivables } = await dealingsOf(reading, customer)
       return {
-        customer: crmCustomer((await teamsNow(at))(customer)),
+        customer: crmCustomer((await teamsNow(reading))(customer)),
         sales_total: amt,
         order_count: cnt,
         ar: { received: back, balance: cusDue(customer) },
         orders: chainOrders,
         payments: receivables,
-        contacts: await CONTACTS.all(at, { of: id }),
-        products: await PRODUCTS.all(at, { of: id }),
-        opps: await newestFirst(at, OPPORTUNITIES, rid),
-        contracts: (await newestFirst(at, CONTRACTS, id)).map(({ no, name, amount, sign, demo }) => {
+        contacts: await CONTACTS.all(reading, { of: id }),
+        products: await PRODUCTS.all(reading, { of: id }),
+        opps: await newestFirst(reading, OPPORTUNITIES, rid),
+        contracts: (await newestFirst(reading, CONTRACTS, id)).map(({ no, name, amount, sign, demo }) => {
           return { no, title: name, amount, sign_date: sign, demo }
         }),
-        follows: (await newestFirst(at, FOLLOWS, id)).map(({ at, way, by, txt, next }) => {
+        follows: (await newestFirst(reading, FOLLOWS, id)).map(({ at, way, by, txt, next }) => {
           return { at, type: way, owner: by, content: txt, next_date: next }
         }),
       }

@@ -29,9 +29,9 @@ const SOON = 7
 export const nodes: Endpoints<NodesApi> = {
   'GET /ctr/node/list': {
     right: 'member',
-    async run(at) {
-      const { id } = await contractOf(at, Number(at.query.contract), 'view')
-      return dated(await NODES.all(at, { of: id }))
+    async run(reading) {
+      const { id } = await contractOf(reading, Number(reading.query.contract), 'view')
+      return dated(await NODES.all(reading, { of: id }))
     },
   },
 
@@ -39,13 +39,13 @@ export const nodes: Endpoints<NodesApi> = {
     right: 'member',
     body: ContractIds,
     // It only reads, so it doesn't hold the database as a change would.
-    async steps(at) {
-      const wanted = new Set(at.body.ids)
+    async steps(reading) {
+      const wanted = new Set(reading.body.ids)
       const open = await openContracts(
-        at,
-        (await CONTRACTS.all(at)).filter(({ id }) => wanted.has(id)),
+        reading,
+        (await CONTRACTS.all(reading)).filter(({ id }) => wanted.has(id)),
       )
-      const byContract = groupBy(dated(await NODES.all(at)), ({ contract }) => contract)
+      const byContract = groupBy(dated(await NODES.all(reading)), ({ contract }) => contract)
       return Object.fromEntries(open.map(({ id }) => [id, summaryOf(byContract.get(id) ?? [])]))
     },
   },

@@ -6,8 +6,8 @@ import { TypedTeam } from '../../../api/sales/customers/archive'
 import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
 import {
   customerId,
-  entName,
-  entVisible,
+  partyName,
+  mayOpenParty,
   kindOf,
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
@@ -25,7 +25,7 @@ export const CUSTOMERS = list('customers', {
   key: 'id',
   held: true,
   read: 'member',
-  visible: entVisible,
+  visible: mayOpenParty,
   demo: demoCustomers,
 })
 
@@ -124,7 +124,7 @@ for (const [what, list] of [
 ] as const) {
   const parties = list as List<Party>
   dependOnPeople(what, {
-    find: async (reading, person) => (await parties.all(reading)).filter(ownedBy(person)).map(entName),
+    find: async (reading, person) => (await parties.all(reading)).filter(ownedBy(person)).map(partyName),
     pass: {
       right: { role: 'manager' },
       async to(change, { id, name }, person) {

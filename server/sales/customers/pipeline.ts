@@ -34,7 +34,10 @@ import { addRow, CONTACTS, LEADS, OPPORTUNITIES } from './records'
 const leads = { right: EDIT, what: '线索', told: ({ name }: Lead) => name }
 
 export const pipeline: Endpoints<PipelineApi> = {
-  'GET /crm/lead/list': { right: READ, run: async (at) => ({ list: (await LEADS.shown(at)).toReversed() }) },
+  'GET /crm/lead/list': {
+    right: READ,
+    run: async (reading) => ({ list: (await LEADS.shown(reading)).toReversed() }),
+  },
 
   'POST /crm/lead/save': saving(LEADS, {
     ...leads,
@@ -65,10 +68,10 @@ export const pipeline: Endpoints<PipelineApi> = {
 
   'GET /crm/opp/list': {
     right: READ,
-    async run(at) {
-      const names = new Map((await CUSTOMERS.all(at)).map(({ rid, n }) => [rid, n]))
-      const newest = limitOf(at.query.newest, Number.MAX_SAFE_INTEGER)
-      const all = (await OPPORTUNITIES.shown(at)).toReversed()
+    async run(reading) {
+      const names = new Map((await CUSTOMERS.all(reading)).map(({ rid, n }) => [rid, n]))
+      const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
+      const all = (await OPPORTUNITIES.shown(reading)).toReversed()
       const groups = STAGE_KEYS.map((stage) => {
         const own = all.filter((each) => each.stage === stage)
         const list = own
@@ -121,7 +124,7 @@ export const pipeline: Endpoints<PipelineApi> = {
 
   'POST /crm/opp/del': deleting(OPPORTUNITIES, { right: EDIT, what: '商机', told: ({ title }) => title }),
 
-  'GET /crm/funnel': { right: READ, run: async (at) => funnelOf(await OPPORTUNITIES.shown(at)) },
+  'GET /crm/funnel': { right: READ, run: async (reading) => funnelOf(await OPPORTUNITIES.shown(reading)) },
 }
 
 const READINGS = { stage: (stage: Stage) => CRM_STAGES[stage].name, customer_id: () => undefined }

@@ -1,6 +1,6 @@
 /** Contract reviews. Anyone may file one; a case is seen by those who take part in it and those who have all contracts. */
 import { groupBy } from '../../../api/groups'
-import { ctrCheck, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
+import { checkContract, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
 import {
   Confirmation,
   Decision,
@@ -64,38 +64,38 @@ export const reviews: Endpoints<ReviewsApi> = {
 
   'GET /ctrreview/case': {
     right: 'member',
-    async run(at) {
-      const versions = at.query.key ? await caseOf(at, at.query.key, 'view') : []
+    async run(reading) {
+      const versions = reading.query.key ? await caseOf(reading, reading.query.key, 'view') : []
       const newest = versions.at(-1)
       return {
         versions: versions.map(briefly),
-        text: newest ? await wordingOf(at, newest.id) : '',
-        has_flow: nodesOf(await flowOf(at)).length > 0,
+        text: newest ? await wordingOf(reading, newest.id) : '',
+        has_flow: nodesOf(await flowOf(reading)).length > 0,
       }
     },
   },
 
   'GET /ctrreview/get': {
     right: 'member',
-    async run(at) {
-      const { review, versions } = await versionOf(at, Number(at.query.id ?? 0), 'view')
+    async run(reading) {
+      const { review, versions } = await versionOf(reading, Number(reading.query.id ?? 0), 'view')
       const { draft, returned } = REVIEW_STATES[review.status]
       const isNewest = review.id === versions.at(-1)!.id
       return {
         ...review,
-        text: await wordingOf(at, review.id),
+        text: await wordingOf(reading, review.id),
         versions: versions.map(briefly),
-        may_act: mayDecide(at.session, review),
-        may_continue: Boolean(draft || returned) && isNewest && hasCase(at.session, versions, 'edit'),
+        may_act: mayDecide(reading.session, review),
+        may_continue: Boolean(draft || returned) && isNewest && hasCase(reading.session, versions, 'edit'),
       }
     },
   },
 
   'GET /ctrreview/flow': {
     right: { role: 'admin' },
-    run: async (at) => ({
-      flow: await flowOf(at),
-      members: (await activeMembers(at)).map(({ id, name, dept }) => ({ id, name, dept })),
+    run: async (reading) => ({
+      flow: await flowOf(reading),
+      members: (await activeMembers(reading)).map(({ id, name, dept }) => ({ id, name, dept })),
     }),
   },
 
@@ -138,7 +138,7 @@ export const reviews: Endpoints<ReviewsApi> = {
       const before = body.case_key ? await caseOf(change, body.case_key, 'edit') : []
       if (before.some(({ status }) => REVIEW_STATES[status].waits))
         refuse('该合同正在审核，审核期间不可再修改')
-      const { score, items, advice } = ctrCheck(text)
+      const { score, items, advice } = checkContract(text)
       const review: Review = {
         id: await nextCount(change, 'contract reviews'),
         case_key: body.case_key || monthly('SC')(await nextCount(change, 'contract review cases')),

@@ -1,5 +1,4 @@
 /** Customers as the ERP screens have them. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
@@ -12,7 +11,7 @@ import { SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { Saving } from '../../../api/schemas'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { addCustomer, CUSTOMERS } from '../customers/parties'
@@ -31,15 +30,14 @@ type Own =
   | 'POST /bizdata/customer/save'
 
 /** The demonstration has no such figures: its ages are estimated. */
-const realAges = (reading: InCompany) =>
-  reading.session.company === DEMO_COMPANY ? undefined : agesByCustomer(reading)
+const realAges = (reading: InCompany) => (isDemoCompany(reading) ? undefined : agesByCustomer(reading))
 
 export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/accounts': {
     right: ERP,
-    async run(at) {
-      const ages = await realAges(at)
-      return (await CUSTOMERS.all(at)).map((customer): Account => {
+    async run(reading) {
+      const ages = await realAges(reading)
+      return (await CUSTOMERS.all(reading)).map((customer): Account => {
         const { id, n, term, demo } = customer
         const due = cusDue(customer)
         const bands = ages ? ages.get(id)?.bands : cusAging(id, due)
@@ -50,10 +48,10 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'GET /sales/turnovers': {
     right: ERP,
-    async run(at) {
-      const ages = await realAges(at)
-      const orders = groupBy(await ordered(at), ({ party }) => party)
-      return (await CUSTOMERS.all(at)).map((customer) => {
+    async run(reading) {
+      const ages = await realAges(reading)
+      const orders = groupBy(await ordered(reading), ({ party }) => party)
+      return (await CUSTOMERS.all(reading)).map((customer) => {
         const { id, n, term, back, demo } = customer
         const ordered = sum(orders.get(id) ?? [], ({ amount }) => amount)
         const owed = ages && { due: cusDue(customer), lateDays: ages.get(id)?.lateDays ?? 0 }
@@ -64,28 +62,31 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'GET /sales/customer-names': {
     right: ERP,
-    run: async (at) =>
-      [...pickerNames(await CUSTOMERS.all(at))].map(([{ id, demo }, n]) => ({ id, n, demo })),
+    run: async (reading) =>
+      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, demo }, n]) => ({ id, n, demo })),
   },
 
   'GET /sales/customer-orders': {
     right: ERP,
-    async run(at) {
-      const customer = at.query.id ? await CUSTOMERS.get(at, at.query.id) : (await CUSTOMERS.all(at))[0]
-      const orders = customer ? await ordersOf(at, customer) : []
+    async run(reading) {
+      const customer = reading.query.id
+        ? await CUSTOMERS.get(reading, reading.query.id)
+        : (await CUSTOMERS.all(reading))[0]
+      const orders = customer ? await ordersOf(reading, customer) : []
       return orders.map(({ id, prod, amount, demo }) => ({ id, prod, amount, demo }))
     },
   },
 
   'GET /sales/invoice-titles': {
     right: SEES_INVOICES,
-    run: async (at) => (await CUSTOMERS.all(at)).slice(0, 8).map(({ n, tax, demo }) => ({ n, tax, demo })),
+    run: async (reading) =>
+      (await CUSTOMERS.all(reading)).slice(0, 8).map(({ n, tax, demo }) => ({ n, tax, demo })),
   },
 
   'GET /sales/account-totals': {
     right: ERP,
-    async run(at) {
-      const customers = await CUSTOMERS.all(at)
+    async run(reading) {
+      const customers = await CUSTOMERS.all(reading)
       const { all, active, paused } = archiveTotals(customers)
       return {
         all,
@@ -100,11 +101,12 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
 
   'GET /sales/customer': {
     right: 'member',
-    async run(at) {
-      const customer = (await CUSTOMERS.seen(at, at.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
-      const shipments = (await shippedTo(at)).filter(belongsTo(customer))
+    async run(reading) {
+      const customer =
+        (await CUSTOMERS.seen(reading, reading.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
+      const shipments = (await shippedTo(reading)).filter(belongsTo(customer))
       return {
-        orders: await ordersOf(at, customer),
+        orders: await ordersOf(reading, customer),
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
       }

@@ -46,10 +46,10 @@ import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, P
 export const chainOrders: Endpoints<ChainOrdersApi> = {
   'GET /so/list': {
     right: CHAIN,
-    async run(at) {
-      const work = groupBy(await CHAIN_WORK.all(at), ({ order_id }) => order_id)
+    async run(reading) {
+      const work = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
       return {
-        list: (await CHAIN_ORDERS.all(at))
+        list: (await CHAIN_ORDERS.all(reading))
           .toReversed()
           .map((order) => listedOrder(order, work.get(order.id))),
       }
@@ -58,11 +58,11 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
 
   'GET /so/detail': {
     right: CHAIN,
-    async run(at) {
-      const order = await orderOf(at, Number(at.query.id))
+    async run(reading) {
+      const order = await orderOf(reading, Number(reading.query.id))
       const wos = order.dispatched
-        ? await dispatchedWork(at, order)
-        : (await CHAIN_WORK.all(at, { of: order.id })).map(workSummary)
+        ? await dispatchedWork(reading, order)
+        : (await CHAIN_WORK.all(reading, { of: order.id })).map(workSummary)
       return { order: orderSummary(order), items: order.items, wos }
     },
   },

@@ -21,14 +21,14 @@ import { CHAIN, CHAIN_EDIT, CHAIN_WORK } from './records'
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
     right: CHAIN,
-    run: async (at) => ({ list: (await CHAIN_WORK.all(at)).toReversed().map(workSummary) }),
+    run: async (reading) => ({ list: (await CHAIN_WORK.all(reading)).toReversed().map(workSummary) }),
   },
 
   'GET /wo/detail': {
     right: CHAIN,
-    async run(at) {
-      const work = await workOf(at, Number(at.query.id))
-      const stock = await stockByCode(at)
+    async run(reading) {
+      const work = await workOf(reading, Number(reading.query.id))
+      const stock = await stockByCode(reading)
       const mats = work.mats.map((need) => {
         const rows = stock.get(need.sku)
         return { ...need, mat_name: rows?.[0]?.name ?? need.mat_name, stock: heldIn(rows) }
@@ -39,10 +39,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
   'GET /wo/board': {
     right: CHAIN,
-    async run(at) {
-      const open = (await openWork(at)).map(workSummary)
+    async run(reading) {
+      const open = (await openWork(reading)).map(workSummary)
       const byLine = groupBy(open, ({ line_name }) => line_name || '未排产')
-      const names = new Set([...byLine.keys(), ...(await LINES.all(at)).map(({ name }) => name)])
+      const names = new Set([...byLine.keys(), ...(await LINES.all(reading)).map(({ name }) => name)])
       const groups = [...names].map((line_name) => ({ line_name, list: byLine.get(line_name) ?? [] }))
       return { total: open.length, groups }
     },

@@ -21,8 +21,8 @@ const invoiced = INVOICES.telling(({ st, total }) => ({ st, total }))
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/invoice-totals': {
     right: SEES_INVOICES,
-    async run(at) {
-      const all = await invoiced(at)
+    async run(reading) {
+      const all = await invoiced(reading)
       const issued = all.filter(({ st }) => INVOICE_STATES[st].issued)
       return {
         all: all.length,

@@ -49,9 +49,9 @@ export const mrp: Endpoints<PlansApi> = {
   'POST /mrp/calc': {
     right: MRP,
     body: TypedDemand,
-    async steps(at) {
-      const { items, include_safe: safe } = at.body
-      return reckon(at, await typedDemand(at, items), { safe })
+    async steps(reading) {
+      const { items, include_safe: safe } = reading.body
+      return reckon(reading, await typedDemand(reading, items), { safe })
     },
   },
 
@@ -113,8 +113,8 @@ export const mrp: Endpoints<PlansApi> = {
 
   'GET /mrp/detail': {
     right: MRP,
-    async run(at) {
-      const { plan, items, rows } = await planOf(at, Number(at.query.id ?? 0))
+    async run(reading) {
+      const { plan, items, rows } = await planOf(reading, Number(reading.query.id ?? 0))
       return { plan, items, rows }
     },
   },

@@ -29,7 +29,7 @@ export async function ordersOf(reading: InCompany, customer: { id: string }) {
 }
 
 /** How many orders are in a state that means this. */
-export async function countOrders(reading: InCompany, meaning: 'open' | 'undispatched') {
+export async function countOrders(reading: InCompany, meaning: 'open' | 'undispatched' | 'unaudited') {
   const states = statesWith(ORDER_STATES, meaning)
   return sum(await Promise.all(states.map((of) => ORDERS.count(reading, of))))
 }

@@ -32,40 +32,40 @@ export const overviews: Endpoints<
 > = {
   'GET /sales/home': {
     right: ERP,
-    async run(at) {
+    async run(reading) {
       const month = thisMonth()
       return {
-        ordered: amountOf(await ORDERS.all(at, { during: month })),
-        received: amountOf(await PAYMENTS.all(at, { during: month })),
-        unaudited: await ORDERS.count(at, '待审核'),
-        inTransit: (await purchasing(at)).open_amount,
-        waitingQuotes: (await QUOTES.open(at)).length,
+        ordered: amountOf(await ORDERS.all(reading, { during: month })),
+        received: amountOf(await PAYMENTS.all(reading, { during: month })),
+        unaudited: await countOrders(reading, 'unaudited'),
+        inTransit: (await purchasing(reading)).open_amount,
+        waitingQuotes: (await QUOTES.open(reading)).length,
       }
     },
   },
 
   'GET /sales/desk': {
     right: ERP,
-    async run(at) {
+    async run(reading) {
       const during = thisMonth()
       const totalOf = (rows: { amount?: number }[]) => ({ count: rows.length, amount: amountOf(rows) })
-      const shipments = await shippedTo(at)
+      const shipments = await shippedTo(reading)
       return {
-        ordered: totalOf(await ORDERS.all(at, { during })),
-        paid: totalOf(await PAYMENTS.all(at, { during })),
+        ordered: totalOf(await ORDERS.all(reading, { during })),
+        paid: totalOf(await PAYMENTS.all(reading, { during })),
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
-        payments: await PAYMENTS.count(at),
-        due: sum(await CUSTOMERS.all(at), cusDue),
+        payments: await PAYMENTS.count(reading),
+        due: sum(await CUSTOMERS.all(reading), cusDue),
       }
     },
   },
 
   'GET /sales/expenses': {
     right: ERP,
-    async run(at) {
-      const { order = '' } = at.query
-      return (await claimsFor(at, order)).map(({ no, by, st, vals }) => ({
+    async run(reading) {
+      const { order = '' } = reading.query
+      return (await claimsFor(reading, order)).map(({ no, by, st, vals }) => ({
         no,
         by,
         st,
@@ -77,28 +77,28 @@ export const overviews: Endpoints<
 
   'GET /sales/order-choices': {
     right: 'member',
-    run: async (at) =>
-      (await ORDERS.all(at, { newest: 500 })).toReversed().map(({ id, cus }) => `${id} · ${cus || '—'}`),
+    run: async (reading) =>
+      (await ORDERS.all(reading, { newest: 500 })).toReversed().map(({ id, cus }) => `${id} · ${cus || '—'}`),
   },
 
   'GET /chain/overview': {
     right: CHAIN,
-    async run(at) {
+    async run(reading) {
       const [today, month] = [dayText(), thisMonth()]
-      const stock = await stockRows(at)
+      const stock = await stockRows(reading)
       const dueDays = [
-        ...(await openWork(at)).map(({ pe }) => pe),
-        ...(await unfinishedWorkOrders(at)).map(({ due }) => due),
+        ...(await openWork(reading)).map(({ pe }) => pe),
+        ...(await unfinishedWorkOrders(reading)).map(({ due }) => due),
       ]
       // The books alone know all that is owed: the warehouse's orders are paid by a voucher.
-      const owed = onNormalSide('2202', (await balancesOf(at, month)).get('2202')!.end)
-      const orders = await CHAIN_ORDERS.all(at)
+      const owed = onNormalSide('2202', (await balancesOf(reading, month)).get('2202')!.end)
+      const orders = await CHAIN_ORDERS.all(reading)
       const open = orders.filter(({ status }) => SO_STATES[status].open)
       return {
-        purchase: await purchasing(at),
+        purchase: await purchasing(reading),
         stock: {
           sku_count: new Set(stock.map(({ sku }) => sku)).size,
-          value: await worthOf(at, stock),
+          value: await worthOf(reading, stock),
           low_stock: stock.filter(isLow).length,
         },
         production: {
@@ -110,7 +110,7 @@ export const overviews: Endpoints<
           open_amount: amountOf(open),
           month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
         },
-        finance: { ar_balance: (await receivableSums(at)).bal, ap_balance: toYuan(owed) },
+        finance: { ar_balance: (await receivableSums(reading)).bal, ap_balance: toYuan(owed) },
       }
     },
   },

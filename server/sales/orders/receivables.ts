@@ -41,15 +41,16 @@ const BUCKETS = [
 export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
     right: READ,
-    async run(at) {
-      const bills = await at.sql<Bill>`select * from receivables where company = ${at.session.company}
+    async run(reading) {
+      const bills =
+        await reading.sql<Bill>`select * from receivables where company = ${reading.session.company}
         order by case when received = amount then 2 when due_date = '' then 1 else 0 end,
           case when received < amount then due_date else '' end, id desc limit 30`
-      const customers = new Map((await CUSTOMERS.all(at)).map(({ id, n }) => [id, n]))
+      const customers = new Map((await CUSTOMERS.all(reading)).map(({ id, n }) => [id, n]))
       const list = bills.map((bill) =>
         shownBill({ ...bill, customer: customers.get(bill.party) ?? bill.customer }),
       )
-      return { list, sum: await receivableSums(at) }
+      return { list, sum: await receivableSums(reading) }
     },
   },
 

@@ -1,5 +1,4 @@
 /** The reports, in the order of the report centre. */
-import { DEMO_COMPANY } from '../../../api/demo'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { groupBy } from '../../../api/groups'
 import { readRate } from '../../../api/messaging/announcement-rules'
@@ -7,7 +6,7 @@ import { contractState, inScope } from '../../../api/org/employee-rules'
 import { thisMonth } from '../../../api/times'
 import type { ReportKind, ReportRow } from '../../../api/workbench/reports'
 import type { Right } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import { type Acting, isDemoCompany } from '../../base/lists'
 import { MANAGING, PATROL_LOG } from '../../equipment/patrols/records'
 import { allReimbursements, reimbursementCount } from '../../finance/expenses/reimbursements'
 import { FIELD_PUNCHES } from '../../hr/punch-requests'
@@ -66,8 +65,7 @@ export const REPORTS: Report[] = [
     source: HR,
     headings: ['姓名', '部门', '出勤天数', '迟到', '请假', '外勤', '异常'],
     count: async (reading) => (await workedInScope(reading, thisMonth())).length,
-    rows: (reading) =>
-      reading.session.company === DEMO_COMPANY ? demoAttendance(reading) : attendance(reading),
+    rows: (reading) => (isDemoCompany(reading) ? demoAttendance(reading) : attendance(reading)),
   },
   {
     k: 'field',

@@ -5,7 +5,7 @@ import type { ApprovalDocument } from '../../../../api/approval/documents/record
 import { fmt } from '../../../kit/figures'
 import { card, type View } from '../../../kit/page'
 import { photoRow } from '../../../kit/pictures'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import './detail.css'
 
 /** The invoice, further photos and the proof of payment. The reading view gives the payment a card of its own. */
@@ -16,7 +16,8 @@ export function evidenceOf(
   const receipts = [
     invoice &&
       html`<p class="fine">
-          ✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜ ${invoiceVerdict(isDemoCo())}
+          ✓ 发票 ${invoice.no} ｜ ¥${fmt(invoice.amt)} ｜ ${invoice.date} ｜
+          ${invoiceVerdict(isDemoCompany())}
         </p>
         ${photoRow(invoice.imgs)}`,
     noInv && html`<p>无票报销 · ${vals['无票原因'] ?? ''}</p>`,

@@ -25,21 +25,21 @@ export function openMention(people: Candidate[]): Promise<Candidate[]> {
           box.redraw()
         },
       })
-    function mkFilter(text: string) {
+    function searchPeople(text: string) {
       query = text
       marked.clear()
       box.redraw()
     }
-    function mkConfirm() {
+    function confirmChoice() {
       chosen = people.filter((each) => marked.has(each))
       return chosen.length ? box.close() : say('请选择要@的人')
     }
     const box = sheet(
       '@ 提醒谁',
       ({ close }) => [
-        search(query, '搜索姓名 / 部门', mkFilter),
+        search(query, '搜索姓名 / 部门', searchPeople),
         rows(found(), person, '未找到人员'),
-        actionBar(button('取消', close), button('确定@', mkConfirm, 'main')),
+        actionBar(button('取消', close), button('确定@', confirmChoice, 'main')),
       ],
       { closed: () => done(chosen) },
     )

@@ -29,7 +29,7 @@ import { doNav, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadDocument, me, outcome } from './document'
 import { openMention } from './mentions'
-import { docPayProof } from './payout'
+import { askPayProof } from './payout'
 
 /** The signature of the last approval on this page. It is never stored, and never offered to another user. */
 let LAST_SIGN: { user: number; picture: string; isReused: boolean } | undefined
@@ -148,7 +148,7 @@ export function decisionPanel(
       await say(ok ? '请填写审批意见' : '驳回必须填写审批意见\n请说明驳回原因，便于提交人修改')
       $('.appr-said input')?.focus()
     } else if (ok && isPayout(node) && !node.agreed?.length)
-      docPayProof(current(), (proof, close) => send(true, proof, close))
+      askPayProof(current(), (proof, close) => send(true, proof, close))
     else await send(ok)
   }
 

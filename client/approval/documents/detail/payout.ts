@@ -11,7 +11,7 @@ import { notes } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 
 /** The dialog stays open, with what was entered, until `pay` closes it. */
-export function docPayProof(
+export function askPayProof(
   { no, by, vals, payProof }: ApprovalDocument,
   pay: (proof: NewDecision['proof'], close: () => void) => unknown,
 ) {
@@ -29,7 +29,7 @@ export function docPayProof(
     imgs: field.photos('打款凭证截图', { required: true, max: 3, camera: true }),
   })
 
-  function dpConfirm(close: () => void) {
+  function confirmPayout(close: () => void) {
     const { amt = 0, date, way = '银行转账', serial, imgs } = proof.draft
     if (!imgs.length) return toast('请上传打款凭证截图', false)
     if (amt <= 0) return toast('请填写实付金额', false)
@@ -44,7 +44,7 @@ export function docPayProof(
         ${proof.fields()} ${notes('打款凭证为付款依据，必传（1-3 张）', '确认后单据标记为已打款')}
         ${actions(
           button('取消', box.close),
-          button('确认打款', () => dpConfirm(box.close), 'main'),
+          button('确认打款', () => confirmPayout(box.close), 'main'),
         )}
       </div>`,
     { id: 'payProof' },

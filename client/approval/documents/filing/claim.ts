@@ -1,6 +1,6 @@
 /** What an expense claim adds to its form: the invoice with its check, or the reasons why there is none. */
 import { html } from 'lit-html'
-import { NO_INVOICE_REASONS, REIMB_LIM } from '../../../../api/approval/claims'
+import { NO_INVOICE_REASONS, CLAIM_LIMITS } from '../../../../api/approval/claims'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
   invoiceFault,
@@ -68,7 +68,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
     }),
   })
 
-  const toggleNoInv = () => {
+  const toggleNoInvoice = () => {
     noInv = !noInv
     redraw()
   }
@@ -79,7 +79,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
       html`<div class="form">
         ${invoice.fields()} ${check.view()} ${button('🔍 发票验真', check.run)}
         ${notes('所有费用报销必须上传发票并通过验真', '同一张发票不能重复报销')}
-        ${link('本单无发票，申请无票报销', toggleNoInv)}
+        ${link('本单无发票，申请无票报销', toggleNoInvoice)}
       </div>`,
       tag('必填', 'red'),
     )
@@ -90,7 +90,7 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
       html`<div class="form">
         ${callout(NO_INVOICE_NOTICE, 'amber')} ${without.fields()}
         ${notes('提交后自动增加「总经理特批」节点，特批通过才能进入财务审核', '无票报销记录会留档，作为税务与审计依据')}
-        ${link('← 返回有票报销', toggleNoInv)}
+        ${link('← 返回有票报销', toggleNoInvoice)}
       </div>`,
       tag('需特批', 'amber'),
     )
@@ -151,7 +151,7 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
 }
 
 function limitPanel() {
-  const limits = Object.entries(REIMB_LIM).map(([type, limit]) => `${type} ≤¥${limit}`)
+  const limits = Object.entries(CLAIM_LIMITS).map(([type, limit]) => `${type} ≤¥${limit}`)
   return callout(`💡 限额规则：${limits.join(' ｜ ')}\n超限额自动增加「总经理审批」节点，未超限自动跳过`)
 }
 

@@ -4,7 +4,7 @@ import { type InvoiceFault, invoiceVerdict } from '../../../../api/approval/docu
 import { callout, type View } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
 import { apiGet, settled } from '../../../shell/rest'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 
 interface InvoiceForm<Invoice> {
   /** The invoice as it is typed now. */
@@ -51,13 +51,13 @@ export function invoiceCheck<Invoice extends { no: string }>(form: InvoiceForm<I
       if (length === photoCount) return
       const isAdded = length > photoCount
       photoCount = length
-      if (isAdded && isDemoCo()) void readPhoto()
+      if (isAdded && isDemoCompany()) void readPhoto()
       else begin()
     },
 
     async run() {
       const invoice = form.typed()
-      const isDemo = isDemoCo()
+      const isDemo = isDemoCompany()
       const isLatest = begin(
         callout(isDemo ? '⏳ 正在连接国家税务总局全国增值税发票查验平台…' : '⏳ 正在核对发票…'),
       )

@@ -1,6 +1,6 @@
 /** The form of one template: filling it in, keeping a draft, and filing it. */
 import { html, nothing } from 'lit-html'
-import { claimAmount, needTopApproval, reimbTip } from '../../../../api/approval/claims'
+import { claimAmount, needTopApproval, claimTip } from '../../../../api/approval/claims'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { flowOf, namesOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
@@ -104,7 +104,7 @@ function openForm(template: Template, party?: ArchiveRecord) {
     const vals = own.values()
     const proof = template.fields.find(({ t }) => t === '附件')
     if (claim && needTopApproval(vals) && !(proof && vals[proof.l]))
-      return say(`超限额报销必须上传发票/凭证\n${reimbTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
+      return say(`超限额报销必须上传发票/凭证\n${claimTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
 
     const file = async () => {
       const filled = await own.upload()
@@ -130,6 +130,6 @@ function filedText({ no, type, nodes, vals, noInv }: ApprovalDocument, isClaimed
       `⚠ 无票报销 ¥${fmt(Number(vals['无票金额']))}（${vals['无票原因']}）`,
       '需总经理特批通过后方可报销',
     )
-  else if (isClaimed) lines.push('', reimbTip(vals))
+  else if (isClaimed) lines.push('', claimTip(vals))
   return lines.join('\n')
 }

@@ -27,7 +27,7 @@ export async function printTrace(doc: ApprovalDocument) {
 function certificate(doc: ApprovalDocument) {
   const { no, type, by, st, vals, log, urges, nodes, resubmitOf, rejection } = doc
   const signed = log.filter(({ sign }) => sign)
-  const code = docHash(doc)
+  const code = fingerprintOf(doc)
   return html`<div class="certificate">
     <div class="certificate-mark">
       ${Array.from({ length: 24 }, () => html`<span>${TITLE} · 内部审批文件</span>`)}
@@ -105,7 +105,7 @@ const signatureFigure = (entry: LogEntry) =>
   </figure>`
 
 /** Eight hexadecimal digits. They change with the document's status and with each entry of its log. */
-function docHash({ no, type, by, log, st }: ApprovalDocument) {
+function fingerprintOf({ no, type, by, log, st }: ApprovalDocument) {
   return hashOf([no, type, by, log.length, st].join('|'), 5381, 33)
     .toString(16)
     .toUpperCase()

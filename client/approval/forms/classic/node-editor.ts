@@ -1,7 +1,7 @@
 /** One node of the classic designer. What only the free designer sets, such as the node's column, stays as it is. */
 import { html, nothing } from 'lit-html'
 import { type Condition, type FlowNode, type NextScope, OPERATORS } from '../../../../api/approval/model'
-import { tplFieldsOf, typedValue } from '../../../../api/approval/conditions'
+import { fieldsOfTemplate, typedValue } from '../../../../api/approval/conditions'
 import type { Who } from '../../../../api/org/who'
 import { decidesItself } from '../../../../api/approval/forms/rules'
 import { templateOf } from '../../../../api/approval/templates'
@@ -177,7 +177,7 @@ export async function vNodeEdit(type: string, at: number) {
 
 function conditionRow(type: string, row: Condition, draw: () => void, remove: () => void) {
   const set = (values: Partial<Condition>) => (Object.assign(row, values), draw())
-  const all = tplFieldsOf(TEMPLATES, type)
+  const all = fieldsOfTemplate(TEMPLATES, type)
   const fields = all.map(({ l, t }) => [l, `${l}（${t}）`] as const)
   const own = templateOf(TEMPLATES, type)?.fields.find(({ l }) => l === row.field)
   return html`<div class="condition-row">

@@ -28,7 +28,7 @@ export async function vCondMgr() {
   /** What was entered and not saved yet, by the flow's type. */
   const entered = new Map<string, Summary>()
 
-  async function addCond(type: string) {
+  async function addCondition(type: string) {
     const owner = await here(apiGet('/approval/owner'))
     if (!owner.ok) return toast(owner.msg || '加载失败', false)
     entered.set(type, {
@@ -39,7 +39,7 @@ export async function vCondMgr() {
     return draw()
   }
 
-  async function delCond(type: string, stored: Flow['cond']) {
+  async function removeCondition(type: string, stored: Flow['cond']) {
     const question = `确定取消「${type}」的条件审批？`
     if (!(await confirmSheet(question, ['取消后该单据仅按固定审批人流转'], '确认取消', '返回'))) return
     const request = apiPost('/approval/flow/conds', {
@@ -48,7 +48,7 @@ export async function vCondMgr() {
     await saveDesign(request, `已取消条件审批：${type}`, (ok) => (ok && entered.delete(type), draw()))
   }
 
-  function saveCond() {
+  function saveConditions() {
     const flows = FLOWS.filter(({ type }) => entered.has(type)).map(({ type, cond: stored }) => {
       const { field, val, ...rest } = entered.get(type)!
       const number = val === stored?.val ? val : typedNumber(String(val))
@@ -65,7 +65,7 @@ export async function vCondMgr() {
     const cond = entered.get(type) ?? stored
     const toNodes = link('流程设计 ›', () => show('vFlowDesign', type))
     if (!cond) {
-      const add = button('+ 添加条件审批', () => addCond(type), 'small')
+      const add = button('+ 添加条件审批', () => addCondition(type), 'small')
       return card(type, stack(note('当前无条件审批（仅按固定审批人流转）'), add), toNodes)
     }
     const set = (values: Partial<Summary>) => (entered.set(type, { ...cond, ...values }), draw())
@@ -83,7 +83,7 @@ export async function vCondMgr() {
         ${textField('阈值', String(cond.val), (val) => set({ val }), { digits: true })}
         <div class="field"><label for=${signer.id}>加签审批人</label>${dropDown(signer)}</div>
       </div>`,
-      button('取消条件', () => delCond(type, stored), 'small danger'),
+      button('取消条件', () => removeCondition(type, stored), 'small danger'),
     )
     return card(type, body, toNodes)
   }
@@ -97,7 +97,7 @@ export async function vCondMgr() {
           'amber',
         ),
         html`<div class="two">${FLOWS.map(panel)}</div>`,
-        actions(button('保存条件设置', saveCond, 'main')),
+        actions(button('保存条件设置', saveConditions, 'main')),
         note(
           '示例：报价「实际报价 > 50000」自动加签总经理；请假「请假天数 > 3」加签总经理。满足条件时在固定审批后追加一级审批。',
         ),

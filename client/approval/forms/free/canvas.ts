@@ -14,7 +14,7 @@ import { addColumn, branchAddMenu, nodeAddMenu } from './add-menus'
 import { change, drawDesigner, FREE_DOC } from './draft'
 import { withoutNode } from './flow-edits'
 import { openNodeEditor } from './node-editor'
-import { nodeSub, ROLE_LOOKS } from './node-looks'
+import { nodeLine, ROLE_LOOKS } from './node-looks'
 import './canvas.css'
 
 let zoom = 1
@@ -118,7 +118,7 @@ function nodeCard(at: number, isColumnHead: boolean) {
       <button type="button" aria-label="删除${title}" @click=${() => deleteNode(at)}>✕</button>
     </div>
     <button type="button" class="flow-body" @click=${() => openNodeEditor(at)}>
-      <p><span>${nodeSub(node)}</span>›</p>
+      <p><span>${nodeLine(node)}</span>›</p>
       ${remarks.map((remark) => html`<small>${remark}</small>`)}
       ${fault ? html`<small class="bad">⚠ ${fault}</small>` : nothing}
     </button>

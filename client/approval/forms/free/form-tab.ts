@@ -37,10 +37,10 @@ let optionsFolded = false
 export function formTab() {
   const { name, fields } = FREE_DOC
   const folded = device.get('ly_ctrlside') === '1'
-  const toggleCtrlSide = () => (device.set('ly_ctrlside', folded ? '0' : '1'), drawDesigner())
+  const togglePalette = () => (device.set('ly_ctrlside', folded ? '0' : '1'), drawDesigner())
   return html`<div class="form-design ${folded ? 'folded' : ''}">
     <section class="card palette">
-      <button type="button" title="折叠/展开" aria-expanded=${!folded} @click=${toggleCtrlSide}>
+      <button type="button" title="折叠/展开" aria-expanded=${!folded} @click=${togglePalette}>
         <b>控件库</b>${folded ? '»' : '«'}
       </button>
       <div>
@@ -103,7 +103,7 @@ function editField(field: Field) {
   if (!options.length) options.push({ text: '选项1' }, { text: '选项2' })
 
   sheet(`编辑字段 · ${field.t}`, (box) => {
-    const feSave = () => {
+    const saveField = () => {
       const l = label.trim()
       if (!l) return say('请填写字段名称')
       if (FREE_DOC.fields.some((other) => other !== field && other.l === l)) return say('字段已存在')
@@ -127,7 +127,7 @@ function editField(field: Field) {
       field.t === '说明文字'
         ? textField('说明内容', wording, (text) => (wording = text), { lines: 4 })
         : nothing,
-      actions(button('取消', box.close), button('保存', feSave, 'main')),
+      actions(button('取消', box.close), button('保存', saveField, 'main')),
     )
   })
 }
@@ -140,12 +140,12 @@ interface Option {
 
 function optionList(options: Option[], redraw: () => void) {
   const shown = optionsFolded ? options.slice(0, FOLDED_OPTIONS) : options
-  const feAddOpt = () => {
+  const addOption = () => {
     options.push({ text: `选项${options.length + 1}` })
     optionsFolded = false
     redraw()
   }
-  const feDelOpt = (at: number) => {
+  const removeOption = (at: number) => {
     if (options.length === 1) return toast('至少保留 1 个选项', false)
     options.splice(at, 1)
     redraw()
@@ -157,11 +157,11 @@ function optionList(options: Option[], redraw: () => void) {
         (option, at) =>
           html`<div class="in-line">
             <span>${at + 1}</span>${textBox(`选项 ${at + 1}`, option.text, (text) => (option.text = text))}
-            <button class="icon" aria-label="删除选项 ${at + 1}" @click=${() => feDelOpt(at)}>✕</button>
+            <button class="icon" aria-label="删除选项 ${at + 1}" @click=${() => removeOption(at)}>✕</button>
           </div>`,
       ),
       shown.length < options.length ? note(`还有 ${options.length - shown.length} 个选项已折叠`) : nothing,
-      button('＋ 添加选项', feAddOpt, 'small'),
+      button('＋ 添加选项', addOption, 'small'),
     ],
     link(optionsFolded ? '展开全部 ▾' : '折叠 ▴', () => ((optionsFolded = !optionsFolded), redraw())),
   )

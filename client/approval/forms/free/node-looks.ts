@@ -16,6 +16,6 @@ export const MODE_LABELS: Record<NodeMode, string> = {
   多人或签: '或签',
 }
 
-export function nodeSub(node: FlowNode) {
+export function nodeLine(node: FlowNode) {
   return `${approverText(node) || '未指定'} · ${MODE_LABELS[node.mode]}${node.pickNext ? ' · 可指定下级' : ''}`
 }

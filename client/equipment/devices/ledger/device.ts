@@ -25,7 +25,7 @@ import { inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek, wan } from '../figures'
 import { missing, short, toHome } from '../pieces'
@@ -86,7 +86,7 @@ function masterData(device: Device) {
       ['设备状态', deviceTag(st)],
       ['关联工序', step],
       ['所在产线', line],
-      ['运行时长', runH || isDemoCo() ? `${fmt(runH)} h` : '—'],
+      ['运行时长', runH || isDemoCompany() ? `${fmt(runH)} h` : '—'],
       ['稼动率', utilisation(device)],
       ['点检周期', `每 ${cycle} 天`],
       ['下次点检', toned(short(next), isUnchecked(device) && 'red')],
@@ -139,7 +139,7 @@ async function reactivate({ id, name }: Device) {
 /** Without running hours there is nothing to tell of a real device's reliability. */
 function health(device: Device, repairs: Repair[]) {
   const { mtbf, inOrder } = healthOf(device, repairs)
-  const isKnown = device.runH > 0 || isDemoCo()
+  const isKnown = device.runH > 0 || isDemoCompany()
   const week = utilisationOfWeek(device).map(
     (util, day) =>
       [
@@ -162,7 +162,7 @@ function health(device: Device, repairs: Repair[]) {
     ),
     card(
       '近 7 日稼动率',
-      isDemoCo() ? columns(week, (util) => `${util}%`) : empty('系统不采集设备的运行时长和稼动率'),
+      isDemoCompany() ? columns(week, (util) => `${util}%`) : empty('系统不采集设备的运行时长和稼动率'),
     ),
   ]
 }

@@ -9,7 +9,7 @@ import { table } from '../../../kit/table'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { bars } from '../../pieces'
 import { dayOfEnergy, gradeOf, KWH_PRICE, SHIFT_MINUTES, shiftOf } from '../figures'
 import { toHome, toLedger } from '../pieces'
@@ -26,7 +26,9 @@ export async function vEquipEnergy() {
   c(
     page(
       { back: toHome(), title: '⚡ 设备能耗核算', sub: '装机功率 × 运行时长（当日估算）' },
-      isDemoCo() ? nothing : callout('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'amber'),
+      isDemoCompany()
+        ? nothing
+        : callout('系统不采集设备稼动率，这里的估算为 0；实际用电见「能耗管理」', 'amber'),
       kpis(
         kpi('核算设备', uses.length, '台', '含功率参数'),
         kpi('当日电量', allKwh, 'kWh', '估算合计'),
@@ -71,7 +73,7 @@ export async function vOEELegacy() {
   c(
     page(
       { back: toLedger(), title: '📊 OEE 设备综合效率', sub: '可用率 × 性能 × 合格品率' },
-      isDemoCo()
+      isDemoCompany()
         ? madeUpShifts()
         : card(
             '',

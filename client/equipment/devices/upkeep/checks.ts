@@ -26,7 +26,7 @@ import { apiPost } from '../../../shell/rest'
 import { backTo, c, doNav, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
 import { lineNote, missing, short, toLedger, wrapped } from '../pieces'
@@ -113,7 +113,7 @@ function deviceTable() {
     ['设备', ({ name }) => name, 'name'],
     ['型号', ({ model }) => model],
     ['产线', ({ line }) => line],
-    ['运行时长', ({ runH }) => (runH || isDemoCo() ? `${fmt(runH)} h` : '—'), 'n'],
+    ['运行时长', ({ runH }) => (runH || isDemoCompany() ? `${fmt(runH)} h` : '—'), 'n'],
     ['下次点检', (device) => toned(short(device.next), isUnchecked(device) && 'red')],
     ['状态', ({ st }) => deviceTag(st)],
     [

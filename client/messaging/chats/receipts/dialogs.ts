@@ -43,15 +43,15 @@ function remindType(chat: Chat, message: Message, unread: number) {
   menu(
     html`<b>📣 选择提醒方式</b><br />${unread} 位成员未读${message.t && `「${message.t.slice(0, 100)}」`}`,
     [
-      ['📱 应用内提醒', () => remindExec(chat, message, 'app')],
-      ['💬 短信提醒', () => remindExec(chat, message, 'sms')],
-      ['📞 电话提醒', () => remindExec(chat, message, 'tel')],
+      ['📱 应用内提醒', () => remindBy(chat, message, 'app')],
+      ['💬 短信提醒', () => remindBy(chat, message, 'sms')],
+      ['📞 电话提醒', () => remindBy(chat, message, 'tel')],
       ['📲 发送测试短信（输入手机号验证）', smsTest],
     ],
   )
 }
 
-async function remindExec(chat: Chat, message: Message, way: 'app' | 'sms' | 'tel') {
+async function remindBy(chat: Chat, message: Message, way: 'app' | 'sms' | 'tel') {
   const { people } = (await remind(chat, message, way)) ?? {}
   if (!people) return
   if (way === 'app') return say(`已通过应用内提醒 ${people.length} 位成员\n${chat.name}`)

@@ -65,14 +65,14 @@ function voiceDown(giveUp: () => void): Recording {
   overlay.role = 'status'
   document.body.append(overlay)
   const timer = setInterval(draw, 200)
-  const stopRecog = recognise((text) => (self.transcript = text))
+  const stopRecognition = recognise((text) => (self.transcript = text))
   const self: Recording = {
     start: Date.now(),
     cancels: false,
     transcript: '',
     stop() {
       clearInterval(timer)
-      stopRecog()
+      stopRecognition()
       overlay.remove()
     },
   }

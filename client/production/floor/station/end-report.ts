@@ -67,7 +67,7 @@ function drawReport(
     draw,
   )
 
-  const erSubmit = () =>
+  const submitReport = () =>
     output.submit(({ outQty = 0, bad = 0 }) => {
       const inputs = consumed.read()
       const energy = inputs && used.read()
@@ -129,7 +129,7 @@ function drawReport(
               ),
             )
           : nothing,
-        button('提交下工上报', erSubmit, 'main'),
+        button('提交下工上报', submitReport, 'main'),
       ),
     )
   }

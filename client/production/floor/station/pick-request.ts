@@ -34,7 +34,7 @@ export async function vStepPick(code: string) {
     ({ qty }) => qty,
   )
 
-  function pkStepSubmit({ worker }: { worker: string }) {
+  function requestPick({ worker }: { worker: string }) {
     const inputs = asked.read()
     if (!inputs) return undefined
     return saved(apiPost('/floor/pick/request', { ...sentFrom(station!, inputs), worker }), {
@@ -58,7 +58,7 @@ export async function vStepPick(code: string) {
         { back: backToStep(code), title: '扫码领料', sub: `${routing.prod} · ${step.name}` },
         callout('· 上工、中途、下工都能领料\n· 提交后领料单直接推到仓库管理员，仓管确认发料后自动扣库存'),
         step.ins.length ? card('要领什么', materials()) : callout('本工序无耗材', 'gray'),
-        card('', who.view('提交领料单（推给仓管）', pkStepSubmit)),
+        card('', who.view('提交领料单（推给仓管）', requestPick)),
         card(
           '我的领料单',
           rows(

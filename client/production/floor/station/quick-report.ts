@@ -75,7 +75,7 @@ export function quickReport(
     (input) => (isOfOrder(input) ? 0 : exact((needed(input) ?? input.qty) - issued().get(input)!)),
   )
 
-  const scSubmit = () =>
+  const submitReport = () =>
     work.submit(async ({ qty = 0, hours = 0, worker, wo }) => {
       if (qty <= 0) return toast('请填写完成数量', false)
       const shown = String(picked.values())
@@ -143,7 +143,7 @@ export function quickReport(
         '领料登记（本工序要用的料）',
         stack(html`<p class="note">按报工数量自动算应领量，可改实领数；提交时自动扣仓</p>`, materials()),
       ),
-      button('提交报工并领料', scSubmit, 'main'),
+      button('提交报工并领料', submitReport, 'main'),
     ],
   }
 }

@@ -55,7 +55,7 @@ function drawCheck({ routing, step, code }: Station, worker: string) {
   let mode: DutyMode = '专职'
   const isCovered = step.ins.every((input) => atHand(input).covers)
 
-  const scInConfirm = () =>
+  const checkIn = () =>
     saved(apiPost('/floor/check-in', { code, worker, mode, env, dev: devId() }), {
       done: ({ name, taken, limit }) =>
         `${name} ${mode}上工成功（${mode === '兼管' ? '兼管不占名额' : `${taken}/${limit}`}）`,
@@ -89,7 +89,7 @@ function drawCheck({ routing, step, code }: Station, worker: string) {
         isCovered
           ? callout('✓ 环境与物料检查通过，可以开工', 'green')
           : callout('⚠ 物料不足，请先补料再开工', 'red'),
-        button('确认检查 · 上工打卡', scInConfirm, isCovered ? 'main' : ''),
+        button('确认检查 · 上工打卡', checkIn, isCovered ? 'main' : ''),
       ),
     )
   }

@@ -59,13 +59,13 @@ function drawStep(station: Station, dispatched: StepDispatch[], orders: StepOrde
     draw()
   }
 
-  async function scIn() {
+  async function startWork() {
     await lookAgain()
     const refusal = startRefusal(station, report.worker())
     return refusal ? toast(refusal, false) : show('vStepStartCheck', code, report.worker())
   }
 
-  async function scOut() {
+  async function endWork() {
     const request = apiPost('/floor/check-out', { code, worker: report.worker() })
     await here(saved(request, { done: ({ name }) => `${name} 已下班，工位释放` }))
     await lookAgain()
@@ -82,7 +82,7 @@ function drawStep(station: Station, dispatched: StepDispatch[], orders: StepOrde
         callout(html`✓ 已识别工序码 <b>${code}</b><br />${about(station)}`, 'green'),
         dutyPanel(
           station,
-          ifMay('mes.edit', [button('▶ 上工打卡', scIn, 'main'), button('■ 下班打卡', scOut)]),
+          ifMay('mes.edit', [button('▶ 上工打卡', startWork, 'main'), button('■ 下班打卡', endWork)]),
         ),
         ifMay(
           'mes.edit',

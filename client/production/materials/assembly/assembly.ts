@@ -32,7 +32,7 @@ import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { kindTag } from '../../../warehouse/materials/records'
 import { amount } from '../../../warehouse/stock/pieces'
-import { FG_WH, keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
+import { goodsStores, keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { WEIGHTS } from '../../goods'
 import { firstOf, quantityField } from '../../orders/pieces'
 import { semiChoices, tellBooked } from './line-side'
@@ -40,7 +40,7 @@ import { fixed, goodsChoices, headed, money, nameCell, noRegister, stacked, toLi
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 function storeField() {
-  const stores = FG_WH().map(({ id, name }) => [id, name] as const)
+  const stores = goodsStores().map(({ id, name }) => [id, name] as const)
   return field.select('入库仓库', stores, { value: stores[0]?.[0], none: false })
 }
 

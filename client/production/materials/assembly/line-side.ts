@@ -23,7 +23,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { quantityField, titleLine } from '../../orders/pieces'
@@ -74,7 +74,7 @@ export async function vLineWork() {
         button('📦 半成品线边库台账（入/出/结存）', () => show('vSemiLedger')),
         button('📋 组装报工', () => show('vAsmReport')),
         button('⚙️ 组装工艺', () => show('vAsmSetup')),
-        may('prices') || isDemoCo()
+        may('prices') || isDemoCompany()
           ? [
               button('💰 成品成本卡', () => show('vFgCost')),
               button('🧮 半成品成本结转', () => show('vSemiCost')),

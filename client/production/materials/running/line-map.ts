@@ -17,7 +17,7 @@ import { apiPost } from '../../../shell/rest'
 import { c, redrawInPlace, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { named } from '../../../warehouse/stock/pieces'
 import { loadWorkers, nameNow } from '../../floor/people'
@@ -74,7 +74,7 @@ export async function vLineMap(lineId?: string) {
         ),
       ),
       notes(
-        isDemoCo()
+        isDemoCompany()
           ? '方框内标称速度为工艺配置值，实际速度为设备实时反馈'
           : '方框内标称速度为工艺配置值；未接入设备，没有实际速度',
         '状态：运行（绿灯）/ 待机（灰灯）/ 异常（红灯，需处理）',
@@ -130,7 +130,7 @@ function stationCard(lineId: string, station: Station) {
     <span class="mat-place"><i>${at + 1}</i>${stateDot(st)}</span>
     <strong>${name}</strong>
     <span>标称 ${fmt(speed)} ${unit}</span>
-    ${isDemoCo() ? html`<span>实际 ${fmt(actual)}</span>${progress(actual, speed, RUN_COLOURS[st])}` : html`<span>实际 —</span>`}
+    ${isDemoCompany() ? html`<span>实际 ${fmt(actual)}</span>${progress(actual, speed, RUN_COLOURS[st])}` : html`<span>实际 —</span>`}
     ${uses.length ? html`<small>耗料/时：</small>` : nothing}
     ${uses.map((use) => html`<span>${kindTag(use.kind)} ${shortName(use.name)} ${fmt(use.perH)}${use.unit}</span>`)}
     ${energy ? html`<span>能耗/时：${energyText(station)} ¥${fmt(energy.costH)}/小时</span>` : nothing}

@@ -7,7 +7,7 @@ import { callout, card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { backTo, c, show } from '../../../shell/routing'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { change, costPerPrint, dayCost, ENERGY, energyAlerts, type EnergyDay, withSign } from './energy-week'
 import { wholeYuan } from '../pieces'
 
@@ -33,7 +33,7 @@ export function vEnergyAlert() {
     title: '🔔 能耗告警与节能建议',
     sub: '异常识别 · 可执行节能措施',
   }
-  if (!isDemoCo()) return c(page(head, noFigures()))
+  if (!isDemoCompany()) return c(page(head, noFigures()))
   const { today, mean, deviation, alerts } = energyAlerts(ENERGY)
   const panels = alerts.map(({ level, title, detail, advice }) => {
     const colour = level === '高' ? 'red' : 'amber'
@@ -79,7 +79,7 @@ export function vEnergyLegacy() {
     title: '⚡ 能耗管理',
     sub: '电 / 水 / 气 · 单位产值能耗',
   }
-  if (!isDemoCo()) return c(page(head, noFigures()))
+  if (!isDemoCompany()) return c(page(head, noFigures()))
   const { day, price, byLine } = ENERGY
   const today = day.at(-1)!
   const rise = change(today.ele, day.at(-2)!.ele)

@@ -24,7 +24,7 @@ import { c, leaving, newest, show } from '../../../shell/routing'
 import { together } from '../../../shell/service'
 import { BRAND, state } from '../../../shell/state'
 import { simulated } from '../../../shell/simulated'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { putOffIdleEnd } from '../../../shell/ways-in/lockout'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { deviceOf, DEVICES, MAINTENANCE_PLANS } from '../../../equipment/devices/records'
@@ -197,7 +197,7 @@ function tvProgress(workOrder: WorkOrder) {
 
 /** Only the demonstration's lines have an output of their own. A real company's is what was reported. */
 function todaysOutput({ output }: Counts) {
-  return isDemoCo()
+  return isDemoCompany()
     ? { value: sum(LINES, ({ out }) => out).toFixed(1), unit: worded('万印'), note: '产线合计' }
     : { value: fmt(output), unit: '件', note: '末道工序完成数' }
 }

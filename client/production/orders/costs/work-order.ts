@@ -24,7 +24,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount } from '../../../warehouse/stock/pieces'
 import { ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
 import { loadWorkOrder } from '../records'
@@ -44,7 +44,7 @@ export async function vWoCost(woNo: string) {
     apiGet(`/prod/wo/cost?${new URLSearchParams({ no: woNo })}`),
   )
   material.detail.forEach(inIndustryWords)
-  const { unit, price = isDemoCo() ? DEMO_SALE_PRICE : undefined } = workOrder
+  const { unit, price = isDemoCompany() ? DEMO_SALE_PRICE : undefined } = workOrder
   // Once all is made, the good pieces bear the cost.
   const isMade = !WORK_ORDER_STATES[workOrder.st].open && workOrder.done > 0
   const qty = isMade ? workOrder.done : workOrder.qty

@@ -67,9 +67,9 @@ function draw() {
 
 function materialCard(material: LocalMaterial) {
   const { name, cat, spec, price, unit, stock, warn, note } = material
-  const suppliers = VENDORS.filter(({ mats }) => mats.some((mat) => suppliedName(mat) === name)).map(
-    (vendor) => vendor.name,
-  )
+  const suppliers = VENDORS.filter(({ mats }) =>
+    mats.some((supplied) => suppliedName(supplied) === name),
+  ).map((vendor) => vendor.name)
   return row({
     title: name,
     mark: isLow(material) ? tag('⚠ 预警', 'red') : tag('正常', 'green'),

@@ -135,12 +135,12 @@ async function savePlan(next: () => unknown) {
 }
 
 function planRow(plan: PlatePlan, next: () => unknown) {
-  const plDel = async () =>
+  const removePlan = async () =>
     (await ask('删除该方案？')) && saved(apiPost('/plate/plans/del', { id: plan.id }), { next })
   return row({
     title: plan.name || '未命名',
     text: `${plan.sheet_w}×${plan.sheet_h} · ${plan.orders.length} 个订单 · 省纸 ${plan.result.save}%`,
-    end: html`<button class="icon" aria-label="删除方案" @click=${plDel}>×</button>`,
+    end: html`<button class="icon" aria-label="删除方案" @click=${removePlan}>×</button>`,
     open: () => loadPlan(plan),
   })
 }

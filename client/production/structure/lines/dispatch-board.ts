@@ -16,7 +16,7 @@ import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { backTo, c, show } from '../../../shell/routing'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, pair, tags, twoLines } from '../pieces'
 import { lineOf, LINES } from '../records'
@@ -48,7 +48,7 @@ export async function vLineDispatch() {
           '在产人数',
           sum(LINES, ({ members }) => members.length),
           '人',
-          isDemoCo() ? '四线合计' : '各线合计',
+          isDemoCompany() ? '四线合计' : '各线合计',
         ),
         kpi('今日派工', today.length, '单', '含跨日未完工'),
         kpi('今日计划', planned(today), '件', '按派工数量'),

@@ -62,7 +62,7 @@ export async function vDispatchNew(preset?: string) {
     },
   })
 
-  const dpSave = () =>
+  const saveDispatch = () =>
     order.submit(({ lineId = '', rt = '', shift = '白班', ...rest }) => {
       const chosen = {
         steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.id)),
@@ -98,7 +98,7 @@ export async function vDispatchNew(preset?: string) {
             ),
           )}
         </div>`,
-        button('确认派工', dpSave, 'main'),
+        button('确认派工', saveDispatch, 'main'),
       ),
     )
   draw()

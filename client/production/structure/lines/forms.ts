@@ -9,7 +9,7 @@ import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { DEPTS, loadDepts } from '../../../org/departments/departments'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { loadWorkers, workerChoices, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { lineOf, LINES } from '../records'
@@ -17,7 +17,7 @@ import { lineOf, LINES } from '../records'
 const TYPES = ['胶印', '烫金', '模切', '装订', '包装']
 const TEAMS = ['印刷一班', '印刷二班', '烫金班', '模切班', '装订班', '包装班']
 /** Only the demonstration has teams of the system's own. */
-const teams = () => (isDemoCo() ? TEAMS.map((team) => worded(team)) : ['—', ...DEPTS.map(({ n }) => n)])
+const teams = () => (isDemoCompany() ? TEAMS.map((team) => worded(team)) : ['—', ...DEPTS.map(({ n }) => n)])
 
 export async function vLineNew() {
   state.v = 'line'
@@ -29,7 +29,7 @@ export async function vLineNew() {
       TYPES.map((type) => worded(type)),
     ),
     machines: field.text(worded('配置机台（逗号分隔）'), {
-      value: isDemoCo() ? worded('#01 胶印,#02 胶印') : '',
+      value: isDemoCompany() ? worded('#01 胶印,#02 胶印') : '',
       hint: worded('#01 胶印,#02 胶印'),
     }),
     leader: leaderField(),

@@ -23,7 +23,7 @@ import { backTo, c, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { simulated } from '../../../shell/simulated'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { DEVICES } from '../../../equipment/devices/records'
 import { loadWorkers, nameNow } from '../../floor/people'
 import { gone, heading, stack } from '../pieces'
@@ -76,7 +76,7 @@ export async function vLines() {
 
 /** Only the demonstration's lines have an output of their own. */
 function outputFigure(out: string | number, unit: string, note: string) {
-  return isDemoCo() ? kpi('今日产出', out, unit, note) : kpi('今日产出', '—', '', '产量见生产看板')
+  return isDemoCompany() ? kpi('今日产出', out, unit, note) : kpi('今日产出', '—', '', '产量见生产看板')
 }
 
 function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, out, wo }: Line) {
@@ -85,7 +85,7 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
     mark: [tag(dotted(id, type)), tag(st, LINE_STATES[st].tone)],
     text: [
       `👤 ${dotted(nameNow(leader), team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
-      isDemoCo()
+      isDemoCompany()
         ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
         : nothing,
       `产能 ${cap} ${worded(unit)} ｜ 今日产出 ${simulated(`${out} 万`)} ｜ 工单 ${wo}`,
@@ -111,7 +111,7 @@ export async function vLineDetail(id: string) {
       },
       kpis(
         kpi('状态', st, '', '设备运行状态'),
-        isDemoCo()
+        isDemoCompany()
           ? kpi('利用率', util, '%', '当前负荷', util < 80 ? 'wn' : '')
           : kpi('利用率', '—', '', '系统不采集产线负荷'),
         kpi('日产能', cap, worded(unit.replace('/日', '')), '理论产能'),

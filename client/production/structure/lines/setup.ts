@@ -108,7 +108,7 @@ export async function vWsEdit(id = '') {
     note: field.text('说明', { value: before?.note, hint: worded('如 胶印 · 数码印刷'), max: 200 }),
   })
   const named = peopleFields(before?.mgr)
-  const wsSave = workshop.view('保存', async ({ mgr }) => {
+  const workshopForm = workshop.view('保存', async ({ mgr }) => {
     if (!(await named.learn(mgr))) return
     const body = workshop.body(before && { id }, ({ area = 0, ...texts }) => {
       return { ...texts, area, mgr: named.leader(texts.mgr) }
@@ -118,7 +118,7 @@ export async function vWsEdit(id = '') {
   c(
     page(
       { back: ['返回配置', next], title: id ? '编辑车间' : '新增车间', sub: '车间基础信息' },
-      card('', wsSave),
+      card('', workshopForm),
     ),
   )
 }
@@ -139,7 +139,7 @@ export async function vLnEdit(id = '') {
     }),
   })
   const named = peopleFields(before?.leader, before?.members)
-  const lnSave = line.view('保存', async ({ leader, members }) => {
+  const lineForm = line.view('保存', async ({ leader, members }) => {
     if (!(await named.learn(leader, members))) return
     const body = line.body(before && { id }, ({ wsId = '', ...texts }) => {
       return { ...texts, wsId, leader: named.leader(texts.leader), members: named.members(texts.members) }
@@ -149,7 +149,7 @@ export async function vLnEdit(id = '') {
   c(
     page(
       { back: ['返回配置', next], title: id ? '编辑生产线' : '新增生产线', sub: '所属车间 · 类型 · 负责人' },
-      card('', lnSave),
+      card('', lineForm),
     ),
   )
 }

@@ -20,7 +20,7 @@ import { doNav } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { service } from '../../../shell/service'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { heading, note, sideBySide, subheading, twoLines } from '../pieces'
 
 interface Kind {
@@ -100,7 +100,7 @@ function openBoard(key: string, kind: Kind) {
 }
 
 /** The demonstration's operations keep their printing names; a real company's bear those of its industry. */
-const operationOf = ({ op }: Kind) => (isDemoCo() ? op : worded(op))
+const operationOf = ({ op }: Kind) => (isDemoCompany() ? op : worded(op))
 
 function figures({ cnt, good, bad }: OperationBoard['today']) {
   const all = good + bad

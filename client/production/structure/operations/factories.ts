@@ -119,7 +119,7 @@ async function setKwhPrice(now: number) {
 export async function vLineOps(lineId: number, name = '产线') {
   state.v = 'lineops'
   const [{ ops, total, energy_price: price }] = await ready([], apiGet(`/fac/cost?line_id=${lineId}`))
-  const facApplyOp = () =>
+  const offerOperations = () =>
     offerIndustries({
       title: '选行业，生成该产线的工序',
       apply: (code) => apiPost('/fac/op/apply', { line_id: lineId, code }),
@@ -145,7 +145,7 @@ export async function vLineOps(lineId: number, name = '产线') {
         PLANNING,
         actions(
           button('＋ 工序', () => addOperation(lineId), 'main'),
-          button('📦 套行业', facApplyOp),
+          button('📦 套行业', offerOperations),
         ),
       ),
       ops.length ? card('成本汇总（每件）', summary) : nothing,

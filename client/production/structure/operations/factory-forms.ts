@@ -87,7 +87,7 @@ function nodeDialog(title: string, place: Place, fields: Fields, next: () => unk
   sheet(
     title,
     (box) => {
-      const facSave = () => {
+      const savePlace = () => {
         const { id, ...under } = place
         return saved(
           apiPost(
@@ -102,12 +102,12 @@ function nodeDialog(title: string, place: Place, fields: Fields, next: () => unk
         )
       }
       const cancel = button('取消', box.close)
-      if (place.level !== 'op') return node.view('保存', facSave, { beside: cancel })
+      if (place.level !== 'op') return node.view('保存', savePlace, { beside: cancel })
       return [
         sideBySide(node.fields()),
         actions(
           cancel,
-          button('保存', () => node.submit(facSave), 'main'),
+          button('保存', () => node.submit(savePlace), 'main'),
         ),
       ]
     },

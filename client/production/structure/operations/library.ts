@@ -121,7 +121,7 @@ async function editWages() {
     field.number(`${name}/${unit}`, { value: wage || undefined, hint: '0.00', min: 0 })
   const wages = form(Object.fromEntries(list.map((each) => [`wage${each.id}`, wageField(each)])))
   sheet('批量设置工价', (box) => {
-    async function rtWageSave(typed: Record<string, number | undefined>) {
+    async function saveWages(typed: Record<string, number | undefined>) {
       if (Object.values(typed).every((wage) => wage === undefined)) return toast('没填工价', false)
       const items = list!.flatMap(({ id, wage: before }) => {
         const wage = typed[`wage${id}`]
@@ -143,7 +143,7 @@ async function editWages() {
       sideBySide(wages.fields()),
       actions(
         button('取消', box.close),
-        button('保存全部', () => wages.submit(rtWageSave), 'main'),
+        button('保存全部', () => wages.submit(saveWages), 'main'),
       ),
     ]
   })

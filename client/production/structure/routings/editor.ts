@@ -52,17 +52,17 @@ export async function vRtEdit(code = '') {
   const isArranged = () =>
     cards.length === shown.length && cards.every(({ before }, at) => before === shown[at])
 
-  function rtAddStep() {
+  function addStep() {
     cards.push(stepCard((cards.at(-1)?.number ?? 0) + 1))
     draw()
   }
 
-  function rtDelStep(removed: StepCard) {
+  function removeStep(removed: StepCard) {
     cards = cards.filter((each) => each !== removed)
     draw()
   }
 
-  const rtSaveRoute = () =>
+  const saveRouting = () =>
     product.submit(async ({ prod, base = 10_000, unit: typedUnit }) => {
       const unit = typedUnit || USUAL_UNIT
       const entered: RoutingForm['steps'] = []
@@ -92,10 +92,10 @@ export async function vRtEdit(code = '') {
         html`${repeat(
           cards,
           (each) => each,
-          (each) => each.view(() => rtDelStep(each)),
+          (each) => each.view(() => removeStep(each)),
         )}`,
-        button('＋ 增加工序', rtAddStep),
-        button('保存工艺路线', rtSaveRoute, 'main'),
+        button('＋ 增加工序', addStep),
+        button('保存工艺路线', saveRouting, 'main'),
       ),
     )
   draw()

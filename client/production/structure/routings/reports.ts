@@ -49,7 +49,7 @@ export async function vProcReport(code: string) {
   const { demo } = routing
   const known = routing.steps.map(withNames)
   const stepOf = (id: number) => known.find((step) => step.id === id)!
-  async function prSave({
+  async function saveReport({
     step,
     qty,
     wo = '',
@@ -74,7 +74,7 @@ export async function vProcReport(code: string) {
       },
       card(
         '',
-        report.view('提交报工', prSave, {
+        report.view('提交报工', saveReport, {
           live: ({ step = 0, qty }) => outputHint(routing, stepOf(step), qty),
         }),
       ),

@@ -55,7 +55,7 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
   const step = form(fieldsOf(before, hasOutput), () => parts.forEach((draw) => draw()))
   const following = (view: () => View) => part(view, parts)
 
-  function rsAutoEnergy() {
+  function estimateEnergy() {
     const { kw, motors } = step.draft
     if (!kw) return toast('请先填电机功率', false)
     const kwh = estimatedKwh(kw, motors || 1)
@@ -83,7 +83,7 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
       subheading(`③ 能耗（可选 · 烘干/${inTrade('烤版', '回火')}等纯耗能工序）`),
       sideBySide(step.fields('energyType', 'energyRate', 'energyPrice')),
       html`<div class="plant-tags">
-        ${button('⚡ 按电机功率估算耗电', rsAutoEnergy, 'small')}${note('功率×台数×负载率85%')}
+        ${button('⚡ 按电机功率估算耗电', estimateEnergy, 'small')}${note('功率×台数×负载率85%')}
       </div>`,
       note(
         '单位：电 kWh/小时 · 气 m³/小时 · 蒸汽 kg/小时；单价默认 电 0.82 元 · 气 3.2 元 · 蒸汽 0.18 元/kg',

@@ -3,7 +3,13 @@ import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import type { Customer, Party, PartyKind } from '../../../../api/sales/customers/parties'
-import { cusDue, entName, entTag, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
+import {
+  cusDue,
+  partyName,
+  partyTag,
+  partyPhone,
+  isCustomer,
+} from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { ORDER_STATES } from '../../../../api/sales/orders/states'
 import { TEMPLATES } from '../../../approval/forms/records'
@@ -41,7 +47,7 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
         facts(
           ownerFact(party),
           ['👤 联系人', party.contact],
-          ['📞 电话', entTel(party)],
+          ['📞 电话', partyPhone(party)],
           ['📍 地址', party.addr],
           isCustomer(party) ? ['💳 账期', party.term] : ['🏷 类别', party.cat],
           ['🧾 税号', party.tax],
@@ -56,7 +62,7 @@ export async function vEntityDetail(kind: PartyKind, id: string, from: From = 'a
       customer ? followsSection(file) : nothing,
       customer && customer.note ? card('备注', html`<p class="lines">${customer.note}</p>`) : nothing,
       actions(
-        button('📞 拨打', () => call(entTel(party))),
+        button('📞 拨打', () => call(partyPhone(party))),
         button('✏️ 编辑', () => show('entityEdit', kind, id, from)),
         button('＋ 发起审批', () => newDocumentFor(party), 'main'),
       ),
@@ -75,11 +81,11 @@ function head(party: Party) {
       aria-label="点击更换头像"
       @click=${() => choosePortrait(party.id)}
     >
-      ${party.avatar ? face(party.avatar, entName(party)) : sign}<small>📷</small>
+      ${party.avatar ? face(party.avatar, partyName(party)) : sign}<small>📷</small>
     </button>
     <div>
-      <h2>${entName(party)}</h2>
-      ${entTag(party) ? tag(entTag(party), 'blue') : nothing} ${lv ? tag(lv, 'amber') : nothing}
+      <h2>${partyName(party)}</h2>
+      ${partyTag(party) ? tag(partyTag(party), 'blue') : nothing} ${lv ? tag(lv, 'amber') : nothing}
       ${st ? tag(st, customerState({ st }).tone) : nothing}
     </div>
   </section>`
@@ -140,5 +146,11 @@ async function newDocumentFor(party: Party) {
   if (!template) return say(loaded.msg || `未找到「${wanted}」模板`)
   const { contact, addr } = party
   const term = isCustomer(party) ? party.term : ''
-  await show('vNewDocForm', template.id, { name: entName(party), contact, tel: entTel(party), addr, term })
+  await show('vNewDocForm', template.id, {
+    name: partyName(party),
+    contact,
+    tel: partyPhone(party),
+    addr,
+    term,
+  })
 }

@@ -1,7 +1,7 @@
 /** The archive's form for a customer or supplier. */
 import { nothing } from 'lit-html'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
-import { entName, entTel, isCustomer } from '../../../../api/sales/customers/party-rules'
+import { partyName, partyPhone, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
 import { may } from '../../../shell/may'
@@ -16,8 +16,8 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   const party = (await openFile(id, from))?.party
   if (!party) return
   const assigns = () => may({ role: 'manager' })
-  const name = field.text('名称', { value: entName(party), required: '名称不能为空', max: 100 })
-  const tel = field.text('联系电话', { value: entTel(party), as: 'tel', max: 40 })
+  const name = field.text('名称', { value: partyName(party), required: '名称不能为空', max: 100 })
+  const tel = field.text('联系电话', { value: partyPhone(party), as: 'tel', max: 40 })
   const common = {
     contact: field.text('联系人', { value: party.contact, max: 50 }),
     addr: field.text('地址', { value: party.addr, max: 200 }),

@@ -6,9 +6,9 @@ import type { Party, PartyKind } from '../../../../api/sales/customers/parties'
 import {
   type ArchiveTotals,
   archiveTotals,
-  entName,
-  entTag,
-  entTel,
+  partyName,
+  partyTag,
+  partyPhone,
   isCustomer,
   isOnTeam,
 } from '../../../../api/sales/customers/party-rules'
@@ -120,18 +120,19 @@ function found(records: readonly Party[], query: string) {
     if (filter === '我负责的') return isOnTeam(party, me)
     return isCustomer(party) ? [party.st, party.lv, party.type].includes(filter) : party.cat === filter
   }
-  const textOf = (party: Party) => entName(party) + party.contact + entTel(party) + party.addr + entTag(party)
+  const textOf = (party: Party) =>
+    partyName(party) + party.contact + partyPhone(party) + party.addr + partyTag(party)
   return records.filter((party) => fits(party) && (!wanted || textOf(party).toLowerCase().includes(wanted)))
 }
 
 function partyRow(party: Party, kind: PartyKind, from: From) {
   const { id, avatar, contact, addr, owner, ownerId, collabs, visitedAt } = party
   return row({
-    icon: avatar && face(avatar, entName(party)),
-    title: entName(party),
-    mark: tag(entTag(party) || '—', 'blue'),
+    icon: avatar && face(avatar, partyName(party)),
+    title: partyName(party),
+    mark: tag(partyTag(party) || '—', 'blue'),
     text: [
-      `👤 ${contact || '—'} ｜ 📞 ${entTel(party) || '—'}`,
+      `👤 ${contact || '—'} ｜ 📞 ${partyPhone(party) || '—'}`,
       `📍 ${addr || '—'}`,
       spread(
         `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,

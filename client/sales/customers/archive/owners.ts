@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { toldApart } from '../../../../api/namesakes'
 import type { Party } from '../../../../api/sales/customers/parties'
-import { entName } from '../../../../api/sales/customers/party-rules'
+import { partyName } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/buttons'
 import { say, sheet } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
@@ -47,7 +47,7 @@ async function assignOwner(party: Party) {
   sheet(
     '🔀 分配档案',
     (box) => [
-      html`<p class="note">${entName(party)} · ${party.id}</p>`,
+      html`<p class="note">${partyName(party)} · ${party.id}</p>`,
       team.view(
         '保存分配',
         () =>

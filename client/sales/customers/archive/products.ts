@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { PartyFile, Product } from '../../../../api/sales/customers/archive'
 import type { Party } from '../../../../api/sales/customers/parties'
-import { entName, isCustomer } from '../../../../api/sales/customers/party-rules'
+import { partyName, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { field, form } from '../../../kit/form'
@@ -94,7 +94,7 @@ function productForm(party: Party, from: From, held?: Product) {
       {
         back: backToRecord(party.id, from),
         title: held ? '✏️ 编辑产品明细' : '＋ 添加产品明细',
-        sub: entName(party),
+        sub: partyName(party),
       },
       card(
         '',

@@ -1,7 +1,7 @@
 /** A record's visits, and a customer's follow-ups. */
 import { html } from 'lit-html'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
-import { entName } from '../../../../api/sales/customers/party-rules'
+import { partyName } from '../../../../api/sales/customers/party-rules'
 import { timeText } from '../../../../api/times'
 import { link } from '../../../kit/buttons'
 import { askText } from '../../../kit/dialogs'
@@ -51,7 +51,7 @@ export async function vVisitNew(id: string, from: From = 'erp') {
   })
   c(
     page(
-      { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: entName(file.party) },
+      { back: backToRecord(id, from), title: '＋ 添加拜访记录', sub: partyName(file.party) },
       card(
         '',
         visit.view('保存拜访记录', (values) =>

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import {
   type Advice,
   type CheckResult,
-  ctrCheck,
+  checkContract,
   LEAST_LENGTH,
   scoreBand,
   TOO_SHORT,
@@ -57,7 +57,7 @@ export async function vCtrReview(key = '') {
         card(
           '📄 上传合同文件',
           html`<div class="stacked">
-            ${link('点击选择文件（.txt 直接解析，Word/PDF 请复制正文粘贴）', ctrPickFile)}
+            ${link('点击选择文件（.txt 直接解析，Word/PDF 请复制正文粘贴）', pickFile)}
             ${fileName ? html`<p class="note">已选择：${fileName}</p>` : nothing}
           </div>`,
         ),
@@ -71,7 +71,7 @@ export async function vCtrReview(key = '') {
             )}
           </div>`,
         ),
-        button('🔍 开始审查', ctrRun, 'main'),
+        button('🔍 开始审查', runCheck, 'main'),
         round ? result(round) : nothing,
       ),
     )
@@ -89,10 +89,10 @@ export async function vCtrReview(key = '') {
           : callout('✅ 未发现明显缺失，合同要素齐全', 'green')
       }
       ${actions(
-        button('💾 保存本轮', () => ctrSaveDraft(shown)),
-        button('✅ 确认无风险 · 提交', () => ctrConfirmSubmit(shown), 'main'),
+        button('💾 保存本轮', () => saveDraft(shown)),
+        button('✅ 确认无风险 · 提交', () => submitReview(shown), 'main'),
       )}
-      ${actions(button('🔄 重新审查本轮', ctrRun), button('📝 修改文本', ctrReset))}
+      ${actions(button('🔄 重新审查本轮', runCheck), button('📝 修改文本', startAgain))}
       ${notes(`整改完成后点「确认无风险·提交」，${hasFlow ? '按管理员配置的流程审核' : '审查即完成（管理员未配置审核流程）'}`, '不确认则可反复粘贴修改、多轮审查，历史轮次全部留档')}
     </div>`
   }
@@ -107,7 +107,7 @@ export async function vCtrReview(key = '') {
     })
   }
 
-  async function ctrPickFile() {
+  async function pickFile() {
     const [file] = await chooseFiles({ accept: '.txt,.md,text/plain' })
     if (!file) return
     const text = await file.text()
@@ -115,22 +115,22 @@ export async function vCtrReview(key = '') {
     entry.set({ text })
   }
 
-  function ctrRun() {
+  function runCheck() {
     const { text } = entry.draft
     if (text.length < LEAST_LENGTH) return toast(TOO_SHORT, false)
-    round = { ...ctrCheck(text), text }
+    round = { ...checkContract(text), text }
     draw()
     $('#ctrResult')?.scrollIntoView({ behavior: 'smooth' })
   }
 
-  function ctrReset() {
+  function startAgain() {
     round = undefined
     draw()
     $('.review-text textarea')?.focus()
   }
 
   /** Answers the new version's id, unless it was refused. */
-  async function ctrSaveDraft({ text, advice }: Round) {
+  async function saveDraft({ text, advice }: Round) {
     const name = fileName.replace(/\.[^.]*$/, '')
     const reply = await here(
       apiPost('/ctrreview/save', { case_key, name, text, advice: advice.filter(({ on }) => on) }),
@@ -138,14 +138,14 @@ export async function vCtrReview(key = '') {
     if (!reply.ok) return void toast(reply.msg || '保存失败', false)
     case_key = reply.data.case_key
     toast(`已保存第 ${reply.data.version} 轮`)
-    await ctrHistoryLoad()
+    await loadHistory()
     return reply.data.id
   }
 
-  async function ctrConfirmSubmit(shown: Round) {
+  async function submitReview(shown: Round) {
     const next = hasFlow ? '提交后将进入审核流程，审核期间不可再修改。' : '提交后审查即完成。'
     if (!(await ask(`确认本合同已整改完成、无风险？\n${next}`))) return
-    const id = await ctrSaveDraft(shown)
+    const id = await saveDraft(shown)
     if (!id) return
     await saved(apiPost('/ctrreview/confirm', { id, note: '客户确认无风险' }), {
       done: ({ steps }) => (steps ? `已提交，共 ${steps} 级审核` : '已提交，流程完成'),
@@ -154,7 +154,7 @@ export async function vCtrReview(key = '') {
     })
   }
 
-  async function ctrHistoryLoad() {
+  async function loadHistory() {
     const { data } = await here(apiGet(`/ctrreview/case?key=${encodeURIComponent(case_key)}`))
     if (data) [history, hasFlow] = [data.versions, data.has_flow]
     draw()
@@ -162,7 +162,7 @@ export async function vCtrReview(key = '') {
   }
 
   draw()
-  const begun = await ctrHistoryLoad()
+  const begun = await loadHistory()
   // The last round's text is what the user goes on with.
   if (begun?.text && !entry.draft.text) entry.set({ text: begun.text })
 }

@@ -103,12 +103,12 @@ function steps({ submitter, created_at, status, flow, steps }: Review) {
 
 function decision({ id, cur_step: step }: Review) {
   const entry = form({ opinion: field.text('审核意见', { hint: '审核意见（选填）', lines: 2, max: 500 }) })
-  const ctrStep = (action: 'pass' | 'reject', { opinion }: { opinion: string }) =>
+  const decideStep = (action: 'pass' | 'reject', { opinion }: { opinion: string }) =>
     saved(apiPost('/ctrreview/step', { id, step, action, opinion }), {
       done: action === 'pass' ? '已通过' : '已退回',
       next: redraw,
     })
-  return entry.view('通过', (values) => ctrStep('pass', values), {
-    beside: button('退回修改', () => entry.submit((values) => ctrStep('reject', values)), 'danger'),
+  return entry.view('通过', (values) => decideStep('pass', values), {
+    beside: button('退回修改', () => entry.submit((values) => decideStep('reject', values)), 'danger'),
   })
 }

@@ -49,7 +49,7 @@ export function opportunitiesTab(groups: Pipeline, reload: Reload) {
 
 function opportunityRow(opp: Opportunity, next: Reload) {
   const { id, title, customer_name, expect_date, amount, win_rate } = opp
-  const crmOppStage = async (stage: Stage) => {
+  const moveTo = async (stage: Stage) => {
     const edit = editOf<{ stage: Stage }>({ stage: opp.stage }, { stage })
     // After a refusal, the list shows the stage that a colleague has chosen.
     if (!(await saved(apiPost('/crm/opp/stage', { id, ...edit }), { done: '已推进', next }))) await next()
@@ -64,7 +64,7 @@ function opportunityRow(opp: Opportunity, next: Reload) {
       'crm.edit',
       STAGE_KEYS.filter((stage) => stage !== opp.stage)
         .slice(0, 4)
-        .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => crmOppStage(stage), 'small')),
+        .map((stage) => button(`→${CRM_STAGES[stage].name}`, () => moveTo(stage), 'small')),
     ),
     open: may('crm.edit') ? () => editOpportunity(opp, next) : undefined,
   })

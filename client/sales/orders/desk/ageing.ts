@@ -11,7 +11,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { over, toHub } from '../pieces'
 
 const BANDS = [
@@ -59,7 +59,9 @@ export async function vAging() {
       ),
       notes(
         '90 天以上标红，建议暂停新单并催收',
-        isDemoCo() ? '账龄按未收金额的账期天数推算，接财务系统后取实际账期' : '账龄按各笔应收的开单日计算',
+        isDemoCompany()
+          ? '账龄按未收金额的账期天数推算，接财务系统后取实际账期'
+          : '账龄按各笔应收的开单日计算',
       ),
     ),
   )

@@ -14,7 +14,7 @@ import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { isDemoCo } from '../../../shell/storage/lists'
+import { isDemoCompany } from '../../../shell/storage/lists'
 import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
 
 const MOST_BARS = 30
@@ -37,7 +37,7 @@ export async function vSalesPerf() {
         kpi('销售总额', inWan(sales), '万元', `${orders.length} 笔订单`),
         kpi('已回款', inWan(received), '万元', `回款率 ${sales ? rate : 0}%`),
         kpi('平均单值', inWan(sales / (orders.length || 1)), '万元', '单笔均值'),
-        isDemoCo()
+        isDemoCompany()
           ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万')
           : kpi('目标完成', '—', '', '未设月目标'),
       ),

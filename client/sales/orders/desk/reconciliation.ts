@@ -84,7 +84,7 @@ export async function vRecon() {
         late.length ? rows(late, reminder) : callout('✅ 所有客户回款正常，无逾期应收', 'green'),
       ),
       actions(
-        button('⬇ 导出对账单', () => exportRecon(lines)),
+        button('⬇ 导出对账单', () => exportReconciliation(lines)),
         ifMay(
           'erp.edit',
           button('💵 登记回款', () => show('vPayNew'), 'main'),
@@ -100,7 +100,7 @@ const reminder = ({ n, balance, rate, days }: Line) =>
     text: tinted(`回款仅 ${rate}%，建议催收（已逾期约 ${days} 天）`, 'red'),
   })
 
-async function exportRecon(lines: Line[]) {
+async function exportReconciliation(lines: Line[]) {
   const cells = [
     [`${quarter()} ${new Date().getFullYear()} 季度对账单`],
     ['客户', '账期', '订单额', '已回款', '应收余额', '回款率'],

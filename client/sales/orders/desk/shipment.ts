@@ -10,8 +10,8 @@ import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import {
-  FG_WH,
-  fgStock,
+  goodsStores,
+  goodsInStock,
   keyOf,
   stockByKey,
   WAREHOUSES,
@@ -36,7 +36,7 @@ export async function vShipNew() {
   /** What the lists of orders and of locations were last filled for. */
   let chosen: { party?: string; goods?: string; whId?: string } = {
     party: customers[0]?.id,
-    whId: FG_WH()[0]?.id,
+    whId: goodsStores()[0]?.id,
   }
 
   const fields = {
@@ -47,14 +47,14 @@ export async function vShipNew() {
     }),
     goods: field.select(
       '发货物料',
-      fgStock().map(
+      goodsInStock().map(
         (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · ${row.qty} ${row.unit}）`] as const,
       ),
       { required: '请选择发货物料', none: '— 选择成品/物料 —' },
     ),
     whId: field.select(
       '发货仓库',
-      FG_WH().map(({ id, name }) => [id, name] as const),
+      goodsStores().map(({ id, name }) => [id, name] as const),
       { value: chosen.whId, required: true },
     ),
     loc: field.select(
@@ -120,7 +120,7 @@ export async function vShipNew() {
       { back: toHub('返回销售管理'), title: '📦 新建发货单', sub: '选仓出库 · 发货即扣减库存' },
       card('', view),
       notes(
-        `销售只能从成品仓出货（${FG_WH()
+        `销售只能从成品仓出货（${goodsStores()
           .map(({ name }) => name)
           .join(' / ')}）`,
         '发货即从所选仓库扣减库存，库存不足不允许发货',

@@ -1,5 +1,4 @@
 /** The unit costs of semi-finished and finished goods, from the company's routings and prices. */
-import { DEMO_COMPANY } from '../../../../api/demo'
 import { round } from '../../../../api/money'
 import { routingOf } from '../../../../api/production/materials/assembly/rules'
 import {
@@ -11,7 +10,7 @@ import {
 } from '../../../../api/production/materials/recipes/cost-rules'
 import type { CostsApi } from '../../../../api/production/materials/recipes/costs'
 import { type Endpoints, refuse } from '../../../base/endpoints'
-import type { InCompany } from '../../../base/lists'
+import { type InCompany, isDemoCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { MATERIALS } from '../../../warehouse/materials'
 import { WEIGHTS } from '../../../warehouse/weights'
@@ -55,10 +54,8 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
-const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
-
 async function purchasePrices(reading: InCompany) {
-  if (isDemo(reading)) return MAT_PRICE
+  if (isDemoCompany(reading)) return MAT_PRICE
   const weights = new Map((await WEIGHTS.all(reading)).map(({ sku, kg }) => [sku, kg]))
   return (await MATERIALS.all(reading)).map((material) => ({ ...material, kg: weights.get(material.sku) }))
 }
@@ -70,7 +67,7 @@ async function rolledUp(reading: InCompany) {
     routings: await ROUTINGS.all(reading),
     register,
     price: (material) =>
-      isDemo(reading) ? rawPrice(RAW_PRICE, prices, material) : listedPrice(prices, material),
+      isDemoCompany(reading) ? rawPrice(RAW_PRICE, prices, material) : listedPrice(prices, material),
   }
   return register.map((good) => ({ good, auto: semiCostOf(book, good) }))
 }

@@ -2,7 +2,6 @@
  * What products are made of. Costing keeps the bills of materials; the demonstration has recipes and a register of its
  * own besides.
  */
-import { DEMO_COMPANY } from '../../../../api/demo'
 import { groupBy } from '../../../../api/groups'
 import type { Stamps } from '../../../../api/lists'
 import { round, sum } from '../../../../api/money'
@@ -12,7 +11,7 @@ import type { Recipe, RecipeItem } from '../../../../api/production/materials/re
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { BillLine } from '../../../../api/sales/orders/mrp'
 import { materialFor, perPiece } from '../../../../api/sales/orders/rules'
-import type { InCompany } from '../../../base/lists'
+import { type InCompany, isDemoCompany } from '../../../base/lists'
 import { billsOf } from '../../../sales/orders/product-bills'
 import { CHAIN_ORDERS } from '../../../sales/orders/records'
 import { materialsByCode } from '../../../warehouse/materials'
@@ -86,7 +85,7 @@ async function goodsOf(reading: InCompany) {
 }
 
 /** Names of the demonstration's goods are in what it makes of them, whoever has written the bill. */
-const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY || undefined
+const isDemo = (reading: InCompany) => isDemoCompany(reading) || undefined
 
 function ofDemo<Row>(reading: InCompany, rows: () => Row[]): (Row & Pick<Stamps, 'demo'>)[] {
   return isDemo(reading) ? rows().map((row) => ({ ...row, demo: true })) : []

@@ -2,12 +2,11 @@
  * Batches of raw material that near the end of their shelf life, and their disposal. They are the batches of the stock
  * by batch that have an expiry date; the demonstration has rows of its own.
  */
-import { DEMO_COMPANY } from '../../../../api/demo'
 import { Disposal, type Lot, type LotsApi } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
-import { type InCompany, list } from '../../../base/lists'
+import { type InCompany, isDemoCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { notify } from '../../../messaging/notices'
 import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
@@ -51,7 +50,7 @@ export const lots: Endpoints<LotsApi> = {
         )
         taken = Math.abs(booked?.moved ?? 0)
       }
-      if (isDemo(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
+      if (isDemoCompany(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
       else await disposeOfBatch(change, Number(id), way, leaves)
       await audit(change, '批次处置', `${no} ${way}`)
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
@@ -61,10 +60,8 @@ export const lots: Endpoints<LotsApi> = {
   },
 }
 
-const isDemo = ({ session }: InCompany) => session.company === DEMO_COMPANY
-
 async function allLots(reading: InCompany): Promise<Lot[]> {
-  if (isDemo(reading)) return (await LOTS.all(reading)).map((lot) => ({ ...lot, id: lot.no }))
+  if (isDemoCompany(reading)) return (await LOTS.all(reading)).map((lot) => ({ ...lot, id: lot.no }))
   const materials = await materialsByCode(reading)
   const stock = new Map((await stockRows(reading)).toReversed().map((row) => [row.sku, row]))
   const raw = new Set((await stockRows(reading, RAW_STORE)).map(({ sku }) => sku))
