@@ -64,6 +64,7 @@ export function needsPrices(right: Right) {
 
 /** What a refusal says to who lacks this right: what it takes, and who gives it where. */
 export function whatItTakes(holder: Holder, right: Right) {
+  if (needsPrices(right) && !holder.seesPrices) return '没有权限，请联系管理员开通「金额权限」'
   if (right === 'owner') return '没有权限：只有主管理员可以这样做'
   if (typeof right !== 'string' && !hasRole(holder, right)) {
     const level = `「${ROLE_NAMES[right.role!]}」${right.role === 'admin' ? '' : '及以上'}`
