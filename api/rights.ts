@@ -58,7 +58,7 @@ function hasRole({ role }: Holder, right: Right) {
   return typeof right === 'string' || !right.role || role === 'admin' || role === right.role
 }
 
-export function needsPrices(right: Right) {
+function needsPrices(right: Right) {
   return typeof right === 'string' ? right === 'prices' : right.prices === true
 }
 
