@@ -45,8 +45,8 @@ export interface Window {
 }
 
 export interface ListsApi {
-  /** `?stock=<cursor>&counts=`. A list that hasn't changed is left out of the reply, one without the right is false. */
-  'GET /lists': { data: Record<string, ListChanges | false> }
+  /** `?stock=<cursor>&counts=`. A list that hasn't changed is left out of the reply, one without the right tells what it takes. */
+  'GET /lists': { data: Record<string, ListChanges | string> }
   /** `?list=`: how many rows the caller sees. */
   'GET /lists/count': { data: number }
   /** `?list=` and the fields of a `Window`. The rows come newest first; `more` tells that there are older ones. */

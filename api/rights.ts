@@ -58,12 +58,13 @@ function hasRole({ role }: Holder, right: Right) {
   return typeof right === 'string' || !right.role || role === 'admin' || role === right.role
 }
 
-export function needsPrices(right: Right) {
+function needsPrices(right: Right) {
   return typeof right === 'string' ? right === 'prices' : right.prices === true
 }
 
 /** What a refusal says to who lacks this right: what it takes, and who gives it where. */
 export function whatItTakes(holder: Holder, right: Right) {
+  if (needsPrices(right) && !holder.seesPrices) return '没有权限，请联系管理员开通「金额权限」'
   if (right === 'owner') return '没有权限：只有主管理员可以这样做'
   if (typeof right !== 'string' && !hasRole(holder, right)) {
     const level = `「${ROLE_NAMES[right.role!]}」${right.role === 'admin' ? '' : '及以上'}`

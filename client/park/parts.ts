@@ -9,11 +9,11 @@ import { tag } from '../kit/figures'
 import { callout, failed, loading, type View } from '../kit/page'
 import { ifMay } from '../shell/may'
 import { settled } from '../shell/rest'
-import { show } from '../shell/routing'
+import { backTo } from '../shell/routing'
 import { isDemoCompany } from '../shell/storage/lists'
 import './park.css'
 
-export const TO_PARK = ['返回园区', () => show('vPark')] as const
+export const toPark = () => backTo('返回园区', 'vPark')
 
 export type Reload = () => Promise<void>
 

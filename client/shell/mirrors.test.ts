@@ -82,7 +82,7 @@ test('the copy on the device serves its own user without a network, until the ri
   await load(changes('1', [[1, 'A']]))
   expect(await offline(2)).toMatchObject({ ok: false, msg: '网络错误' })
   expect([await offline(1), codes()]).toEqual([{ ok: true, data: { stale: true } }, ['A']])
-  expect([await load(false), codes()]).toMatchObject([{ ok: false }, []])
+  expect([await load('没有权限'), codes()]).toMatchObject([{ ok: false, msg: '没有权限' }, []])
   expect(await offline(1)).toMatchObject({ ok: false })
 })
 

@@ -64,7 +64,7 @@ export async function loadLists(
   ...lists: readonly (readonly object[])[]
 ): Promise<Reply<{ stale: boolean }>> {
   const all = lists.map((list) => mirrors.get(list)!)
-  let isRefused = false
+  let refusal = ''
   for (let waiting = all; waiting.length;) {
     const asked = Object.fromEntries(waiting.map(({ name, cursor }) => [name, cursor]))
     const askedIn = session
@@ -75,17 +75,17 @@ export async function loadLists(
       const changes = reply.data[held.name]
       // Another load was answered first. This reply may be the older one, so the list is asked for again.
       if (held.cursor !== asked[held.name] || session !== askedIn) return true
-      if (changes === false) {
-        isRefused = true
+      if (typeof changes === 'string') {
+        refusal = changes
         forget(held)
         if (held.copy) device.remove(personalKey(held.copy))
-      } else if (changes) take(held, changes as ListChanges<Stamps>)
-      return changes && changes.more
+        return false
+      }
+      if (changes) take(held, changes as ListChanges<Stamps>)
+      return changes?.more
     })
   }
-  return isRefused
-    ? { ok: false, msg: '没有权限，请主管理员在「角色与权限」中分配' }
-    : { ok: true, data: { stale: false } }
+  return refusal ? { ok: false, msg: refusal } : { ok: true, data: { stale: false } }
 }
 
 /** A part of a list that is too long to mirror, newest first. `more` tells that there are older rows in the window. */

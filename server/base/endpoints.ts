@@ -2,7 +2,7 @@
 import type { TSchema } from '@sinclair/typebox'
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
-import { mayUse, needsPrices, type Right, whatItTakes } from '../../api/rights'
+import { mayUse, type Right, whatItTakes } from '../../api/rights'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
 import { withMemory } from './held-rows'
@@ -188,7 +188,11 @@ async function admit(
   if (!caller) return refuse('登录已失效，请重新登录', 401)
   // This header tells an open page when its user's rights have changed.
   reply.header('x-rights', caller.rights)
-  if (needsPrices(right) && !caller.seesPrices) refuse('没有权限，请联系管理员开通「金额权限」', 403)
-  if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
+  demand(caller, right)
   request.caller = caller
+}
+
+/** Refuses who lacks this right, and tells what it takes: for an endpoint whose right depends on what is asked for. */
+export function demand(caller: Caller, right: Right) {
+  if (!mayUse(caller, right)) refuse(whatItTakes(caller, right), 403)
 }

@@ -211,7 +211,7 @@ describe('every list', async () => {
         expect(JSON.stringify(reply)).not.toMatch(/甲方机密|"demo":true/)
         if (read === 'member') continue
         const refused = await app.call(ask, { token: worker })
-        expect(refused.ok && refused.data[name]).toBe(false)
+        expect(refused.ok ? refused.data[name] : refused.msg).toContain('没有权限')
       }
     },
   )

@@ -1,8 +1,9 @@
 /** How devices read the company's lists: what has changed since they last asked, or a window. */
 import { type ListChanges, type ListsApi, MOST_IN_WINDOW, type Window } from '../../api/lists'
+import { whatItTakes } from '../../api/rights'
 import { hashOf, mayUse } from '../base/caller'
 import { Json } from '../base/database'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { demand, type Endpoints, refuse } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import { type Acting, shownTo, type Source, sources } from '../base/lists'
 
@@ -32,7 +33,7 @@ export const lists: Endpoints<ListsApi> = {
         const version = versions.find(({ list }) => list === name)?.version ?? 0
         const text = mayUse(session, source.read)
           ? await changesOf(source, reading, cursor, version, room)
-          : 'false'
+          : JSON.stringify(whatItTakes(session, source.read))
         if (text) parts.push(`${JSON.stringify(name)}:${text}`)
       }
       return new Json(`{${parts.join()}}`)
@@ -54,7 +55,7 @@ export const lists: Endpoints<ListsApi> = {
       const { list = '', key, of, during, newest } = reading.query
       const source = sourceOf(list)
       if (!source.page) refuse('这份数据不能分段读取')
-      if (!mayUse(reading.session, source.read)) refuse('没有权限，请联系管理员', 403)
+      demand(reading.session, source.read)
       const show = shownTo(reading.session, source, await source.sight?.(reading))
       const found = await windowOf(
         source,

@@ -50,7 +50,11 @@ export function vFinAssets() {
         ),
         list.length
           ? rows(list, (asset) => assetRow(asset, () => openAsset(asset, edit)))
-          : empty('还没有资产', headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来'), '🏢'),
+          : empty(
+              '还没有资产',
+              ifMay('fin.edit', headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来')),
+              '🏢',
+            ),
       ]
     },
   })

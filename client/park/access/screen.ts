@@ -10,7 +10,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { demoMark, demoNotice, type Reload, shortTime, TO_PARK, tools } from '../parts'
+import { demoMark, demoNotice, type Reload, shortTime, toPark, tools } from '../parts'
 import { inDeviceWords } from '../../shell/mirrors'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
@@ -37,7 +37,7 @@ export function vAccess(tab = openTab) {
   return service({
     frame: (content) =>
       page(
-        { back: TO_PARK, title: '🚪 门禁通行', sub: '通行记录 · 门禁设备 · 人员授权 · 访客出入' },
+        { back: toPark(), title: '🚪 门禁通行', sub: '通行记录 · 门禁设备 · 人员授权 · 访客出入' },
         content,
       ),
     load: () =>

@@ -8,7 +8,7 @@ import { leaving, newest } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { demoNotice, TO_PARK } from '../parts'
+import { demoNotice, toPark } from '../parts'
 import { inDeviceWords } from '../../shell/mirrors'
 import { alarmsTab } from './alarms'
 import { controlTab } from './control'
@@ -55,7 +55,7 @@ export function vParkFire() {
   return service({
     frame: (content) =>
       page(
-        { back: TO_PARK, title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' },
+        { back: toPark(), title: '🔥 消防管理', sub: '设备台账 · 实时监测 · 预警联动 · 远程控制' },
         content,
       ),
     load() {

@@ -142,19 +142,24 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
     ])}`
 }
 
+const ADDED_BY_OTHERS = '请管理「智能办公」的同事添加'
+
 function noDevices(reload: () => unknown) {
   if (chosenScope === 'mine')
     return empty(
       html`<b>你还没有个人设备</b>
-        <p>点「＋ 添加设备」绑定自己的台灯、插座等</p>`,
+        <p>${may('office.edit') ? '点「＋ 添加设备」绑定自己的台灯、插座等' : ADDED_BY_OTHERS}</p>`,
       undefined,
       '💡',
     )
   const homeDemo = () =>
     saved(apiPost('/home/demo'), { done: '已生成演示设备', failed: '生成失败', next: reload })
+  const settings = may({ role: 'admin' }) ? '或「⚙ 接入设置」' : ''
   return empty(
     html`<b>还没有智能办公设备</b>
-      <p>点「＋ 添加设备」或「⚙ 接入设置」对接涂鸦云 / Home Assistant / MQTT</p>`,
+      <p>
+        ${may('office.edit') ? `点「＋ 添加设备」${settings}对接涂鸦云 / Home Assistant / MQTT` : ADDED_BY_OTHERS}
+      </p>`,
     ifMay('office.edit', link('🧪 生成演示设备', homeDemo)),
     '💡',
   )

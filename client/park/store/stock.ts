@@ -63,7 +63,7 @@ export function vStoreStock() {
         (item) => itemRow(item, reload),
         empty(
           kinds ? '没有匹配的品类' : '还没有库存品类',
-          html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`,
+          ifMay('store.edit', html`<p>记一笔采购会自动入库，或点「从采购单生成」</p>`),
         ),
       ),
     ],

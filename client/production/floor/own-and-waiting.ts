@@ -1,4 +1,5 @@
 /** The two lists under a worker's form: their own records of the day, and those that wait for a manager. */
+import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { type Parts, part } from '../../kit/drawing'
 import { card, failed, loading, type View } from '../../kit/page'
@@ -31,10 +32,12 @@ export function ownAndWaiting<Row>(
     return {
       load,
       view: () =>
-        card(
-          title,
-          part(() => content, parts),
-        ),
+        html`<div class=${which === 'pending' ? 'floor-waiting' : ''}>
+          ${card(
+            title,
+            part(() => content, parts),
+          )}
+        </div>`,
     }
   }
 

@@ -92,7 +92,7 @@ async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
   }
   const orders = await apiGet(`/pur/po/list?newest=${most}`)
   orders.data?.rows.forEach(inIndustryWords)
-  return cards(orders, orderCard, '暂无采购单，点右上角「＋ 新建采购单」')
+  return cards(orders, orderCard, may(BUYING) ? '暂无采购单，点右上角「＋ 新建采购单」' : '暂无采购单')
 }
 
 function cards<Row>(

@@ -45,7 +45,7 @@ export async function vLogiOrders() {
         'wms.edit',
         button('＋ 新建发货单', () => show('vLogiOrderNew'), 'main'),
       ),
-      rows(newest, shipmentRow, '暂无发货单，点上方新建'),
+      rows(newest, shipmentRow, may('wms.edit') ? '暂无发货单，点上方新建' : '暂无发货单'),
       ordersReach.more('查看更早的发货单', more),
     ),
   )

@@ -5,6 +5,7 @@ import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { type Colour, hue } from '../../kit/colours'
 import { type Layer, sheet } from '../../kit/dialogs'
+import { $ } from '../../kit/dom'
 import { fmt, tag } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -138,6 +139,12 @@ interface Kind<Item> {
   text(item: Item): (string | undefined)[]
 }
 
+/** On these screens, what waits stands below the form for one's own records. */
+async function toWaiting(screen: 'vReport' | 'vFieldOps') {
+  await show(screen)
+  $('.floor-waiting')?.scrollIntoView({ block: 'center' })
+}
+
 const given = (label: string, value: unknown) => (value ? `${label} ${value}` : '')
 
 const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
@@ -211,12 +218,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   report: {
     colour: 'pur',
-    open: () => show('vReport'),
+    open: () => toWaiting('vReport'),
     text: ({ no, op, qty, by }) => [op ? `${no} · ${op}` : no, `完成 ${qty}`, by],
   },
   record: {
     colour: 'pur',
-    open: () => show('vFieldOps'),
+    open: () => toWaiting('vFieldOps'),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
   review: {

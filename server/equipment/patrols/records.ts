@@ -1,9 +1,8 @@
 /** The lists of patrols. */
 import type { PatrolTask } from '../../../api/equipment/patrols'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
-import { whatItTakes } from '../../../api/rights'
 import { type Caller, mayUse } from '../../base/caller'
-import { refuse } from '../../base/endpoints'
+import { demand } from '../../base/endpoints'
 import { list } from '../../base/lists'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { demoLog, demoPoints, demoRectifications, demoTasks, firstForms } from './demo'
@@ -14,7 +13,7 @@ export const MANAGING = { role: 'manager' } as const
 export const CHANGING = { role: 'manager', module: 'inspect', edit: true } as const
 
 export function checkManages(caller: Caller) {
-  if (!mayUse(caller, CHANGING)) refuse(whatItTakes(caller, CHANGING), 403)
+  demand(caller, CHANGING)
 }
 
 /** Who is named for a patrol may do it, whatever role they have. */

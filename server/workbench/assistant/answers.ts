@@ -8,7 +8,7 @@ import { dayText, instantOf } from '../../../api/times'
 import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
 import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { daysOf } from '../../hr/days'
 import { dutiesAt } from '../../hr/hours'
@@ -58,7 +58,7 @@ export const answers: Endpoints<AnswersApi> = {
     async run(reading) {
       const { type } = reading.query
       if (type !== 'machine' && type !== 'worker' && type !== 'op') refuse('没有这种排名')
-      if (!mayUse(reading.session, { module: 'mes' })) refuse('没有权限，请联系管理员', 403)
+      demand(reading.session, { module: 'mes' })
       return { list: await ranking(reading, type) }
     },
   },

@@ -1,7 +1,7 @@
 /** The report centre: a report goes only to those who may see the records that it is made of. */
 import type { ReportKind, ReportsApi } from '../../../api/workbench/reports'
 import { mayUse } from '../../base/caller'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { REPORTS } from './tables'
 
 const right = { module: 'report' } as const
@@ -23,7 +23,7 @@ export const reports: Endpoints<ReportsApi> = {
     right,
     async run(reading) {
       const report = REPORTS.find(({ k }) => k === reading.query.k) ?? refuse('无数据')
-      if (!mayUse(reading.session, report.source)) refuse('没有权限，请联系管理员', 403)
+      demand(reading.session, report.source)
       return { headings: report.headings, rows: await report.rows(reading) }
     },
   },

@@ -46,7 +46,14 @@ export async function vFactories() {
       ),
       factories.length
         ? factories.map((factory) => factoryCard(factory, price))
-        : card('', empty(html`<b>还没有工厂</b>先添加工厂，再往下建车间 · 产线 · 工序`, undefined, '🏭')),
+        : card(
+            '',
+            empty(
+              html`<b>还没有工厂</b>${ifMay(PLANNING, '先添加工厂，再往下建车间 · 产线 · 工序')}`,
+              undefined,
+              '🏭',
+            ),
+          ),
     ),
   )
 }
@@ -149,7 +156,11 @@ export async function vLineOps(lineId: number, name = '产线') {
         ),
       ),
       ops.length ? card('成本汇总（每件）', summary) : nothing,
-      rows(ops, operationRow, empty(html`<b>还没有工序</b>点「套行业」按行业一键生成，或手动添加`)),
+      rows(
+        ops,
+        operationRow,
+        empty(html`<b>还没有工序</b>${ifMay(PLANNING, '点「套行业」按行业一键生成，或手动添加')}`),
+      ),
     ),
   )
 }

@@ -41,7 +41,11 @@ export async function vIndRouting() {
           button('🏷 物料属性', () => openMaterialProperties(industry)),
         ),
       ]),
-      rows(list, operationRow, empty(html`<b>还没有标准工序</b>点「套用行业模板」按行业一键生成`)),
+      rows(
+        list,
+        operationRow,
+        empty(html`<b>还没有标准工序</b>${ifMay(PLANNING, '点「套用行业模板」按行业一键生成')}`),
+      ),
     ),
   )
 }

@@ -10,7 +10,7 @@ import { loading, page, spread, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { ifMay } from '../../../shell/may'
+import { ifMay, may } from '../../../shell/may'
 import { apiGet } from '../../../shell/rest'
 import { nav } from '../../../shell/routing'
 import { service, together } from '../../../shell/service'
@@ -144,5 +144,6 @@ function customerRows(list: CrmRow[], query: string, reload: Reload) {
       ],
       open: () => openCustomer(each.id, reload),
     })
-  return rows(list, draw, query ? '没有匹配的客户' : '还没有客户，点「+ 新增」建档案')
+  const none = may('crm.edit') ? '还没有客户，点「+ 新增」建档案' : '还没有客户'
+  return rows(list, draw, query ? '没有匹配的客户' : none)
 }
