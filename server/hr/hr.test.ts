@@ -8,7 +8,7 @@ import { dayText, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
 import { PROCESS_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
-import { saveEmployee } from '../testing/employees'
+import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
 import { person } from '../testing/people'
 import { bookedFor } from '../testing/books'
 import { OFFICE_HOURS } from './office-hours'
@@ -85,16 +85,7 @@ test('a night shift is punched inside the fence, once, across midnight', async (
 })
 
 test('a field punch counts once somebody else has confirmed it', async () => {
-  const punch = {
-    reason: '送货',
-    type: '送货',
-    kind: '上班打卡',
-    loc: '客户仓库',
-    unlocated: false,
-    photo: 'a.png',
-    picture: PICTURE,
-  }
-  const { no, anomaly } = await head.must('POST /att/field/submit', punch)
+  const { no, anomaly } = await head.must('POST /att/field/submit', FIELD_PUNCH)
   expect(anomaly).toEqual(['位置无坐标'])
   for (const who of [head, worker])
     expect((await who.call('POST /att/field/decide', { no, ok: true, op: '' })).ok).toBe(false)
@@ -106,7 +97,10 @@ test('a field punch counts once somebody else has confirmed it', async () => {
     { emp: 'E002', days: 1 },
     { emp: 'E004', days: 0 },
   ])
-  const lost = await worker.must('POST /att/field/submit', { ...punch, loc: '120,36', unlocated: true })
+  // Of the report's cells after the name and department, the fourth counts the days away from the plant.
+  const report = (await boss.must('GET /report/table?k=att')).rows as { cells: unknown[] }[]
+  expect(report.map(({ cells }) => cells[5])).toEqual([0, 1, 0, 0])
+  const lost = await worker.must('POST /att/field/submit', { ...FIELD_PUNCH, loc: '120,36', unlocated: true })
   expect(lost.anomaly).toEqual(['未能定位，位置为厂区默认坐标'])
   await boss.must('POST /att/field/decide', { no: lost.no, ok: false, op: '位置不明' })
 })

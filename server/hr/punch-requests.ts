@@ -31,6 +31,7 @@ import { EDIT, myself, ownRows, PERSONAL, personOf } from './staff'
 export const FIELD_PUNCHES = list('fieldPunches', {
   key: 'no',
   ...PERSONAL,
+  at: ({ date }) => date,
   open: ({ st }) => st === '待确认',
   demo: demoFieldPunches,
 })

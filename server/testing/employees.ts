@@ -15,3 +15,14 @@ export async function saveEmployee(app: Pick<TestApp, 'call' | 'database'>, toke
   )
   return app.call('POST /hr/emp/save', { token, body: { no, ...editOf(before, { ...fields, deptId }) } })
 }
+
+/** A punch away from the plant, as a device sends it. */
+export const FIELD_PUNCH = {
+  reason: '送货',
+  type: '送货',
+  kind: '上班打卡',
+  loc: '客户仓库',
+  unlocated: false,
+  photo: 'a.png',
+  picture: 'data:image/png;base64,AAAA',
+} as const

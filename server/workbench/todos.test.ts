@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayText } from '../../api/times'
 import { shareTestApp, OTHER_COMPANY } from '../testing/app'
+import { FIELD_PUNCH } from '../testing/employees'
 import { material } from '../testing/materials'
 import { person } from '../testing/people'
 
@@ -57,15 +58,7 @@ test('what a colleague has to decide on waits on their board, and on no other, u
   const { count } = await boss.must('POST /wms/count/submit', { wh: 'WH-01', by: '', lines })
   const order = { supplier_id: '', expect_date: '', wh: 'WH-01', items: [{ sku, qty: 100, price: 900 }] }
   const purchase = await boss.must('POST /pur/order/save', order)
-  const punch = await worker.must('POST /att/field/submit', {
-    reason: '送货',
-    type: '送货',
-    kind: '上班打卡',
-    loc: '客户仓库',
-    unlocated: false,
-    photo: 'a.png',
-    picture: 'data:image/png;base64,AAAA',
-  })
+  const punch = await worker.must('POST /att/field/submit', FIELD_PUNCH)
   const card = { date: dayText(-9), period: '下班卡', reason: '手机没电' }
   const fix = await worker.must('POST /att/fix/submit', card)
   const listed = { content: '底价', ckey: 'all', kind: 'chat', toId: 0 }
