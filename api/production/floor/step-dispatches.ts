@@ -72,7 +72,16 @@ export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 
   picked: string[]
 }
 
+/** Of all there have ever been. */
+export interface StepDispatchTotals {
+  count: number
+  open: number
+  wage: number
+  people: number
+}
+
 export interface StepDispatchesApi {
+  'GET /floor/dispatch/totals': { data: StepDispatchTotals }
   'POST /floor/dispatch/save': { body: NewStepDispatch; data: { no: string } }
   /** What hasn't been reported for its workers goes into the process log. */
   'POST /floor/dispatch/done': { body: ByNumber; data: null }

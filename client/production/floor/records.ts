@@ -1,4 +1,4 @@
-/** Who is on duty and what is dispatched, as this page sees it. */
+/** Who is on duty, as this page sees it. */
 import { inCheckInOrder } from '../../../api/production/floor/crews'
 import { stepOfCode } from '../../../api/production/floor/step-codes'
 import { mirror } from '../../shell/mirrors'
@@ -6,7 +6,6 @@ import { withNames } from '../goods'
 import { routingOf } from '../structure/records'
 
 export const ON_DUTY = mirror('onDuty')
-export const STEP_DISPATCHES = mirror('stepDispatches')
 
 export const onDutyList = (code: string) => inCheckInOrder(ON_DUTY.filter((duty) => duty.code === code))
 

@@ -1,6 +1,6 @@
 /** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
 import { PLANNING } from '../../../api/production/duties'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
 import { isOpenFor } from '../../../api/production/floor/crews'
@@ -26,7 +26,24 @@ import { countOnLineDispatch } from './progress'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { copiedFrom, findStep, floorNumber, isWorker, workerId, workersOf } from './steps'
 
+const summed = STEP_DISPATCHES.telling(({ st, wage, members }) => {
+  return { isOpen: STEP_DISPATCH_STATES[st].open, wage, people: members.map(({ id }) => id) }
+})
+
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
+  'GET /floor/dispatch/totals': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const all = await summed(reading)
+      return {
+        count: all.length,
+        open: all.filter(({ isOpen }) => isOpen).length,
+        wage: round(sum(all, ({ wage }) => wage)),
+        people: new Set(all.flatMap(({ people }) => people)).size,
+      }
+    },
+  },
+
   'POST /floor/dispatch/save': {
     right: PLANNING,
     body: NewStepDispatch,
