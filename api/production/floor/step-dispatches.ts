@@ -73,7 +73,7 @@ export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 
 }
 
 /** Of all there have ever been. */
-export interface StepDispatchTotals {
+interface StepDispatchTotals {
   count: number
   open: number
   wage: number

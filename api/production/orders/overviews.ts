@@ -50,7 +50,7 @@ export interface OverviewsApi {
   /** `?no=` */
   'GET /prod/wo': { data: Stored<'workOrders'> }
   'GET /prod/wo/counts': { data: Counts }
-  /** `?find=` is a part of the number or the product. The work order of `?no=` comes along, whether it fits or not. */
+  /** `?kw=` is a part of the number or the product. The work order of `?no=` comes along, whether it fits or not. */
   'GET /prod/wo/names': { data: NamedOrders }
   /** `?no=` */
   'GET /prod/wo/origin': { data: Origin }

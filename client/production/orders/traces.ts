@@ -31,8 +31,8 @@ declare module '../../shell/state' {
   }
 }
 
-async function findOrders(find: string, no = '') {
-  const reply = await apiGet(`/prod/wo/names?${new URLSearchParams({ find, no })}`)
+async function findOrders(kw: string, no = '') {
+  const reply = await apiGet(`/prod/wo/names?${new URLSearchParams({ kw, no })}`)
   reply.data?.rows.forEach(inIndustryWords)
   return reply
 }

@@ -47,9 +47,9 @@ export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wo/names': {
     right: read,
     async run(reading) {
-      const { find = '', no } = reading.query
+      const { kw = '', no } = reading.query
       const all = (await names(reading)).toReversed()
-      const wanted = find.trim().toLowerCase()
+      const wanted = kw.trim().toLowerCase()
       const fitting = wanted
         ? all.filter((each) => `${each.no} ${each.prod}`.toLowerCase().includes(wanted))
         : all

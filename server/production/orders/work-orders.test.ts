@@ -315,6 +315,6 @@ test('a work order that is older than the hundred newest is found by a part of i
   const count = await app.call('GET /lists/count?list=workOrders', { token })
   expect(await named('')).toEqual([count.data, 100, 'OLD-100', 'OLD-1'])
   expect(await named('no=OLD-0')).toEqual([count.data, 101, 'OLD-100', 'OLD-0'])
-  expect(await named('find=old-0')).toEqual([1, 1, 'OLD-0', 'OLD-0'])
-  expect(await named(`find=${encodeURIComponent('支架 10')}&no=OLD-0`)).toEqual([2, 3, 'OLD-100', 'OLD-0'])
+  expect(await named('kw=old-0')).toEqual([1, 1, 'OLD-0', 'OLD-0'])
+  expect(await named(`kw=${encodeURIComponent('支架 10')}&no=OLD-0`)).toEqual([2, 3, 'OLD-100', 'OLD-0'])
 })

@@ -94,7 +94,7 @@ export const NewDowntime = Type.Object({
 })
 export type NewDowntime = Static<typeof NewDowntime>
 
-export interface DowntimeTotals {
+interface DowntimeTotals {
   count: number
   min: number
   /** What stopped the lines for longest comes first. */
