@@ -2,12 +2,15 @@
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
+import { firstWord } from '../../../api/production/orders/rules'
+import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { lastDayOf } from '../../../api/times'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { ROUTINGS } from '../../production/structure/records'
 
 /** Answers a function that tells how many pieces an employee reported in the month, and what they earn with them. */
 export async function pieceWork(reading: InCompany, month: string, employees: Employee[]) {
@@ -34,22 +37,30 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
   const byUser = new Map(employees.map((each) => [each.userId, each]))
   const wageOf = await pieceWages(reading)
   for (const { user_id, wo_no, op_name, qty } of confirmed) {
-    const unit = (await WORKORDERS.get(reading, wo_no))?.unit
-    add(byUser.get(user_id), qty * piecesIn(unit), qty * wageOf(op_name, unit))
+    const { prod = '', unit } = (await WORKORDERS.get(reading, wo_no)) ?? {}
+    add(byUser.get(user_id), qty * piecesIn(unit), qty * wageOf(prod, op_name, unit))
   }
   return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
 }
 
 /**
- * Answers what one unit of an order earns at an operation. A work order's operations name no wage, but the company's
- * library of operations may.
+ * Answers what one unit of a product earns at a work order's operation. The operation itself names no wage, but the
+ * step of that name in the product's routing may, and else the company's library of operations.
  */
 async function pieceWages(reading: InCompany) {
-  const priced = await reading.sql<{ name: string; wage: number; unit: string }>`
+  const library = await reading.sql<{ name: string; wage: number; unit: string }>`
     select name, wage, unit from standard_operations
     where company = ${reading.session.company} and wage_type = 'piece' and wage > 0`
-  return (operation: string, unit = '') => {
-    for (const { wage, unit: each } of priced.filter(({ name }) => name === operation)) {
+  const routings = await ROUTINGS.all(reading)
+  const stepsOf = (product: string) =>
+    routings
+      .filter(({ prod }) => firstWord(prod) === firstWord(product))
+      .flatMap((routing) => routing.steps.map((step) => ({ ...step, unit: stepUnit(routing, step) })))
+      .filter(({ mode, rate }) => mode === '计件' && rate > 0)
+      .map(({ name, rate, unit }) => ({ name, wage: rate, unit }))
+  return (product: string, operation: string, unit = '') => {
+    const priced = [...stepsOf(product), ...library].filter(({ name }) => name === operation)
+    for (const { wage, unit: each } of priced) {
       const paid = inUnit(1, unit, each)
       if (paid) return wage * paid
     }
