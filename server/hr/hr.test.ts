@@ -7,6 +7,7 @@ import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
+import { logOldReports } from '../production/floor/report-wages'
 import { PROCESS_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
@@ -306,8 +307,10 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
           bad_qty, remark, wd, hm, status, demo)
         values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    await logOldReports(within)
     for (const date of [dayText(), dayText(-40)])
-      await PROCESS_LOGS.put({ sql, session: { company: OTHER_COMPANY } }, {
+      await PROCESS_LOGS.put(within, {
         no: date,
         by: '她以前的名字',
         worker: 'u3',

@@ -4,6 +4,7 @@ import { payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
+import { logWorkReport } from '../../production/floor/report-wages'
 import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
@@ -98,10 +99,8 @@ test('a piece worker gets what the reports promised, and is named where there ar
     await WORKORDERS.put(within, { no: 'WO-1', prod: '收纳盒 40L', unit: '件', st: '已完工' } as never)
     const step = { name: '注塑', mode: '计件', rate: 0.1, outUnit: '件' }
     await ROUTINGS.put(within, { code: 'RT-01', prod: '收纳盒', unit: '件', steps: [step] } as never)
-    for (const [id, operation] of ['注塑', '打样'].entries())
-      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
-          bad_qty, remark, wd, hm, status, demo)
-        values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, ${operation}, '', 100, 5, '', ${workdays[3]!}, '', '已确认', 0)`
+    const report = { wo_no: 'WO-1', user_id: 3, user_name: '', good_qty: 100, wd: workdays[3]! }
+    for (const op_name of ['注塑', '打样']) await logWorkReport(within, { ...report, op_name } as never)
   })
   await auto()
   expect(await slipOf('E003')).toMatchObject({ base: 28.2 + 10 + 12 })
