@@ -17,6 +17,7 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
 import { unfinishedWorkOrders, workOrderOf, WORKORDERS } from '../orders/records'
+import { logWorkReport } from './report-wages'
 
 export const reportTables = [
   `create table prod_reports (
@@ -108,6 +109,7 @@ export const reports: Endpoints<ReportsApi> = {
       if (finished === undefined) refuse('这道工序已不在工单中，只能驳回')
       await sql`update prod_reports set status = ${status}, finished = ${finished}
         where company = ${session.company} and id = ${body.id}`
+      if (body.action === 'pass') await logWorkReport(change, report)
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
       if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')
