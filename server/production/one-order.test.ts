@@ -161,3 +161,87 @@ test('what was picked for a work order leaves the stock and is charged once', as
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 20, st: '已完工' })
   expect((await get('/prod/wo/counts')).output).toBe(250_000)
 })
+
+test('two planners who hand out the same work at once are told, and may do it again on purpose', async () => {
+  const { post, get, rt, plan } = await openPlant(7106)
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  const line = await post('/line/save', {
+    name: '甲线',
+    wsId: '',
+    type: '',
+    leader: { id: 'u2', name: '' },
+    members: [],
+  })
+  const terms = { shift: '白班', by: '岚峪', note: '', steps: [step] }
+  for (const [path, work, seen] of [
+    [
+      '/prod/op/add',
+      { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 },
+      ({ ops }: any) => ops.at(-1).id,
+    ],
+    [
+      '/floor/dispatch/save',
+      { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] },
+      (made: any) => made.no,
+    ],
+    [
+      '/line/dispatch',
+      { lineId: line.id, rt, qty: 20, ...terms, members: [{ id: 'u2', name: '陈国梁' }] },
+      (made: any) => made.no,
+    ],
+  ] as const) {
+    const nothing = path === '/prod/op/add' ? 0 : ''
+    const known = seen(await post(path, { ...work, known: nothing }))
+    await expect(post(path, { ...work, known: nothing }, 'manager')).rejects.toThrow(/刚.*请核对后再/)
+    await post(path, { ...work, known }, 'manager')
+  }
+})
+
+test('open work passes to the colleague who takes over from somebody who leaves', async () => {
+  const { post, get, rt, plan } = await openPlant(7107)
+  await post('/hr/emp/enrol')
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  const owner = { machine: '', owner: '李小满', ownerId: 3, qty: 20 }
+  for (const name of ['裁切', '装订']) await post('/prod/op/add', { no, name, ...owner })
+  const [{ id }] = (await get(`/prod/wo?no=${no}`)).ops
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 20 })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  const dispatched = await post('/floor/dispatch/save', {
+    rt,
+    step,
+    qty: 5,
+    hours: 0,
+    plan: '',
+    members: ['u2', 'u3'],
+  })
+  const { fid } = await post('/device/repair/report', {
+    id: 'EQ-1',
+    fault: '异响',
+    level: '中',
+    by: '陈国梁',
+  })
+  await post('/device/repair/assign', {
+    id: fid,
+    assignee: '李小满',
+    assigneeId: 3,
+    estH: 1,
+    sku: '',
+    qty: 0,
+  })
+
+  const leaver = (await get('/hr/emps')).find(({ userId }: any) => userId === 3)
+  const { duties } = await get(`/hr/emp/duties?no=${leaver.no}`)
+  expect(duties.flatMap(({ names }: any) => names).toSorted()).toEqual(
+    [`${dispatched.no} 裁切`, fid, `${no} 装订`].toSorted(),
+  )
+  await post('/hr/emp/state', { no: leaver.no, st: '离职', account: false, to: 2 })
+  // What has been done stays with who did it.
+  expect((await get(`/prod/wo?no=${no}`)).ops).toMatchObject([
+    { ownerId: 3 },
+    { ownerId: 2, owner: '陈国梁' },
+  ])
+  expect((await get('/floor/tasks', 'manager')).map(({ no }: any) => no)).toEqual([no, dispatched.no])
+  expect((await get('/lists?repairs=', 'manager')).repairs.rows[0][1]).toMatchObject({ assigneeId: 2 })
+})
