@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { thisMonth } from '../../api/times'
+import { pieceWork } from '../hr/pay/pieces'
+import { employeesOf } from '../org/employees'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
@@ -162,6 +164,27 @@ test('what was picked for a work order leaves the stock and is charged once', as
   expect((await get('/prod/wo/counts')).output).toBe(250_000)
 })
 
+test('a piece that is reported on the work order counts on its worker’s dispatch, and earns what the step pays', async () => {
+  const { inside, post, get, rt, plan } = await openPlant(7104)
+  await post('/hr/emp/enrol')
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  await post('/floor/dispatch/save', { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] })
+  const report = { wo_no: no, op_id: 0, op_seq: 1, op_name: '', good_qty: 18, bad_qty: 2, remark: '' }
+  await post('/prodreport/save', report, 'staff')
+  const [waiting] = (await get('/prodreport/list?pending=1')).list
+  await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+  expect(await get('/floor/tasks', 'staff')).toMatchObject([{ qty: 20, done: 18 }])
+
+  const earned = await inside(async (change) => {
+    const employees = await employeesOf(change.sql, change.session.company)
+    const { no } = employees.find(({ userId }) => userId === 3)!
+    return (await pieceWork(change, thisMonth(), employees))(no)
+  })
+  expect(earned).toEqual({ qty: 180_000, wages: 9 })
+})
+
 test('two planners who hand out the same work at once are told, and may do it again on purpose', async () => {
   const { post, get, rt, plan } = await openPlant(7106)
   const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
@@ -199,7 +222,7 @@ test('two planners who hand out the same work at once are told, and may do it ag
 })
 
 test('open work passes to the colleague who takes over from somebody who leaves', async () => {
-  const { post, get, rt, plan } = await openPlant(7107)
+  const { post, get, rt, plan } = await openPlant(7105)
   await post('/hr/emp/enrol')
   const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
   const owner = { machine: '', owner: '李小满', ownerId: 3, qty: 20 }

@@ -2,12 +2,14 @@
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
+import { stepUnit, wageOf } from '../../../api/production/structure/routing-rules'
 import { lastDayOf } from '../../../api/times'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { stepOfOperation } from '../../production/structure/records'
 
 /** Answers a function that tells how many pieces an employee reported in the month, and what they earn with them. */
 export async function pieceWork(reading: InCompany, month: string, employees: Employee[]) {
@@ -32,18 +34,28 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
     where company = ${reading.session.company} and wd >= ${`${month}-01`} and wd <= ${lastDayOf(month)} and status = '已确认'
     group by user_id, wo_no, op_name`
   const byUser = new Map(employees.map((each) => [each.userId, each]))
-  const wageOf = await pieceWages(reading)
+  const libraryWage = await pieceWages(reading)
   for (const { user_id, wo_no, op_name, qty } of confirmed) {
-    const unit = (await WORKORDERS.get(reading, wo_no))?.unit
-    add(byUser.get(user_id), qty * piecesIn(unit), qty * wageOf(op_name, unit))
+    const { prod = '', unit } = (await WORKORDERS.get(reading, wo_no)) ?? {}
+    const ofStep = await stepWage(reading, prod, op_name, { qty, unit })
+    add(byUser.get(user_id), qty * piecesIn(unit), ofStep || qty * libraryWage(op_name, unit))
   }
   return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
 }
 
-/**
- * Answers what one unit of an order earns at an operation. A work order's operations name no wage, but the company's
- * library of operations may.
- */
+/** An operation earns what it earns at the step of the product's routing, where that names a wage. */
+async function stepWage(
+  reading: InCompany,
+  prod: string,
+  operation: string,
+  { qty, unit = '' }: { qty: number; unit?: string },
+) {
+  const found = await stepOfOperation(reading, prod, operation)
+  const counted = found && inUnit(qty, unit, stepUnit(found.routing, found.step))
+  return counted && wageOf(found.step, counted)
+}
+
+/** Answers what one unit of an order earns at an operation by the company's library of operations. */
 async function pieceWages(reading: InCompany) {
   const priced = await reading.sql<{ name: string; wage: number; unit: string }>`
     select name, wage, unit from standard_operations
