@@ -15,11 +15,12 @@ import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { loadWorkers, workerChoices, WORKERS } from './people'
+import { newestDispatch } from './records'
 
 const dispatchesReach = reach()
 
@@ -116,14 +117,15 @@ export async function vStepDispatchNew() {
     },
   )
 
+  let known = newestDispatch('stepDispatches')
   const picked = ({ members }: { members: string[] }) => {
     const names = WORKERS.filter(({ id }) => members.includes(id)).map(({ name }) => name)
     return names.length ? html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>` : nothing
   }
   const fields = order.view(
     '下发派工单',
-    ({ step, qty = 0, hours = 0, plan, members }) =>
-      saved(
+    async ({ step, qty = 0, hours = 0, plan, members }) =>
+      savedOrRefreshed(
         apiPost('/floor/dispatch/save', {
           rt: chosenRouting,
           step,
@@ -131,11 +133,13 @@ export async function vStepDispatchNew() {
           hours,
           plan,
           members,
+          known: await known,
         }),
         {
           done: ({ no }) => `派工单已下发：${no}`,
           next: () => show('vStepDispatch'),
         },
+        () => (known = newestDispatch('stepDispatches')),
       ),
     { live: picked },
   )

@@ -82,7 +82,11 @@ export async function vWoOps(woNo: string) {
             '添加工序',
             next.view('＋ 添加工序', ({ owner, ...values }) => {
               const worker = WORKERS.find(({ id }) => id === owner)!
-              return addOperation({ no: woNo, ...values, owner: worker.name, ownerId: userOf(worker) }, act)
+              const known = Math.max(0, ...workOrder.ops.map(({ id }) => id))
+              return addOperation(
+                { no: woNo, ...values, owner: worker.name, ownerId: userOf(worker), known },
+                act,
+              )
             }),
           ),
         ),

@@ -1,14 +1,13 @@
 /** What workers earn with their reports on work orders. */
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
-import { firstWord } from '../../../api/production/orders/rules'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
 import { WHOLE_ORDER } from '../output'
 import { keepLog } from '../structure/process-logs'
-import { ROUTINGS } from '../structure/records'
+import { stepOfOperation } from '../structure/records'
 import type { ReportColumns } from './reports'
 import { workerId } from './steps'
 
@@ -43,10 +42,7 @@ export async function logWorkReport(change: InCompany, report: ReportColumns) {
  * company's library of operations.
  */
 async function payAt(reading: InCompany, product: string, operation: string, unit: string) {
-  const [found] = (await ROUTINGS.all(reading)).flatMap((routing) => {
-    const step = routing.steps.find(({ name }) => name === operation)
-    return step && firstWord(routing.prod) === firstWord(product) ? { routing, step } : []
-  })
+  const found = await stepOfOperation(reading, product, operation)
   const library = await reading.sql<{ wage: number; unit: string }>`
     select wage, unit from standard_operations
     where company = ${reading.session.company} and name = ${operation} and wage_type = 'piece'`
