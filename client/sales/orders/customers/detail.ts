@@ -7,7 +7,6 @@ import { actions, button } from '../../../kit/buttons'
 import { kpi, kpis, tinted } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -25,10 +24,7 @@ export async function vCustomerDetail(id: string) {
   state.v = 'cus'
   const file = await openFile(id, 'erp')
   if (!file || !isCustomer(file.party)) return
-  const [{ orders, shipments, shipped }] = await ready(
-    [],
-    apiGet(`/sales/customer?id=${encodeURIComponent(id)}`),
-  )
+  const [{ shipments, shipped }] = await ready([], apiGet(`/sales/customer?id=${encodeURIComponent(id)}`))
   const customer = file.party
   const { n, type, term, credit, contact, ph, addr, note, amt, back, cnt } = customer
   const due = cusDue(customer)
@@ -64,7 +60,7 @@ export async function vCustomerDetail(id: string) {
       visitsSection(file, 'erp'),
       contractsSection(file, 'erp'),
       productsSection(file, 'erp'),
-      card(`销售订单（${orders.length}）`, orderTable(orders.map(inIndustryWords), false)),
+      card(`销售订单（${file.orders.length}）`, orderTable(file.orders, false)),
       card(`回款记录（${file.receipts.length}）`, paymentTable(file.receipts, false)),
       actions(
         ifMay('erp.edit', [
