@@ -90,14 +90,14 @@ export async function vContractsHub() {
         </div>`,
         tab === 'labor'
           ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)
-          : card(
-              `${title}（${own[tab].count}） · 合计 ${yuan(own[tab].amount)}`,
-              [
-                contractsReach.more('查看更早到期的合同', more),
+          : [
+              contractsReach.more('查看更早到期的合同', more),
+              card(
+                `${title}（${own[tab].count}） · 合计 ${yuan(own[tab].amount)}`,
                 rows(list, (each) => contractRow(each, summaries[each.id]), '暂无合同'),
-              ],
-              behind,
-            ),
+                behind,
+              ),
+            ],
         notes(
           '销售合同与 ERP 客户档案、订单联动，同一份数据不重复录入',
           '采购合同与仓库采购单联动，点开可直接查看到货进度',
