@@ -8,7 +8,7 @@ import { kpi, kpis, tinted } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { ifMay } from '../../../shell/may'
 import { ready } from '../../../shell/ready'
-import { apiGet } from '../../../shell/rest'
+import { apiGet, settled } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { openFile } from '../../customers/archive/context'
@@ -22,9 +22,10 @@ import { creditColour, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {
   state.v = 'cus'
+  const counting = settled(apiGet(`/sales/customer?id=${encodeURIComponent(id)}`))
   const file = await openFile(id, 'erp')
   if (!file || !isCustomer(file.party)) return
-  const [{ shipments, shipped }] = await ready([], apiGet(`/sales/customer?id=${encodeURIComponent(id)}`))
+  const [{ shipments, shipped }] = await ready([], counting)
   const customer = file.party
   const { n, type, term, credit, contact, ph, addr, note, amt, back, cnt } = customer
   const due = cusDue(customer)
