@@ -13,6 +13,7 @@ export function toldApart<Row>(
   const sharing = groupBy(rows, (row) => nameOf(row).trim())
   return new Map(
     [...sharing].flatMap(([name, same]) => {
+      if (same.length === 1) return [[same[0]!, name] as const]
       const differing = marks.filter((mark) => new Set(same.map(mark)).size > 1)
       return same.map((row) => {
         const told = differing.flatMap((mark) => mark(row) || [])

@@ -143,7 +143,7 @@ async function openBusiness(company: number) {
         'received_total',
       ),
       seen: unnamed((await get('/archive/totals?kind=customer', 'staff')).first, 'id'),
-      contracts: unnamed(await get('/contract/list'), 'no', 'party', 'amount', 'linked'),
+      contracts: unnamed((await get('/contract/list')).list, 'no', 'party', 'amount', 'linked'),
       costs: unnamed((await get('/cost/wo/list')).list, 'wo_no', 'product_code', 'mat_cost'),
       stock: (await inside((change) => stockRows(change)))
         .filter(({ sku }) => sku !== 'M-0')

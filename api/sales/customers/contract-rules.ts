@@ -19,6 +19,27 @@ export const DUE_DAYS = 30
 export const isDueSoon = (left: number) => left >= 0 && left <= DUE_DAYS
 export const isExpired = (left: number) => left < 0
 
+/** Gives each its days left, and sorts by them. Those without an end date come last. */
+export function byDaysLeft<Dated extends { to?: string }>(all: readonly Dated[]) {
+  const rank = (left: number) => (Number.isNaN(left) ? Number.MAX_SAFE_INTEGER : left)
+  const today = dayText()
+  // Many end on the same day, and a date takes long to read.
+  const left = new Map([...new Set(all.map(({ to }) => to))].map((to) => [to, daysLeft(to, today)]))
+  return all
+    .map((each) => ({ ...each, left: left.get(each.to)! }))
+    .sort((a, b) => rank(a.left) - rank(b.left))
+}
+
+type Dated = Pick<Contract, 'party'> & { left: number }
+export const CONTRACT_FILTERS = {
+  全部: () => true,
+  销售合同: isSale,
+  供应合同: (contract: Dated) => !isSale(contract),
+  即将到期: ({ left }: Dated) => isDueSoon(left),
+  已到期: ({ left }: Dated) => isExpired(left),
+}
+export type ContractFilter = keyof typeof CONTRACT_FILTERS
+
 /** The contract is in force: a state that nobody has changed since doesn't outlive its last day. */
 export const isRunning = ({ st, to }: Pick<Contract, 'st' | 'to'>) =>
   Boolean(CONTRACT_STATES[st].running) && !isExpired(daysLeft(to))

@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import { type ById, type Editing, Figure, Id, OneOf, Text } from '../../schemas'
 import { PartyId } from './archive'
-import { NODE_KINDS, type NodeKind } from './contract-rules'
+import { type ContractFilter, NODE_KINDS, type NodeKind } from './contract-rules'
 import { CONTRACT_CHOICES, type ContractState, type NodeState } from './states'
 import type { LinkedDocument } from './trade'
 
@@ -32,8 +32,19 @@ export interface Contract {
 
 export type ListedContract = Stored<'contracts'> & {
   partyName: string
+  /** Days until it ends. */
+  left: number
   /** The party's sales orders or purchase orders. */
   linked: number
+}
+
+export interface ContractList {
+  /** What each filter finds among all contracts that the caller may see. */
+  totals: Record<ContractFilter, { count: number; amount: number }>
+  /** The first to end comes first. */
+  list: ListedContract[]
+  /** There are contracts that ended earlier. */
+  more: boolean
 }
 
 export interface ContractFile {
@@ -69,8 +80,8 @@ export const ContractFields = Type.Object({ ...Terms, st: OneOf('状态', CONTRA
 type ContractFields = Static<typeof ContractFields>
 
 export interface ContractsApi {
-  /** The contracts that the caller may see: sales before supply, party by party, each party's newest first. */
-  'GET /contract/list': { data: ListedContract[] }
+  /** `?filter=&text=&expired=`. Of the contracts that have ended, the last so many, and those with an open node. */
+  'GET /contract/list': { data: ContractList }
   /** `?party=&no=`. Null when there is none that the caller may see. */
   'GET /contract/detail': { data: ContractFile | null }
   /** `?party=`. What the form of a new contract begins with. */

@@ -130,7 +130,8 @@ export const ByWorkOrder = Type.Object({ wo_id: Id })
 export const Finish = Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') })
 
 export interface ChainOrdersApi {
-  'GET /so/list': { data: { list: ListedOrder[] } }
+  /** `?newest=`. The orders that are open come with them, however old they are. */
+  'GET /so/list': { data: { list: ListedOrder[]; more: boolean } }
   'GET /so/detail': { data: { order: OrderSummary; items: OrderLine[]; wos: WorkOrderSummary[] } }
   /** With a `question`, nothing was saved. */
   'POST /so/save': {
@@ -143,7 +144,8 @@ export interface ChainOrdersApi {
 }
 
 export interface ChainWorkApi {
-  'GET /wo/list': { data: { list: WorkOrderSummary[] } }
+  /** `?newest=`, as for the orders. `made` counts all that are finished. */
+  'GET /wo/list': { data: { list: WorkOrderSummary[]; made: number; more: boolean } }
   'GET /wo/detail': {
     data: { wo: WorkOrderSummary; mats: (Need & { stock: number })[]; reports: ChainWorkOrder['reports'] }
   }

@@ -1,6 +1,6 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stamps, Stored } from '../../lists'
+import type { Stamps } from '../../lists'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
 import { CUSTOMER_CHOICES } from '../customers/states'
@@ -158,7 +158,7 @@ export interface DeskApi {
       Record<'shipments' | 'shipped' | 'payments' | 'due', number>
   }
   /** `?id=`. What the ERP shows of a customer beside its file. */
-  'GET /sales/customer': { data: { orders: Stored<'orders'>[]; shipments: number; shipped: number } }
+  'GET /sales/customer': { data: { shipments: number; shipped: number } }
   /** In an edit, a cleared text leaves what the customer has. */
   'POST /bizdata/customer/save': {
     body: Saving<{ id: string }, CustomerForm>

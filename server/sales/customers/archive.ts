@@ -40,9 +40,11 @@ import { audit } from '../../base/audit'
 import { activeMembers, checkedName } from '../../org/people'
 import { dropFile, keepFile } from '../../shell/files'
 import { SUPPLIERS } from '../../purchasing/suppliers'
+import { ordersOf } from '../orders/orders'
+import { PAYMENTS } from '../orders/records'
 import { addCustomer, CUSTOMERS, editedTeam, listOf, NO_TEAM, seenParty, teamsNow } from './parties'
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
-import { dealingsOf, purchaseDocuments } from './trade'
+import { purchaseDocuments } from './trade'
 
 export const archive: Endpoints<ArchiveApi> = {
   'GET /archive/totals': {
@@ -71,15 +73,14 @@ export const archive: Endpoints<ArchiveApi> = {
       if (!stored) return null
       const party = (await teamsNow(reading))(stored)
       if (!mayOpenParty(party, reading.session)) return { lockedBy: party.owner }
-      const { orders = [], receipts = [] } = isCustomer(party) ? await dealingsOf(reading, party) : {}
       return {
         party,
         visits: await newestFirst(reading, VISITS, id),
         follows: await newestFirst(reading, FOLLOWS, id),
         products: await PRODUCTS.all(reading, { of: id }),
         contracts: await newestFirst(reading, CONTRACTS, id),
-        orders,
-        receipts,
+        orders: await ordersOf(reading, party),
+        receipts: await newestFirst(reading, PAYMENTS, id),
         documents: isCustomer(party) ? [] : await purchaseDocuments(reading, party),
       }
     },

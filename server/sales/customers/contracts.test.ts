@@ -82,8 +82,8 @@ test('nodes are counted, survive a new number, and stay closed to who copies the
     [own.id]: { n: 1 },
   })
   expect(Object.keys((await summary(staff))!)).toEqual([String(own.id)])
-  const listed = (await send('GET /contract/list', staff)).data!
-  expect(new Set(listed.map(({ party }) => party))).toEqual(new Set(['C-003', 'C-004', 'S003']))
+  const { list } = (await send('GET /contract/list', staff)).data!
+  expect(new Set(list.map(({ party }) => party))).toEqual(new Set(['C-003', 'C-004', 'S003']))
   for (const refused of [
     await nodesOf(contract, staff),
     await addNode(contract.id, '别人的', 1, staff),
@@ -103,7 +103,7 @@ test('who is responsible for an overdue node is reminded, sees its contract and 
   expect(await late(staff)).toBe(false)
   await addNode(id, '验收', -1, manager, '李小满')
   expect([await late(staff), await late(admin), await late(manager)]).toEqual([true, true, false])
-  expect((await send('GET /contract/list', staff)).data!.some((each) => each.id === id)).toBe(true)
+  expect((await send('GET /contract/list', staff)).data!.list.some((each) => each.id === id)).toBe(true)
   const { data: file } = await send('GET /contract/detail?party=C-001&no=R-1', staff)
   expect(file).toMatchObject({ contract: { id }, editable: false })
   expect(file).not.toHaveProperty('ordered')
@@ -115,7 +115,7 @@ test('who is responsible for an overdue node is reminded, sees its contract and 
 
 test("a supply contract counts its supplier's purchase orders", async () => {
   const linked = async () =>
-    (await send('GET /contract/list', admin)).data!.find(({ party }) => party === 'S003')!.linked
+    (await send('GET /contract/list', admin)).data!.list.find(({ party }) => party === 'S003')!.linked
   const before = await linked()
   const vendors = (await send('GET /lists/window?list=vendors', admin)).data!.rows as Vendor[]
   const { id } = vendors.find(({ name }) => name.startsWith('彩源油墨'))!
@@ -127,6 +127,29 @@ test("a supply contract counts its supplier's purchase orders", async () => {
   }
   expect((await send('POST /pur/order/save', admin, order)).msg).toBeUndefined()
   expect(await linked()).toBe(before + 1)
+})
+
+test('contracts that ended long ago are out of sight, but counted and found', async () => {
+  const ledger = async (query: object) =>
+    (await send(`GET /contract/list?${new URLSearchParams({ filter: '销售合同', ...query })}`, manager)).data!
+  const before = (await ledger({})).totals
+  for (const days of [-900, -800, 0, 90])
+    await add({ no: `L${days}`, from: dayText(-999), to: dayText(days) })
+  const shown = await ledger({ text: 'l', expired: '1' })
+  expect([shown.list.map(({ no }) => no), shown.more]).toEqual([['L-800', 'L0', 'L90'], true])
+  const [old] = (await ledger({ text: 'l-900', expired: '1' })).list
+  expect(old!.left).toBe(-900)
+  await addNode(old!.id, '尾款', -890)
+  expect((await ledger({ text: 'l', expired: '1' })).list[0]!.no).toBe('L-900')
+  for (const [filter, added] of [
+    ['全部', 4],
+    ['供应合同', 0],
+    ['即将到期', 1],
+    ['已到期', 2],
+  ] as const) {
+    const { count, amount } = before[filter]
+    expect(shown.totals[filter]).toEqual({ count: count + added, amount: amount + 100 * added })
+  }
 })
 
 test('a contract is renewed once, and the reminder counts by the dates alone', async () => {

@@ -3,12 +3,16 @@
  * to look at those that name them as responsible for a node.
  */
 import { groupBy } from '../../../api/groups'
+import { MOST_IN_WINDOW } from '../../../api/lists'
 import { sum } from '../../../api/money'
 import {
+  byDaysLeft,
+  CONTRACT_FILTERS,
   contractFault,
   daysLeft,
   DUE_DAYS,
   isDueSoon,
+  isExpired,
   kindWord,
   proposedNumber,
   renewalOf,
@@ -16,6 +20,7 @@ import {
 import {
   type Contract,
   ContractFields,
+  type ContractList,
   type ContractsApi,
   NewContract,
 } from '../../../api/sales/customers/contracts'
@@ -27,18 +32,22 @@ import {
   mayAssign,
   USUAL_TERM,
 } from '../../../api/sales/customers/party-rules'
+import { NODE_STATES } from '../../../api/sales/customers/states'
+import { belongsTo } from '../../../api/sales/orders/rules'
 import { ById, Editing, Id } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, holds } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { SUPPLIERS } from '../../purchasing/suppliers'
+import { ordered } from '../orders/orders'
 import { CUSTOMERS, listOf } from './parties'
 import { addRow, CONTRACTS, newestFirst, NODES } from './records'
-import { dealingsOf, linkedOrderCounts, purchaseDocuments } from './trade'
+import { linkedOrderCounts, purchaseDocuments } from './trade'
 
 export type Access = 'view' | 'edit'
 
@@ -65,16 +74,25 @@ export const contracts: Endpoints<ContractsApi> = {
   'GET /contract/list': {
     right: 'member',
     async run(reading) {
-      const byParty = groupBy(await newestFirst(reading, CONTRACTS), ({ party }) => party)
-      const linkedTo = await linkedOrderCounts(reading)
-      const naming = await contractsNaming(reading)
-      return [...(await CUSTOMERS.all(reading)), ...(await SUPPLIERS.all(reading))].flatMap((party) => {
-        const hasAll = hasContractsOf(reading.session, party, 'view')
-        const own = (byParty.get(party.id) ?? []).filter(({ id }) => hasAll || naming.has(id))
-        if (!own.length) return []
-        const about = { partyName: partyName(party), linked: linkedTo(party) }
-        return own.map((contract) => ({ ...contract, ...about }))
+      const { filter = '全部', text = '', expired } = reading.query
+      const seen = byDaysLeft(await seenContracts(reading))
+      const found = Object.entries(CONTRACT_FILTERS).map(([name, fits]) => [name, seen.filter(fits)] as const)
+      const totals = found.map(([name, own]) => {
+        return [name, { count: own.length, amount: sum(own, ({ contract }) => contract.amount) }]
       })
+      const typed = text.toLowerCase()
+      const own = (new Map(found).get(filter) ?? []).filter(({ contract: { no, name }, about }) =>
+        (no + name + about.partyName).toLowerCase().includes(typed),
+      )
+      const nodes = (await NODES.all(reading)).filter(({ status }) => !NODE_STATES[status].done)
+      const unfulfilled = new Set(nodes.map(({ contract }) => contract))
+      const from = own.filter(({ left }) => isExpired(left)).length - limitOf(expired, MOST_IN_WINDOW)
+      const list = own.filter(({ contract: { id } }, at) => at >= from || unfulfilled.has(id))
+      return {
+        totals: Object.fromEntries(totals) as ContractList['totals'],
+        list: list.map(({ contract, about, left }) => ({ ...contract, ...about, left })),
+        more: list.length < own.length,
+      }
     },
   },
 
@@ -94,11 +112,8 @@ export const contracts: Endpoints<ContractsApi> = {
       if (!hasContractsOf(reading.session, party, 'view'))
         return (await contractsNaming(reading)).has(contract.id) ? shown : null
       if (!isCustomer(party)) return { ...shown, documents: await purchaseDocuments(reading, party) }
-      const { orders } = await dealingsOf(reading, party)
-      return {
-        ...shown,
-        ordered: { count: orders.length, amount: sum(orders, ({ amount = 0 }) => amount) },
-      }
+      const orders = (await ordered(reading)).filter(belongsTo(party))
+      return { ...shown, ordered: { count: orders.length, amount: sum(orders, ({ amount }) => amount) } }
     },
   },
 
@@ -157,6 +172,20 @@ export const contracts: Endpoints<ContractsApi> = {
       return { no: renewal.no }
     },
   },
+}
+
+/** The contracts that the caller may see: sales before supply, party by party, each party's newest first. */
+async function seenContracts(reading: Acting) {
+  const byParty = groupBy(await newestFirst(reading, CONTRACTS), ({ party }) => party)
+  const linkedTo = await linkedOrderCounts(reading)
+  const naming = await contractsNaming(reading)
+  return [...(await CUSTOMERS.all(reading)), ...(await SUPPLIERS.all(reading))].flatMap((party) => {
+    const hasAll = hasContractsOf(reading.session, party, 'view')
+    const own = (byParty.get(party.id) ?? []).filter(({ id }) => hasAll || naming.has(id))
+    if (!own.length) return []
+    const about = { partyName: partyName(party), linked: linkedTo(party) }
+    return own.map((contract) => ({ contract, party: party.id, to: contract.to, about }))
+  })
 }
 
 /** Counts as the ledger's "30 天内到期" does: by the dates alone. The one that ends first comes first. */

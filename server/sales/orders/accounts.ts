@@ -106,7 +106,6 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         (await CUSTOMERS.seen(reading, reading.query.id ?? '')) ?? refuse('档案不存在，或无查看权限')
       const shipments = (await shippedTo(reading)).filter(belongsTo(customer))
       return {
-        orders: await ordersOf(reading, customer),
         shipments: shipments.length,
         shipped: shipments.filter(({ st }) => SHIPMENT_STATES[st].gone).length,
       }

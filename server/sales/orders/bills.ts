@@ -151,26 +151,27 @@ export async function receivablesOf({ sql, session }: InCompany, party: string) 
   return bills.map(shownBill)
 }
 
-/** All bills by the day on which they are due. Amounts are cents. */
-export function dueDays({ sql, session }: InCompany) {
-  return sql<{ due_date: string; count: number; open: number; total: number; received: number }>`
-    select due_date, count(*) as count, count(*) filter (where received < amount) as open, sum(amount) as total,
-      sum(received) as received
-    from receivables where company = ${session.company} group by due_date`
+/** The open bills by the day on which they are due. What they still owe is in cents. */
+export function openByDueDate({ sql, session }: InCompany) {
+  return sql<{ due_date: string; count: number; bal: number }>`
+    select due_date, count(*) as count, sum(amount - received) as bal
+    from receivables where company = ${session.company} and received < amount group by due_date`
 }
 
 export async function receivableSums(reading: InCompany): Promise<ReceivableSums> {
-  const days = await dueDays(reading)
-  const late = days.filter(({ due_date }) => daysOverdue(due_date))
-  const total = sum(days, (day) => day.total)
-  const received = sum(days, (day) => day.received)
+  const { sql, session } = reading
+  const [all] = await sql<{ count: number; total: number; received: number }>`
+    select count(*) as count, coalesce(sum(amount), 0) as total, coalesce(sum(received), 0) as received
+    from receivables where company = ${session.company}`
+  const { count, total, received } = all!
+  const late = (await openByDueDate(reading)).filter(({ due_date }) => daysOverdue(due_date))
   return {
-    count: sum(days, ({ count }) => count),
+    count,
     total: toYuan(total),
     received: toYuan(received),
     bal: toYuan(total - received),
-    overdue: toYuan(sum(late, (day) => day.total - day.received)),
-    overdue_cnt: sum(late, ({ open }) => open),
+    overdue: toYuan(sum(late, ({ bal }) => bal)),
+    overdue_cnt: sum(late, (day) => day.count),
   }
 }
 

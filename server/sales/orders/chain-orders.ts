@@ -41,18 +41,24 @@ import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { raiseReceivable } from './bills'
-import { addToTotals, CHAIN, CHAIN_EDIT, CHAIN_ORDERS, CHAIN_WORK, customerOf, PAYMENTS } from './records'
+import {
+  addToTotals,
+  CHAIN,
+  CHAIN_EDIT,
+  CHAIN_ORDERS,
+  CHAIN_WORK,
+  customerOf,
+  newestAndOpen,
+  PAYMENTS,
+} from './records'
 
 export const chainOrders: Endpoints<ChainOrdersApi> = {
   'GET /so/list': {
     right: CHAIN,
     async run(reading) {
-      const work = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
-      return {
-        list: (await CHAIN_ORDERS.all(reading))
-          .toReversed()
-          .map((order) => listedOrder(order, work.get(order.id))),
-      }
+      const { rows, more } = await newestAndOpen(reading, CHAIN_ORDERS, reading.query.newest)
+      const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
+      return { list: rows.map((order) => listedOrder(order, work.get(order.id))), more }
     },
   },
 

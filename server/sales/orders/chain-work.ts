@@ -16,12 +16,15 @@ import { receiveBatch } from '../../warehouse/batches'
 import { bookStock } from '../../warehouse/stock'
 import { goodsOf, leftOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
 import { heldIn, stockByCode, takeGoods } from './goods'
-import { CHAIN, CHAIN_EDIT, CHAIN_WORK } from './records'
+import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/list': {
     right: CHAIN,
-    run: async (reading) => ({ list: (await CHAIN_WORK.all(reading)).toReversed().map(workSummary) }),
+    async run(reading) {
+      const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, reading.query.newest)
+      return { list: rows.map(workSummary), made: (await madeWork(reading)).length, more }
+    },
   },
 
   'GET /wo/detail': {
@@ -40,7 +43,7 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/board': {
     right: CHAIN,
     async run(reading) {
-      const open = (await openWork(reading)).map(workSummary)
+      const open = (await CHAIN_WORK.open(reading)).map(workSummary)
       const byLine = groupBy(open, ({ line_name }) => line_name || '未排产')
       const names = new Set([...byLine.keys(), ...(await LINES.all(reading)).map(({ name }) => name)])
       const groups = [...names].map((line_name) => ({ line_name, list: byLine.get(line_name) ?? [] }))
@@ -142,8 +145,7 @@ async function storeGoods(
   return batch_no
 }
 
-export const openWork = async (reading: InCompany) =>
-  (await CHAIN_WORK.all(reading)).filter(({ status }) => WO_STATES[status].open)
+const madeWork = CHAIN_WORK.telling(({ status }) => (status === WO.made ? status : undefined))
 
 function refuseUnlessOpen({ status }: ChainWorkOrder, told: string) {
   const { name, open } = WO_STATES[status]

@@ -39,7 +39,7 @@ export async function typedDemand(reading: InCompany, lines: readonly PlanLine[]
 
 /** Of each order, the materials for what is still to be made, less those that have been issued for it already. */
 export async function openDemand(reading: InCompany): Promise<Demand & { so_count: number }> {
-  const orders = (await CHAIN_ORDERS.all(reading)).filter(({ status }) => SO_STATES[status].unmade)
+  const orders = (await CHAIN_ORDERS.open(reading)).filter(({ status }) => SO_STATES[status].unmade)
   const bills = await billsOf(reading)
   const chainWork = groupBy(await CHAIN_WORK.all(reading), ({ order_id }) => order_id)
   const inProduction = await productionOf(reading, orders, bills)

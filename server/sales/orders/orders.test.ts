@@ -291,6 +291,26 @@ async function smallOrder(stock: number, price = 10) {
   return { code, sku, customer, order_id, order_no, missing, listed, deliver }
 }
 
+test("the chain's newest orders and work orders come with all that are still open", async () => {
+  const [old] = [await smallOrder(0), await smallOrder(0)]
+  await send('POST /so/to-wo', { order_id: old.order_id })
+  const [work] = (await send('GET /so/detail', undefined, `?id=${old.order_id}`)).wos
+  const shown = async () => {
+    const orders = await send('GET /so/list', undefined, '?newest=1')
+    const { list } = await send('GET /wo/list', undefined, '?newest=1')
+    return [
+      orders.more,
+      orders.list.some(({ id }) => id === old.order_id),
+      list.some(({ id }) => id === work!.id),
+    ]
+  }
+  const another = await smallOrder(0)
+  await send('POST /so/to-wo', { order_id: another.order_id })
+  expect(await shown()).toEqual([true, true, true])
+  await old.deliver(true)
+  expect([await shown(), (await old.listed()).status]).toEqual([[true, false, false], 4])
+})
+
 test('an order is supplied by what its picks took, and by what was shipped from stock', async () => {
   const { sku, order_no, missing } = await smallOrder(10)
   expect(await missing()).toBe(90)

@@ -19,11 +19,10 @@ import { purchased } from '../../purchasing/orders/orders'
 import { worthOf } from '../../warehouse/ledger'
 import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
-import { openWork } from './chain-work'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { receivableSums } from './bills'
-import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
+import { openByDueDate } from './bills'
+import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
 
@@ -87,12 +86,13 @@ export const overviews: Endpoints<
       const [today, month] = [dayText(), thisMonth()]
       const stock = await stockRows(reading)
       const dueDays = [
-        ...(await openWork(reading)).map(({ pe }) => pe),
+        ...(await CHAIN_WORK.open(reading)).map(({ pe }) => pe),
         ...(await unfinishedWorkOrders(reading)).map(({ due }) => due),
       ]
       // The books alone know all that is owed: the warehouse's orders are paid by a voucher.
       const owed = onNormalSide('2202', (await balancesOf(reading, month)).get('2202')!.end)
-      const orders = await CHAIN_ORDERS.all(reading)
+      const unpaid = await openByDueDate(reading)
+      const orders = await chained(reading)
       const open = orders.filter(({ status }) => SO_STATES[status].open)
       return {
         purchase: await purchasing(reading),
@@ -110,11 +110,13 @@ export const overviews: Endpoints<
           open_amount: amountOf(open),
           month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
         },
-        finance: { ar_balance: (await receivableSums(reading)).bal, ap_balance: toYuan(owed) },
+        finance: { ar_balance: toYuan(sum(unpaid, ({ bal }) => bal)), ap_balance: toYuan(owed) },
       }
     },
   },
 }
+
+const chained = CHAIN_ORDERS.telling(({ status, amount, od }) => ({ status, amount, od }))
 
 /** The warehouse's purchase orders and those of the purchasing hub together. */
 async function purchasing(reading: InCompany) {

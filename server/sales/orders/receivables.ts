@@ -19,11 +19,14 @@ import {
   billOf,
   bookPayment,
   changeBill,
-  dueDays,
+  openByDueDate,
   receivableSums,
   shownBill,
   toldBill,
 } from './bills'
+
+/** The page's list shows the most urgent only. */
+const SHOWN = 30
 
 const READ = { module: 'fin' } as const
 const EDIT = { module: 'fin', edit: true } as const
@@ -42,12 +45,15 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
     right: READ,
     async run(reading) {
-      const bills =
-        await reading.sql<Bill>`select * from receivables where company = ${reading.session.company}
-        order by case when received = amount then 2 when due_date = '' then 1 else 0 end,
-          case when received < amount then due_date else '' end, id desc limit 30`
+      const { sql, session } = reading
+      const open = await sql<Bill>`
+        select * from receivables where company = ${session.company} and received < amount
+        order by case when due_date = '' then 1 else 0 end, due_date, id desc limit ${SHOWN}`
+      const settled = await sql<Bill>`
+        select * from receivables where company = ${session.company} and received = amount
+        order by id desc limit ${SHOWN - open.length}`
       const customers = new Map((await CUSTOMERS.all(reading)).map(({ id, n }) => [id, n]))
-      const list = bills.map((bill) =>
+      const list = [...open, ...settled].map((bill) =>
         shownBill({ ...bill, customer: customers.get(bill.party) ?? bill.customer }),
       )
       return { list, sum: await receivableSums(reading) }
@@ -57,7 +63,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/aging': {
     right: READ,
     async run(reading) {
-      const days = (await dueDays(reading)).map((day) => ({ ...day, bal: day.total - day.received }))
+      const days = await openByDueDate(reading)
       const whole = sum(days, ({ bal }) => bal)
       const bucketOf = groupBy(days, ({ due_date }) =>
         BUCKETS.find(([, most]) => daysOverdue(due_date) <= most),
@@ -67,7 +73,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
         const cents = sum(own, ({ bal }) => bal)
         return {
           name: bucket[0],
-          cnt: sum(own, ({ open }) => open),
+          cnt: sum(own, ({ count }) => count),
           amt: toYuan(cents),
           pct: percent(cents, whole),
         }

@@ -1,12 +1,14 @@
 /** The lists of the sales desk and of the chain. */
+import { MOST_IN_WINDOW } from '../../../api/lists'
 import { round } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { belongsTo } from '../../../api/sales/orders/rules'
-import { INVOICE_STATES, SHIPMENT_STATES } from '../../../api/sales/orders/states'
+import { INVOICE_STATES, SHIPMENT_STATES, SO_STATES, WO_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
-import { type InCompany, list } from '../../base/lists'
+import { limitOf } from '../../base/input'
+import { type InCompany, type List, list } from '../../base/lists'
 import { CUSTOMERS } from '../customers/parties'
 import { demoInvoices, demoPayments, demoShipments } from './demo'
 import { ORDERS } from './orders'
@@ -41,8 +43,32 @@ export const INVOICES = list('salesInvoices', {
   demo: demoInvoices,
 })
 
-export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
-export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })
+export const CHAIN_ORDERS = list('chainOrders', {
+  key: 'id',
+  read: CHAIN,
+  of: ({ party }) => party,
+  open: ({ status }) => SO_STATES[status].open === true,
+})
+export const CHAIN_WORK = list('chainWorkOrders', {
+  key: 'id',
+  read: CHAIN,
+  of: ({ order_id }) => order_id,
+  open: ({ status }) => WO_STATES[status].open === true,
+})
+
+/** The rows that the request asks for by `newest`, and all that are open, newest first. `more` tells of older ones. */
+export async function newestAndOpen<Row extends { id: number }>(
+  reading: InCompany,
+  rows: List<Row>,
+  asked: string | undefined,
+) {
+  const newest = limitOf(asked, MOST_IN_WINDOW)
+  const found = (await rows.all(reading, { newest: newest + 1 })).toReversed()
+  if (found.length <= newest) return { rows: found, more: false }
+  const last = found[newest - 1]!.id
+  const older = (await rows.open(reading)).filter(({ id }) => id < last)
+  return { rows: [...found.slice(0, newest), ...older.toReversed()], more: true }
+}
 
 /** The order of the chain for which the sales order stands, if it came from there. */
 export async function chainOrderOf(reading: InCompany, { id, party = '' }: SalesOrder) {

@@ -1,9 +1,9 @@
 /** Sales, purchase and labour contracts on one screen. */
 import { html, nothing } from 'lit-html'
-import { sum, yuan } from '../../../../api/money'
+import { yuan } from '../../../../api/money'
 import { contractState } from '../../../../api/org/employee-rules'
 import type { Employee } from '../../../../api/org/people'
-import { isDueSoon, isExpired, isSale } from '../../../../api/sales/customers/contract-rules'
+import { byDaysLeft, isDueSoon, isExpired, isSale } from '../../../../api/sales/customers/contract-rules'
 import type { ListedContract, NodeSummary } from '../../../../api/sales/customers/contracts'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
 import { button } from '../../../kit/buttons'
@@ -17,15 +17,15 @@ import { loadEmployees } from '../../../org/people/choices'
 import { shownName } from '../../../org/departments/departments'
 import { workingEmployees } from '../../../org/people/employees'
 import { may } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
-import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, here, show } from '../../../shell/routing'
+import { apiPost } from '../../../shell/rest'
+import { backTo, c, here, redrawInPlace, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { KIND_WORD } from '../pieces'
 import { partiesOf, loadDirectory } from '../records'
 import { TEAL } from './nodes'
-import { byDaysLeft, showContract, termText } from './pieces'
+import { loadContracts, showContract, termText } from './pieces'
 
 const TABS = {
   sale: { title: '销售合同', behind: '点开可看关联订单' },
@@ -34,19 +34,24 @@ const TABS = {
 }
 type Tab = keyof typeof TABS
 let tab: Tab = 'sale'
+const contractsReach = reach()
 
 export async function vContractsHub() {
   state.v = 'costctr'
-  const [listed] = await ready([], apiGet('/contract/list'), loadEmployees())
-  const trade = byDaysLeft(listed.map(inIndustryWords))
-  const own = { sale: trade.filter(isSale), buy: trade.filter((each) => !isSale(each)) }
+  // The labour contracts stand with the employees. Their tab needs only the others' totals.
+  const filter = tab === 'buy' ? '供应合同' : '销售合同'
+  const [{ totals, list, more }] = await ready(
+    [],
+    loadContracts(filter, contractsReach.newest),
+    loadEmployees(),
+  )
+  const own = { sale: totals.销售合同, buy: totals.供应合同 }
   const known = workingEmployees().filter(({ cno, cs, ce }) => cno || cs || ce)
   const labour = byDaysLeft(known.map((employee) => ({ ...employee, to: employee.ce })))
   const labourDue = labour.filter(({ left }) => isDueSoon(left)).length
-  const due = trade.filter(({ left }) => isDueSoon(left)).length + labourDue
+  const due = totals.即将到期.count + labourDue
   const expired = labour.filter(({ left }) => isExpired(left)).map(({ name }) => name)
-  const total = (of: 'sale' | 'buy') => yuan(sum(own[of], ({ amount }) => amount))
-  const choose = (key: Tab) => ((tab = key), draw())
+  const choose = (key: Tab) => ((tab = key), redrawInPlace())
   let summaries: Record<number, NodeSummary> = {}
 
   function draw() {
@@ -59,8 +64,8 @@ export async function vContractsHub() {
           sub: '销售↔ERP 订单 · 采购↔仓库采购 · 劳动↔员工档案',
         },
         kpis(
-          tappable(kpi('销售合同', own.sale.length, '份', total('sale')), () => choose('sale')),
-          tappable(kpi('采购合同', own.buy.length, '份', total('buy')), () => choose('buy')),
+          tappable(kpi('销售合同', own.sale.count, '份', yuan(own.sale.amount)), () => choose('sale')),
+          tappable(kpi('采购合同', own.buy.count, '份', yuan(own.buy.amount)), () => choose('buy')),
           tappable(kpi('劳动合同', labour.length, '份', `在职 ${workingEmployees().length} 人`), () =>
             choose('labor'),
           ),
@@ -85,11 +90,14 @@ export async function vContractsHub() {
         </div>`,
         tab === 'labor'
           ? card(`${title}（${labour.length}）`, rows(labour, labourRow, '暂无合同'), behind)
-          : card(
-              `${title}（${own[tab].length}） · 合计 ${total(tab)}`,
-              rows(own[tab], (each) => contractRow(each, summaries[each.id]), '暂无合同'),
-              behind,
-            ),
+          : [
+              contractsReach.more('查看更早到期的合同', more),
+              card(
+                `${title}（${own[tab].count}） · 合计 ${yuan(own[tab].amount)}`,
+                rows(list, (each) => contractRow(each, summaries[each.id]), '暂无合同'),
+                behind,
+              ),
+            ],
         notes(
           '销售合同与 ERP 客户档案、订单联动，同一份数据不重复录入',
           '采购合同与仓库采购单联动，点开可直接查看到货进度',
@@ -100,8 +108,8 @@ export async function vContractsHub() {
     )
   }
   draw()
-  if (!trade.length) return
-  const reply = await here(apiPost('/ctr/node/summary', { ids: trade.map(({ id }) => id) }))
+  if (tab === 'labor' || !list.length) return
+  const reply = await here(apiPost('/ctr/node/summary', { ids: list.map(({ id }) => id) }))
   summaries = reply.data ?? {}
   draw()
 }
@@ -112,7 +120,7 @@ const tappable = (figure: View, act: () => unknown) =>
 
 const colourOf = (left: number) => (isExpired(left) ? 'gray' : isDueSoon(left) ? 'red' : 'green')
 
-function contractRow(contract: ListedContract & { left: number }, summary?: NodeSummary) {
+function contractRow(contract: ListedContract, summary?: NodeSummary) {
   const { no, name, partyName, amount, linked, left } = contract
   const sale = isSale(contract)
   const status = isExpired(left) ? '已到期' : isDueSoon(left) ? `剩 ${left} 天` : '履行中'

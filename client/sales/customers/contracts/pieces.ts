@@ -1,10 +1,9 @@
 /** What the screens of contracts share. */
 import { yuan } from '../../../../api/money'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
-import { daysLeft, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
+import { type ContractFilter, isSale, kindWord } from '../../../../api/sales/customers/contract-rules'
 import type { Contract } from '../../../../api/sales/customers/contracts'
 import { CONTRACT_STATES, type ContractState } from '../../../../api/sales/customers/states'
-import { dayText } from '../../../../api/times'
 import { link } from '../../../kit/buttons'
 import { tag } from '../../../kit/figures'
 import { countedRows, row } from '../../../kit/rows'
@@ -42,13 +41,12 @@ export function contractsSection({ party: { id: party }, contracts }: PartyFile,
   )
 }
 
-/** Gives each its days left, and sorts by them. Those without an end date come last. */
-export function byDaysLeft<Dated extends { to?: string }>(all: readonly Dated[]) {
-  const rank = (left: number) => (Number.isNaN(left) ? Number.MAX_SAFE_INTEGER : left)
-  const today = dayText()
-  return all
-    .map((each) => ({ ...each, left: daysLeft(each.to, today) }))
-    .sort((a, b) => rank(a.left) - rank(b.left))
+/** The contracts of a filter that hold this text. Of those that ended long ago, only what is unfulfilled comes. */
+export async function loadContracts(filter: ContractFilter, expired: number, text = '') {
+  const asked = new URLSearchParams({ filter, expired: String(expired), text })
+  const reply = await apiGet(`/contract/list?${asked}`)
+  reply.data?.list.forEach(inIndustryWords)
+  return reply
 }
 
 /** One contract with what its page shows. Where it is gone, the party's page opens and nothing comes back. */

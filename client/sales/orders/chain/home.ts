@@ -2,6 +2,7 @@
 import { tabs } from '../../../kit/choices'
 import { page, type View } from '../../../kit/page'
 import { inIndustryWords } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { apiGet } from '../../../shell/rest'
 import { nav, redraw } from '../../../shell/routing'
 import { service } from '../../../shell/service'
@@ -19,6 +20,7 @@ const TABS = [
 type Tab = (typeof TABS)[number][0]
 
 let tab: Tab = 'so'
+const [ordersReach, workReach] = [reach(), reach()]
 
 export function vChain(): Promise<void> {
   state.v = 'chain'
@@ -36,14 +38,20 @@ export function vChain(): Promise<void> {
     case 'so':
       return service({
         frame,
-        load: () => apiGet('/so/list'),
-        content: ({ list }, { reload }) => orderTab(list.map(inIndustryWords), reload, () => showTab('wo')),
+        load: () => apiGet(`/so/list?newest=${ordersReach.newest}`),
+        content: ({ list, more }, { reload }) => [
+          orderTab(list.map(inIndustryWords), reload, () => showTab('wo')),
+          ordersReach.more('查看更早的订单', more),
+        ],
       })
     case 'wo':
       return service({
         frame,
-        load: () => apiGet('/wo/list'),
-        content: ({ list }, { reload }) => workTab(list.map(inIndustryWords), reload),
+        load: () => apiGet(`/wo/list?newest=${workReach.newest}`),
+        content: ({ list, made, more }, { reload }) => [
+          workTab(list.map(inIndustryWords), made, reload),
+          workReach.more('查看更早的工单', more),
+        ],
       })
     case 'board':
       return service({ frame, load: () => apiGet('/wo/board'), content: boardTab })

@@ -19,7 +19,7 @@ import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loaded, over, type Reload } from '../pieces'
 
-export function workTab(all: WorkOrderSummary[], reload: Reload) {
+export function workTab(all: WorkOrderSummary[], made: number, reload: Reload) {
   function draw({
     id,
     product_name,
@@ -60,10 +60,7 @@ export function workTab(all: WorkOrderSummary[], reload: Reload) {
     })
   }
   return [
-    kpis(
-      kpi('在产工单', all.filter(({ status }) => WO_STATES[status].open).length),
-      kpi('已完工', all.filter(({ status }) => status === WO.made).length),
-    ),
+    kpis(kpi('在产工单', all.filter(({ status }) => WO_STATES[status].open).length), kpi('已完工', made)),
     rows(all, draw, empty('还没有生产工单', html`<p class="note">去销售订单点「转生产」自动生成</p>`)),
   ]
 }

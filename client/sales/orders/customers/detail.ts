@@ -7,9 +7,8 @@ import { actions, button } from '../../../kit/buttons'
 import { kpi, kpis, tinted } from '../../../kit/figures'
 import { card, facts, page } from '../../../kit/page'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiGet } from '../../../shell/rest'
+import { apiGet, settled } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { openFile } from '../../customers/archive/context'
@@ -23,12 +22,10 @@ import { creditColour, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {
   state.v = 'cus'
+  const counting = settled(apiGet(`/sales/customer?id=${encodeURIComponent(id)}`))
   const file = await openFile(id, 'erp')
   if (!file || !isCustomer(file.party)) return
-  const [{ orders, shipments, shipped }] = await ready(
-    [],
-    apiGet(`/sales/customer?id=${encodeURIComponent(id)}`),
-  )
+  const [{ shipments, shipped }] = await ready([], counting)
   const customer = file.party
   const { n, type, term, credit, contact, ph, addr, note, amt, back, cnt } = customer
   const due = cusDue(customer)
@@ -64,7 +61,7 @@ export async function vCustomerDetail(id: string) {
       visitsSection(file, 'erp'),
       contractsSection(file, 'erp'),
       productsSection(file, 'erp'),
-      card(`销售订单（${orders.length}）`, orderTable(orders.map(inIndustryWords), false)),
+      card(`销售订单（${file.orders.length}）`, orderTable(file.orders, false)),
       card(`回款记录（${file.receipts.length}）`, paymentTable(file.receipts, false)),
       actions(
         ifMay('erp.edit', [
