@@ -7,21 +7,26 @@ import { demoLines } from '../../../server/production/structure/demo-lines'
 import { LINES } from '../../../server/production/structure/records'
 import { overYears } from './years'
 
+/** So many of the last year's have been finished. Of the others, every third is in production. */
+const FINISHED = 9000
+
 export async function fillWorkOrders(change: Acting, years = 1) {
   const [workOrder, pick, line] = [demoWorkOrders()[0]!, demoPicks()[1]!, demoLines()[0]!]
   for (const { i, at, day, isOld } of overYears(years, 10_000)) {
     const no = `WO-${2203 + i}`
-    const st = isOld ? '已完工' : (['待开工', '生产中', '已完工'] as const)[i % 3]!
+    const isEnded = isOld || i < FINISHED
+    const st = isEnded ? '已完工' : (['待开工', '生产中', '已完工'] as const)[i % 3]!
     await WORKORDERS.put(change, {
       ...workOrder,
       no,
       at,
       st,
-      ...(isOld && { done: workOrder.qty, inDone: true }),
-      plan: isOld ? day : dayText(i % 4),
-      due: isOld ? day : dayText(3 + (i % 4)),
+      ...(isEnded && { done: workOrder.qty, inDone: true }),
+      plan: isEnded ? day : dayText(i % 4),
+      due: isEnded ? day : dayText(3 + (i % 4)),
     })
     await PICKS.put(change, { ...pick, no: `PL-${1102 + i}`, wo: no, at })
   }
-  for (let i = 0; i < 20; i++) await LINES.put(change, { ...line, id: `L-${i}`, wo: `WO-${2203 + i * 3}` })
+  for (let i = 0; i < 20; i++)
+    await LINES.put(change, { ...line, id: `L-${i}`, wo: `WO-${2203 + FINISHED + i * 3}` })
 }
