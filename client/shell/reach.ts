@@ -13,7 +13,7 @@ export function reach(newest = 200) {
     more(text: string, hasOlder: boolean, again: () => unknown = redrawInPlace) {
       if (!hasOlder) return nothing
       return self.newest < MOST_IN_WINDOW
-        ? button(text, () => ((self.newest *= 10), again()))
+        ? button(text, () => ((self.newest = Math.min(10 * self.newest, MOST_IN_WINDOW)), again()))
         : note(`这里只列出最近 ${fmt(MOST_IN_WINDOW)} 条，更早的没有列出`)
     },
   }
