@@ -45,7 +45,7 @@ export async function vWorkOrders() {
           生产中: kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
           已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
         }),
-        kpi('工单总数', fmt(counts.total), '单', '本月累计'),
+        kpi('工单总数', fmt(counts.total), '单', '累计'),
       ),
       card('工单列表', workOrderTable(workOrders.rows)),
       ordersReach.more('查看更早的工单', workOrders.more),
