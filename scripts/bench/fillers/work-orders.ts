@@ -7,23 +7,24 @@ import { demoLines } from '../../../server/production/structure/demo-lines'
 import { LINES } from '../../../server/production/structure/records'
 import { overYears } from './years'
 
-/** So many of the last year's have been finished. Of the others, every third is in production. */
+/** So many of the last year's work orders have been finished. */
 const FINISHED = 9000
 
 export async function fillWorkOrders(change: Acting, years = 1) {
   const [workOrder, pick, line] = [demoWorkOrders()[0]!, demoPicks()[1]!, demoLines()[0]!]
   for (const { i, at, day, isOld } of overYears(years, 10_000)) {
     const no = `WO-${2203 + i}`
-    const isEnded = isOld || i < FINISHED
-    const st = isEnded ? '已完工' : (['待开工', '生产中', '已完工'] as const)[i % 3]!
+    const st = isOld ? '已完工' : (['待开工', '生产中', '已完工'] as const)[i % 3]!
     await WORKORDERS.put(change, {
       ...workOrder,
       no,
       at,
       st,
-      ...(isEnded && { done: workOrder.qty, inDone: true }),
-      plan: isEnded ? day : dayText(i % 4),
-      due: isEnded ? day : dayText(3 + (i % 4)),
+      ...(isOld && { done: workOrder.qty, inDone: true }),
+      plan: isOld ? day : dayText(i % 4),
+      due: isOld ? day : dayText(3 + (i % 4)),
+      // Only the newest are still worked on.
+      ...(i < FINISHED && { st: '已完工', done: workOrder.qty, inDone: true, plan: day, due: day }),
     })
     await PICKS.put(change, { ...pick, no: `PL-${1102 + i}`, wo: no, at })
   }
