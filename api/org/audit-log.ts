@@ -24,7 +24,7 @@ export interface AuditEntry {
 }
 
 export interface AuditLogApi {
-  /** Administrators see the company's entries, everyone else their own. */
+  /** Administrators see the company's entries, everyone else their own. `?newest=`: so many of the back end's, and of devices'. */
   'GET /audit/list': { data: AuditEntry[] }
   'POST /audit/add': { body: AuditEntries; data: null }
 }

@@ -9,7 +9,7 @@ await bench(fillWorkOrders, async ({ visit, tap, ask }) => {
   row('Factory board', milliseconds(await tap('全厂生产看板', '.bar')), aim)
   await tap('产线管理', '.kpi')
   row('Gantt', milliseconds(await tap('排程甘特图', '.wo-track button')), aim)
-  await tap('WO-2203', 'table')
+  await tap('WO-11203', 'table')
   row('Quality trace', milliseconds(await tap('质量追溯', '.steps')))
   await tap('返回工单', 'table')
   row('Margins of all work orders', milliseconds(await tap('销售毛利分析', 'table')))

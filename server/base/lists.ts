@@ -173,6 +173,8 @@ export interface List<Row> {
   ): (reading: InCompany) => Promise<readonly Told[]>
   /** The rows that the list calls open, oldest first, whoever may see them. */
   open(reading: InCompany): Promise<(Row & Stamps)[]>
+  /** So many of the newest rows, and before them the older ones that are open: for choices. */
+  newestAndOpen(reading: InCompany, newest: number): Promise<(Row & Stamps)[]>
   /** How many rows there are, or how many belong to `of`. */
   count(reading: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
@@ -258,6 +260,12 @@ export function list<Name extends ListName, Sight = undefined>(
       const rows = await sql<{ data: string }>`
         select data from list_rows where company = ${company} and list = ${name} and is_open = 1 order by place`
       return rows.map(({ data }): Row => JSON.parse(data))
+    },
+
+    async newestAndOpen(reading, most) {
+      const newest = await self.all(reading, { newest: most })
+      const listed = new Set(newest.map((row) => row[options.key]))
+      return [...(await self.open(reading)).filter((row) => !listed.has(row[options.key])), ...newest]
     },
 
     async count({ sql, session: { company } }, of) {

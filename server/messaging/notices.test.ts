@@ -74,6 +74,8 @@ test('a device’s entries are marked, get the back end’s time, and push out n
     { detail: 'manager' },
     { detail: 'admin' },
   ])
+  const longer = await app.call('GET /audit/list?newest=10000', { token: await app.signIn('admin') })
+  expect(longer.data!.filter(({ detail }) => detail === 'forged').length).toBe(1500)
 })
 
 test('a notice carries the key of its record, which its receiver may read', async () => {

@@ -133,7 +133,7 @@ test('the wall screen goes on without a network, doesn’t grow, and gives the b
   await tap(page, '产线管理')
   await tap(page, '排程甘特图')
   await sees(page, '排程明细')
-  expect(asked.filter((url) => url.includes('/prod/wos?newest=50'))).toEqual([])
+  expect(asked.filter((url) => url.includes('/prod/wos?newest=12'))).toEqual([])
 
   // The board outlasts the time after which an idle session ends, but nobody gets past it afterwards.
   await tap(page, 'WO-220')

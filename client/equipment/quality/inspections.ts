@@ -4,7 +4,6 @@ import type { DataOf } from '../../../api/contract'
 import type { InspectionOrder } from '../../../api/equipment/quality'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
-import { button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -15,6 +14,7 @@ import { minuteOf } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { saved } from '../../shell/saving'
@@ -27,7 +27,7 @@ const FILTERS = [['', '全部'] as const, ...asOptions(Object.keys(INSPECTION_ST
 export function vQCInsp(onlyPending = false) {
   state.v = 'qcinsp'
   let filter: InspectionResult | '' = onlyPending ? '待检' : ''
-  let limit = 200
+  const shown = reach()
   return service({
     frame: (content) =>
       page(
@@ -36,14 +36,14 @@ export function vQCInsp(onlyPending = false) {
       ),
     load: () =>
       together(
-        apiGet(`/qc/insp/list?limit=${limit}${filter && `&result=${encodeURIComponent(filter)}`}`),
+        apiGet(`/qc/insp/list?limit=${shown.newest}${filter && `&result=${encodeURIComponent(filter)}`}`),
         apiGet('/qc/insp/stats'),
       ),
     content: ([{ list, more }, stats], { reload }) => [
       figures(stats),
       chips<typeof filter>(FILTERS, filter, (chosen) => ((filter = chosen), reload())),
       rows(list.map(inIndustryWords), (order) => orderRow(order, reload), '暂无检验单'),
-      more ? button('更早的检验单', () => ((limit *= 10), reload())) : nothing,
+      shown.more('更早的检验单', more, reload),
     ],
   })
 }

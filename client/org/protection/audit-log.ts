@@ -7,6 +7,7 @@ import { card, empty, note, page } from '../../kit/page'
 import { service } from '../../shell/service'
 import { AUDIT_LOG, sendAudit } from '../../shell/audit'
 import { myUser } from '../../shell/company'
+import { reach } from '../../shell/reach'
 import { apiGet, sessionToken } from '../../shell/rest'
 import { backTo } from '../../shell/routing'
 import { state } from '../../shell/state'
@@ -14,17 +15,23 @@ import { state } from '../../shell/state'
 export function vAuditLog() {
   state.v = 'auditlog'
   let sub = ''
+  const shown = reach(1000)
   return service({
     frame: (content) => page({ back: backTo('返回权限设置', 'vApprPerm'), title: '操作日志', sub }, content),
     async load() {
       if (!sessionToken()) return { ok: true, data: ownEntries() }
       // Send this page's newest entries first, so that the list includes them.
       await sendAudit()
-      return apiGet('/audit/list')
+      return apiGet(`/audit/list?newest=${shown.newest}`)
     },
-    content(entries) {
+    content(entries, { reload }) {
       sub = `${entries.length} 条 · ${state.role === 'admin' ? '全部' : '我的'}操作记录`
-      return entries.length ? manyCards(entries, entryCard, { line: 130 }) : nobody()
+      return entries.length
+        ? [
+            manyCards(entries, entryCard, { line: 130 }),
+            shown.more('查看更早的记录', entries.length >= shown.newest, reload),
+          ]
+        : nobody()
     },
   })
 }

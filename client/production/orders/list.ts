@@ -20,17 +20,14 @@ import { state } from '../../shell/state'
 import { amount, named } from '../../warehouse/stock/pieces'
 import { LINES } from '../structure/records'
 import { entries, ofEachState, statusTag } from './pieces'
-import { loadWorkOrders } from './records'
 
 const [ordersReach, picksReach] = [reach(), reach(20)]
-/** A window holds no more. */
-const MOST_PICKS = 5000
 
 export async function vWorkOrders() {
   state.v = 'wo'
   const [workOrders, counts, picks] = await ready(
     [LINES],
-    loadWorkOrders(ordersReach.newest),
+    windowOf('workOrders', { newest: ordersReach.newest }),
     apiGet('/prod/wo/counts'),
     windowOf('picks', { newest: picksReach.newest }),
   )
@@ -48,12 +45,12 @@ export async function vWorkOrders() {
           生产中: kpi('生产中', fmt(counts.生产中), '单', '在产工单'),
           已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
         }),
-        kpi('工单总数', fmt(counts.total), '单', '本月累计'),
+        kpi('工单总数', fmt(counts.total), '单', '累计'),
       ),
-      card('工单列表', workOrderTable(workOrders)),
-      ordersReach.more('查看更早的工单', workOrders.length < counts.total),
+      card('工单列表', workOrderTable(workOrders.rows)),
+      ordersReach.more('查看更早的工单', workOrders.more),
       card('领料记录', pickTable(picks.rows)),
-      picksReach.more('查看更早的领料', picks.more && picks.rows.length < MOST_PICKS),
+      picksReach.more('查看更早的领料', picks.more),
       entries([
         ['🏭', '线边仓作业', '录入半成品产出 · 成品组装入库', 'vLineWork'],
         may('prices') && ['📊', '销售毛利分析', '订单收入 vs 工单成本', 'vProfit'],

@@ -12,6 +12,7 @@ import { card, empty, page, type View } from '../../kit/page'
 import { rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
 import { inIndustryWords, loadLists, windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, newest, show } from '../../shell/routing'
@@ -25,7 +26,8 @@ import { hubHead, hubLock, three } from './pieces'
 import { prepaymentForm } from './prepayments'
 import { hub, PREPAYMENTS, showHub, type Tab, TABS } from './records'
 
-const PAGE = 30
+/** How far the user has looked back in each tab. */
+const reaches = new Map(TABS.map((tab) => [tab, reach(30)]))
 
 export async function vPurchase(tab?: Tab) {
   if (!may('prices')) return hubLock()
@@ -33,21 +35,21 @@ export async function vPurchase(tab?: Tab) {
   if (tab) return showHub(tab)
   if (hub.tab === '供应商对账') return show('vSupAccount')
   state.v = 'purchase'
-  const [first] = await ready([], loadHub(hub.tab, PAGE))
-  draw(first, PAGE)
+  const [first] = await ready([], loadHub(hub.tab))
+  draw(first)
 }
 
-const loadHub = (tab: Tab, most: number) => together(apiGet('/pur/hub'), loadTab(tab, most))
+const loadHub = (tab: Tab) => together(apiGet('/pur/hub'), loadTab(tab))
 
-async function open(tab: Tab, most = PAGE) {
+async function open(tab: Tab) {
   if (tab === '供应商对账') return show('vSupAccount')
-  const reply = await newest('hub tab', loadHub(tab, most))
+  const reply = await newest('hub tab', loadHub(tab))
   if (!reply.ok) return toast(reply.msg || '加载失败', false)
   hub.tab = tab
-  return draw(reply.data, most)
+  return draw(reply.data)
 }
 
-function draw([totals, { list, more }]: readonly [HubTotals, Cards], most: number): void {
+function draw([totals, { list, more }]: readonly [HubTotals, Cards]): void {
   const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: totals.prepayments }
   const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
   c(
@@ -64,7 +66,7 @@ function draw([totals, { list, more }]: readonly [HubTotals, Cards], most: numbe
       transitPanel(totals.transit),
       html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
       list(),
-      more ? button('查看更早的记录', () => open(hub.tab, most * 3)) : nothing,
+      reaches.get(hub.tab)!.more('查看更早的记录', more),
     ),
   )
 }
@@ -75,8 +77,8 @@ interface Cards {
   more: boolean
 }
 
-async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
-  const window = { newest: most }
+async function loadTab(tab: Tab): Promise<Reply<Cards>> {
+  const window = { newest: reaches.get(tab)!.newest }
   if (tab === '验收单') return cards(await windowOf('goodsReceipts', window), receiptCard, '暂无验收单')
   if (tab === '付款单') {
     const reply = await together(windowOf('supplierPayments', window), loadLists(PREPAYMENTS))
@@ -90,7 +92,7 @@ async function loadTab(tab: Tab, most: number): Promise<Reply<Cards>> {
     const none = empty('暂无入库单', hint('收货时选择仓库仓位，会自动生成入库单'))
     return cards(await windowOf('inboundNotes', window), noteCard, none)
   }
-  const orders = await apiGet(`/pur/po/list?newest=${most}`)
+  const orders = await apiGet(`/pur/po/list?newest=${window.newest}`)
   orders.data?.rows.forEach(inIndustryWords)
   return cards(orders, orderCard, may(BUYING) ? '暂无采购单，点右上角「＋ 新建采购单」' : '暂无采购单')
 }

@@ -50,7 +50,7 @@ export async function vPurchases() {
     page(
       { ...head, title: '📑 采购订单' },
       kpis(
-        kpi('采购单数', fmt(orders), '单', '本月累计'),
+        kpi('采购单数', fmt(orders), '单', '累计'),
         kpi('采购金额', inWan(amount), '万元', '含在途'),
         kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
         kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),

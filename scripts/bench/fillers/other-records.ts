@@ -94,6 +94,12 @@ export async function fillOtherRecords(change: Acting, years = 1) {
       row[field] = newKey?.() ?? (typeof row[field] === 'number' ? 1000 + i : `${key}-${i}`)
       row.rev = ++version
       const order = list === 'shipments' && (row.order = `SO-${i}`)
+      if (list === 'purchases') {
+        // Two lines make an order.
+        row.oid = 10_000 + Math.floor(i / 2)
+        row.no = `PO-${row.oid}`
+        ref = String(row.oid)
+      }
       await sql`insert into list_rows (company, list, key, place, version, ref, at, data)
         values (${company}, ${list}, ${String(row[field])}, ${version}, ${version}, ${order || ref}, ${at && day},
           ${JSON.stringify({ ...row, demo: undefined })})`

@@ -18,10 +18,13 @@ function asStored<Records>(records: Records): Records {
 
 export async function fillPurchases(change: Acting, years = 1) {
   const samples = asStored(demoFiles())
+  // The first has ended: what was ordered is what was accepted.
+  const { order, receipts } = samples[0]!
+  order.items[0]!.qty = receipts[0]!.lines[0]!.ok
   const [note, prepayment] = [demoNotes()[0]!, asStored(demoPrepayments()[0]!)]
   for (const { i, day, isOld } of overYears(years, 10_000)) {
     const count = i + 1
-    const sample = datedBack(samples[isOld || count % 10 < 8 ? 0 : 1 + (count % 2)]!, day)
+    const sample = datedBack(samples[isOld || count < 9000 || count % 10 < 8 ? 0 : 1 + (count % 2)]!, day)
     const numbered = (prefix: string) => ({ no: monthly(prefix)(count), demo: undefined })
     const supplier = { supId: `S9${count % 50}`, sup: `供应商 ${count % 50}` }
     const own = { po: monthly('PO')(count), ...supplier }

@@ -7,6 +7,9 @@ import { demoLines } from '../../../server/production/structure/demo-lines'
 import { LINES } from '../../../server/production/structure/records'
 import { overYears } from './years'
 
+/** So many of the last year's work orders have been finished. */
+const FINISHED = 9000
+
 export async function fillWorkOrders(change: Acting, years = 1) {
   const [workOrder, pick, line] = [demoWorkOrders()[0]!, demoPicks()[1]!, demoLines()[0]!]
   const inTime = workOrder.ops.map((op) => ({ ...op, actH: op.actH && op.stdH }))
@@ -22,8 +25,11 @@ export async function fillWorkOrders(change: Acting, years = 1) {
       ...(isOld && { done: workOrder.qty, inDone: true }),
       plan: isOld ? day : dayText(i % 4),
       due: isOld ? day : dayText(3 + (i % 4)),
+      // Only the newest are still worked on.
+      ...(i < FINISHED && { st: '已完工', done: workOrder.qty, inDone: true, plan: day, due: day }),
     })
     await PICKS.put(change, { ...pick, no: `PL-${1102 + i}`, wo: no, at })
   }
-  for (let i = 0; i < 20; i++) await LINES.put(change, { ...line, id: `L-${i}`, wo: `WO-${2203 + i * 3}` })
+  for (let i = 0; i < 20; i++)
+    await LINES.put(change, { ...line, id: `L-${i}`, wo: `WO-${2203 + FINISHED + i * 3}` })
 }

@@ -22,8 +22,8 @@ const reads =
   (...paths: string[]) =>
   (person: Person) =>
     Promise.all(paths.map((path) => person.ask(`GET ${path}`)))
-/** Every third work order is in production. */
-const runningOrder = () => `WO-${2204 + 3 * any(3000)}`
+/** Every third of the newest work orders is in production. */
+const runningOrder = () => `WO-${11_204 + 3 * any(300)}`
 const CLAIM = {
   报销类型: '差旅费',
   费用发生日期: dayText(),

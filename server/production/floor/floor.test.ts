@@ -384,6 +384,8 @@ test('the work orders to report on are the newest and the unfinished, and say wh
   // What isn't finished is never left out.
   await put(0, '生产中')
   expect(await top()).toEqual([TOP_ROWS + 1, false])
+  const window = await get('/lists/window?list=workOrders&newest=1', await app.signIn('admin', OTHER_COMPANY))
+  expect(window.rows.map(({ no }: { no: string }) => no)).toEqual([`WO-${TOP_ROWS}`, 'WO-0'])
 })
 
 test('reports count on their work order when they are confirmed, each once', async () => {

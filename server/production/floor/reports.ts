@@ -18,7 +18,7 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
-import { unfinishedWorkOrders, workOrderOf, WORKORDERS } from '../orders/records'
+import { workOrderOf, WORKORDERS } from '../orders/records'
 import { logWorkReport } from './report-wages'
 import { stepOfOperation } from '../structure/records'
 import { countOnLineDispatch, countOnStepDispatches } from './progress'
@@ -65,7 +65,9 @@ export const reports: Endpoints<ReportsApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const me = { id: reading.session.user, name: reading.session.name }
-      const wanted = reading.query.top ? await newestAndUnfinished(reading) : await WORKORDERS.all(reading)
+      const wanted = reading.query.top
+        ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
+        : await WORKORDERS.all(reading)
       const orders = wanted.toReversed().map(({ no, prod, qty, unit, ops, demo }) => ({
         no,
         prod,
@@ -157,14 +159,6 @@ export function reportOf(row: ReportColumns): Report {
   const { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status } = row
   const demo = row.demo ? ['op_name', 'machine'] : undefined
   return { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status, demo }
-}
-
-/** The newest work orders, and before them the older ones that aren't finished. */
-async function newestAndUnfinished(reading: InCompany) {
-  const newest = await WORKORDERS.all(reading, { newest: TOP_ROWS })
-  const listed = new Set(newest.map(({ no }) => no))
-  const older = (await unfinishedWorkOrders(reading)).filter(({ no }) => !listed.has(no))
-  return [...older.toReversed(), ...newest]
 }
 
 export const waitingReports: Waiting<'report'> = {

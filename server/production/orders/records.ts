@@ -15,6 +15,7 @@ export const WORKORDERS = list('workOrders', {
   ...SIGHTS,
   of: ({ st }) => st,
   at: ({ at }) => at,
+  open: ({ st }) => WORK_ORDER_STATES[st].open === true,
   demo: demoWorkOrders,
 })
 

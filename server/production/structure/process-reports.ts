@@ -18,7 +18,7 @@ import { pickedFor, useAtLine } from '../floor/picked'
 import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
 import { countStep } from '../orders/progress'
-import { unfinishedWorkOrders, WORKORDERS } from '../orders/records'
+import { WORKORDERS } from '../orders/records'
 import { logProcess, PROCESS_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
 
@@ -54,10 +54,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   'GET /proc/work-orders': {
     right: { module: 'mes' },
     async run(reading) {
-      const latest = (await WORKORDERS.all(reading, { newest: 200 })).toReversed()
-      const listed = new Set(latest.map(({ no }) => no))
-      const older = (await unfinishedWorkOrders(reading)).filter(({ no }) => !listed.has(no))
-      return [...latest, ...older].map(({ no, prod, st, demo }) => ({ no, prod, st, demo: demo && ['prod'] }))
+      const orders = (await WORKORDERS.newestAndOpen(reading, 200)).toReversed()
+      return orders.map(({ no, prod, st, demo }) => ({ no, prod, st, demo: demo && ['prod'] }))
     },
   },
 }

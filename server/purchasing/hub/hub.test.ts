@@ -314,4 +314,9 @@ test('the head counts as payable exactly the orders that the list shows so, to t
   const open = rows.filter(({ payable, paid }: Figures) => exceeds(payable, paid))
   expect(open.map(({ no }: Order) => no)).toEqual(['PO-5', 'PO-2'])
   expect(await get('/pur/hub')).toMatchObject({ orders: 6, payableOrders: open.length })
+  // However short the list, what awaits goods or money is on it.
+  const waits = ({ isFull, payable, paid }: Figures) => !isFull || exceeds(payable, paid)
+  const short = await get('/pur/po/list?newest=1')
+  expect(short.rows).toEqual(rows.filter((each: Figures, at: number) => !at || waits(each)))
+  expect([short.rows.length < rows.length, short.more]).toEqual([true, true])
 })

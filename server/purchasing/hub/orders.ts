@@ -1,5 +1,7 @@
 /** Raising an order of the hub, and reading orders. */
+import { MOST_IN_WINDOW } from '../../../api/lists'
 import { round } from '../../../api/money'
+import { EXCEEDS_BY } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
 import { orderFault } from '../../../api/purchasing/hub/checks'
 import { type Figures, type HubApi, NewOrder, type Order } from '../../../api/purchasing/hub/records'
@@ -59,18 +61,26 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
     },
   },
 
+  // The newest, and all older ones that still await goods or money.
   'GET /pur/po/list': {
     right: 'prices',
     async run(reading) {
-      const most = limitOf(reading.query.newest, 20_000, 50)
+      const { company } = reading.session
       const found = await reading.sql<Omit<Figures, 'isFull'> & { isFull: number; data: string }>`
         select amount, payable, paid, is_full as "isFull", transit_qty as "transitQty",
           transit_amt as "transitAmt", unshipped, data
-        from hub_orders where company = ${reading.session.company} order by place desc limit ${most + 1}`
-      const rows = found
-        .slice(0, most)
-        .map(({ data, isFull, ...figures }) => ({ ...JSON.parse(data), ...figures, isFull: isFull === 1 }))
-      return { rows, more: found.length > most }
+        from hub_orders where company = ${company} and place in (
+          select place from hub_orders
+          where company = ${company} and (is_full = 0 or payable - paid > ${EXCEEDS_BY}) union all
+          select place from (select place from hub_orders where company = ${company}
+            order by place desc limit ${limitOf(reading.query.newest, MOST_IN_WINDOW, 50)}) newest)
+        order by place desc`
+      const rows = found.map(({ data, isFull, ...figures }) => ({
+        ...JSON.parse(data),
+        ...figures,
+        isFull: isFull === 1,
+      }))
+      return { rows, more: rows.length < (await countOrders(reading)) }
     },
   },
 

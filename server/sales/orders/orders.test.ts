@@ -543,6 +543,20 @@ test('an invoice that still waits to be issued is listed behind the newest ones,
   })
 })
 
+test('a form offers every order that is still in hand, however many came after it', async () => {
+  const { rid } = await newCustomer()
+  const { order_no } = await inProduction(rid)
+  const order = (await ORDERS.get(reading, order_no))!
+  const later = Array.from({ length: 500 }, (_, i) => ({ ...order, id: `later ${i}`, st: '已完成' as const }))
+  await app.database.change(({ sql }) => ORDERS.putAll({ sql, session }, later))
+  const choices = await send('GET /sales/order-choices')
+  expect(choices[0]).toContain('later 499')
+  expect(choices.join()).toContain(order_no)
+  await app.database.change(async ({ sql }) => {
+    for (const { id } of later) await ORDERS.remove({ sql, session }, id)
+  })
+})
+
 test('a quote keeps its calculated cost, which a worker never gets, and only an administrator decides it', async () => {
   const job = { w: 90, h: 170, n: 1000, pw: 889, ph: 1194, g: 120, price: 0, procs: [] }
   expect((await app.call('POST /quote/calc', { token: app.staff, body: job })).data).toEqual({ quote: 162 })

@@ -77,7 +77,7 @@ export const overviews: Endpoints<
   'GET /sales/order-choices': {
     right: 'member',
     run: async (reading) =>
-      (await ORDERS.all(reading, { newest: 500 })).toReversed().map(({ id, cus }) => `${id} · ${cus || '—'}`),
+      (await ORDERS.newestAndOpen(reading, 500)).toReversed().map(({ id, cus }) => `${id} · ${cus || '—'}`),
   },
 
   'GET /chain/overview': {

@@ -16,7 +16,7 @@ import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
+import { inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -27,7 +27,6 @@ import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount, named } from '../../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { quantityField, titleLine } from '../../orders/pieces'
-import { loadWorkOrders } from '../../orders/records'
 import { ROUTINGS } from '../../structure/records'
 import { loose, nameCell, plus, stacked, toLineWork } from '../pieces'
 
@@ -146,8 +145,11 @@ const ordersReach = reach()
 
 export async function vSemiIn() {
   state.v = 'semiin'
-  const [workOrders] = await ready([WSTOCK, ROUTINGS], loadWorkOrders(ordersReach.newest))
-  const older = ordersReach.more('列出更早的工单', workOrders.length === ordersReach.newest)
+  const [{ rows: workOrders, more }] = await ready(
+    [WSTOCK, ROUTINGS],
+    windowOf('workOrders', { newest: ordersReach.newest }),
+  )
+  const older = ordersReach.more('列出更早的工单', more)
   const steps = producingSteps(workOrders)
   const stepChoices = steps.map(
     ({ order, step }, at) =>

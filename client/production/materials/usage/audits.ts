@@ -47,6 +47,7 @@ export async function vMatAudit() {
       ({ line, name, diff, unit, rate, kg }) =>
         `· ${line} ${name} 超 ${fmt(diff)}${unit}（${rate}%，约 ${fmt(Math.abs(kg))} kg）`,
     ),
+    ...(all.over > over.length ? [`· 另有 ${fmt(all.over - over.length)} 项在更早的核对中`] : []),
     worded('常见原因：设备漏墨、套印重印、清洗损耗、计量误差'),
   )
   c(
@@ -62,7 +63,7 @@ export async function vMatAudit() {
         kpi('重量差异', plus(all.kg), 'kg', '实称−标准'),
       ),
       card('核对明细', [details(checks), auditsReach.more('查看更早的核对', more)]),
-      over.length ? callout(overUse, 'red') : nothing,
+      all.over ? callout(overUse, 'red') : nothing,
       ifMay('mes.edit', card('新增核对', newCheck(weights))),
     ),
   )

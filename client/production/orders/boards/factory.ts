@@ -16,7 +16,7 @@ import { callout, card, page, type View } from '../../../kit/page'
 import { rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
-import { loadLists } from '../../../shell/mirrors'
+import { loadLists, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
@@ -40,14 +40,19 @@ const ON_TV = 12
 const TICK = 10_000
 
 const LISTS = [LINES, WSTOCK, DEVICES, MAINTENANCE_PLANS]
-const requests = (most: number) => [loadWorkOrders(most), apiGet('/prod/wo/counts')] as const
+const loadCounts = () => apiGet('/prod/wo/counts')
 /** Those in production come before those that wait. */
 const TV_STATES = statesWith(WORK_ORDER_STATES, 'open').toReversed()
-const tvRequests = () => [...requests(ON_TV), ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st))] as const
+const tvRequests = () =>
+  [loadWorkOrders(ON_TV), loadCounts(), ...TV_STATES.map((st) => loadWorkOrders(ON_TV, st))] as const
 
 export async function vBoard() {
   state.v = 'board'
-  const [workOrders, counts] = await ready(LISTS, ...requests(boardReach.newest))
+  const [{ rows: workOrders, more }, counts] = await ready(
+    LISTS,
+    windowOf('workOrders', { newest: boardReach.newest }),
+    loadCounts(),
+  )
   const { faulty, due, low, running } = plant()
   const output = todaysOutput(counts)
   const exceptions = [
@@ -97,7 +102,7 @@ export async function vBoard() {
         ),
       ),
       card('工单进度', rows(workOrders, progressBar, '暂无工单')),
-      boardReach.more('查看更早的工单', workOrders.length < counts.total),
+      boardReach.more('查看更早的工单', more),
       ways(
         button('生产工单', () => show('vWorkOrders')),
         button('产线管理', () => show('vLines')),

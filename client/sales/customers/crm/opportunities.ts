@@ -16,16 +16,17 @@ import { toast } from '../../../kit/toast'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { here } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { CUSTOMERS } from '../records'
 import { deleteAfter, type Reload, savedIn } from './pieces'
 
-/** So many of each stage are shown. */
-let newest = 200
+/** Of each stage. */
+const shown = reach()
 
-export const loadOpportunities = () => apiGet(`/crm/opp/list?newest=${newest}`)
+export const loadOpportunities = () => apiGet(`/crm/opp/list?newest=${shown.newest}`)
 
 export function opportunitiesTab(groups: Pipeline, reload: Reload) {
   const found = STAGE_KEYS.filter((stage) => groups[stage].count)
@@ -41,9 +42,11 @@ export function opportunitiesTab(groups: Pipeline, reload: Reload) {
       const draw = (opp: (typeof list)[number]) => opportunityRow(inIndustryWords({ ...opp }), reload)
       return card(tinted(`${name} (${count})`, colour), rows(list, draw), fmt(amount))
     }),
-    found.some((stage) => groups[stage].list.length < groups[stage].count)
-      ? button('查看更早的商机', () => ((newest *= 10), reload()))
-      : nothing,
+    shown.more(
+      '查看更早的商机',
+      found.some((stage) => groups[stage].list.length < groups[stage].count),
+      reload,
+    ),
   ]
 }
 

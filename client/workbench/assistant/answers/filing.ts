@@ -2,9 +2,8 @@
 import type { Reply } from '../../../../api/contract'
 import { isOpenFor } from '../../../../api/production/floor/crews'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
-import { WORKORDERS } from '../../../production/orders/records'
 import { myName, myUser } from '../../../shell/company'
-import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {
   commandKind,
@@ -85,9 +84,10 @@ async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   const last = reports.data.list.find(({ wo_no }) => isMeant(wo_no))
   if (last) return { ok: true, data: inIndustryWords(last) }
 
-  const loaded = await loadLists(WORKORDERS)
-  if (!loaded.ok) return loaded
-  const order = WORKORDERS.find(({ no }) => isMeant(no))
+  // Those that aren't finished come with the newest.
+  const orders = await settled(windowOf('workOrders', { newest: 200 }))
+  if (!orders.ok) return orders
+  const order = orders.data.rows.find(({ no }) => isMeant(no))
   const op = order?.ops.find((each) => isOpenFor(each, { id: myUser().id, name: myName() }))
   return { ok: true, data: op && { wo_no: order!.no, op_seq: op.seq, op_name: op.name, machine: op.machine } }
 }
