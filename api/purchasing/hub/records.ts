@@ -291,7 +291,6 @@ export type Offset = Static<typeof Offset>
 
 export interface HubApi {
   'GET /pur/hub': { data: HubTotals }
-  /** `?newest=` so many. */
   /** `?newest=`: so many, and all that still await goods or money, newest first. */
   'GET /pur/po/list': { data: { rows: (Order & Figures)[]; more: boolean } }
   /** `?no=`; null when there is no such order. */

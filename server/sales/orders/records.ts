@@ -57,17 +57,9 @@ export const CHAIN_WORK = list('chainWorkOrders', {
 })
 
 /** The rows that the request asks for by `newest`, and all that are open, newest first. `more` tells of older ones. */
-export async function newestAndOpen<Row extends { id: number }>(
-  reading: InCompany,
-  rows: List<Row>,
-  asked: string | undefined,
-) {
-  const newest = limitOf(asked, MOST_IN_WINDOW)
-  const found = (await rows.all(reading, { newest: newest + 1 })).toReversed()
-  if (found.length <= newest) return { rows: found, more: false }
-  const last = found[newest - 1]!.id
-  const older = (await rows.open(reading)).filter(({ id }) => id < last)
-  return { rows: [...found.slice(0, newest), ...older.toReversed()], more: true }
+export async function newestAndOpen<Row>(reading: InCompany, rows: List<Row>, asked: string | undefined) {
+  const found = (await rows.newestAndOpen(reading, limitOf(asked, MOST_IN_WINDOW))).toReversed()
+  return { rows: found, more: found.length < (await rows.count(reading)) }
 }
 
 /** The order of the chain for which the sales order stands, if it came from there. */
