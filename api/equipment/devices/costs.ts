@@ -54,7 +54,7 @@ export function maintenanceStats(log: readonly Maintenance[]) {
 }
 
 /** The dearest device first. */
-export function costsByDevice(records: readonly { dev: string; cost?: number }[]) {
+function costsByDevice(records: readonly { dev: string; cost?: number }[]) {
   return [...groupBy(records, ({ dev }) => dev)]
     .map(([dev, own]) => ({ dev, count: own.length, cost: costOf(own) }))
     .sort((a, b) => b.cost - a.cost)
