@@ -311,8 +311,15 @@ export interface HubApi {
   'POST /pur/pay/confirm': { body: PaymentProof; data: Payment }
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
   'GET /pur/accounts': { data: Account[] }
-  /** `?supId=`. The lists are newest first. */
+  /** `?supId=&newest=`: so many orders and payments, and all that are still awaited or unpaid, newest first. */
   'GET /pur/statement': {
-    data: { account: Account; orders: StatementOrder[]; prepayments: Prepayment[]; payments: Payment[] }
+    data: {
+      account: Account
+      orders: StatementOrder[]
+      prepayments: Prepayment[]
+      payments: Payment[]
+      /** How many payments there are in all. */
+      paymentCount: number
+    }
   }
 }

@@ -10,6 +10,7 @@ import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -19,6 +20,8 @@ import { hub, showHub } from './records'
 import { toldInIndustryWords } from '../../shell/mirrors'
 
 const NAMELESS = '未指定供应商'
+
+const statementReach = reach()
 
 export async function vSupAccount() {
   if (!may('prices')) return hubLock()
@@ -80,23 +83,28 @@ function accountRow({ supId, n, amt, recv, paid, transit, preBal, payable }: Acc
 
 export async function vSupDetail(supId: string) {
   if (!may('prices')) return hubLock()
-  const [told] = await ready([], apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`))
-  const { account, orders, prepayments, payments } = toldInIndustryWords(told)
+  const asked = new URLSearchParams({ supId, newest: `${statementReach.newest}` })
+  const [told] = await ready([], apiGet(`/pur/statement?${asked}`))
+  const { account, orders, prepayments, payments, paymentCount } = toldInIndustryWords(told)
   c(
     page(
       {
         back: ['返回对账', () => show('vSupAccount')],
         title: account.sup || NAMELESS,
-        sub: `往来明细 · ${orders.length} 张采购单`,
+        sub: `往来明细 · ${account.n} 张采购单`,
       },
       kpis(
         kpi('应付未付', inWan(account.payable, 2), '万元', '待付款'),
         kpi('预付余额', inWan(account.preBal, 2), '万元', '可冲抵'),
         kpi('在途', inWan(account.transit, 2), '万元', '未到货'),
       ),
-      countedRows('采购单', orders, orderRow, '无采购单'),
+      countedRows('采购单', orders, orderRow, '无采购单', undefined, account.n),
       countedRows('预付款', prepayments, prepaymentRow, '无预付款'),
-      countedRows('付款单', payments, paymentRow, '无付款单'),
+      countedRows('付款单', payments, paymentRow, '无付款单', undefined, paymentCount),
+      statementReach.more(
+        '查看更早的采购单和付款单',
+        orders.length < account.n || payments.length < paymentCount,
+      ),
     ),
   )
 }

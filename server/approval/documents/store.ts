@@ -43,6 +43,7 @@ export const documentsTables = [
   `create index approval_documents_counted on approval_documents
     (company, type, dept_id, dept, st, by_id, id, started_at, ended_at, due_at, urges);
   create index approval_steps_counted on approval_steps (company, user_id, doc, place, kind, ok, hours, user_name)`,
+  `create index approval_documents_urged on approval_documents (company, id) where urges > 0`,
 ]
 
 /** What a person has to do with a document. Any part lets them see it. */

@@ -22,7 +22,7 @@ import { CUSTOMERS } from '../customers/parties'
 import { openWork } from './chain-work'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { receivableSums } from './bills'
+import { owedInAll } from './bills'
 import { CHAIN, CHAIN_ORDERS, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
@@ -110,7 +110,7 @@ export const overviews: Endpoints<
           open_amount: amountOf(open),
           month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
         },
-        finance: { ar_balance: (await receivableSums(reading)).bal, ap_balance: toYuan(owed) },
+        finance: { ar_balance: await owedInAll(reading), ap_balance: toYuan(owed) },
       }
     },
   },
