@@ -15,6 +15,7 @@ export async function fillWorkOrders(change: Acting, years = 1) {
     await WORKORDERS.put(change, {
       ...workOrder,
       no,
+      order: `SO-${i}`,
       at,
       st,
       ...(isOld && { done: workOrder.qty, inDone: true }),
