@@ -143,18 +143,14 @@ export function timeline(steps: readonly Step[]): TemplateResult {
   </ol>`
 }
 
-/**
- * A card of rows with their number in its title. Without records it says `none`, or is left out. Where older ones are
- * not loaded, `count` tells how many there are in all.
- */
+/** A card of rows with their number in its title. Without records it says `none`, or is left out. */
 export function countedRows<Record>(
   title: string,
   records: readonly Record[],
   draw: (record: Record) => View,
   none?: string,
   more?: View,
-  count = records.length,
 ): View {
   if (!records.length && !none) return nothing
-  return card(`${title}（${count}）`, records.length ? rows(records, draw) : note(none), more)
+  return card(`${title}（${records.length}）`, records.length ? rows(records, draw) : note(none), more)
 }

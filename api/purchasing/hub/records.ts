@@ -182,6 +182,8 @@ export interface Account {
 
 export type StatementOrder = Pick<Order, 'no' | 'st' | 'date' | 'expectDate'> &
   Pick<Figures, 'amount' | 'payable' | 'paid'>
+export type StatementPrepayment = Pick<Prepayment, 'no' | 'date' | 'amt' | 'used'>
+export type StatementPayment = Pick<Payment, 'no' | 'po' | 'planDate' | 'amt' | 'st' | 'offset'>
 
 const Day = (title: string) => Text(title, 10)
 
@@ -311,15 +313,13 @@ export interface HubApi {
   'POST /pur/pay/confirm': { body: PaymentProof; data: Payment }
   'POST /pur/prepay/save': { body: NewPrepayment; data: Prepayment }
   'GET /pur/accounts': { data: Account[] }
-  /** `?supId=&newest=`: so many orders and payments, and all that are still awaited or unpaid, newest first. */
+  /** `?supId=`. The lists are newest first. */
   'GET /pur/statement': {
     data: {
       account: Account
       orders: StatementOrder[]
-      prepayments: Prepayment[]
-      payments: Payment[]
-      /** How many payments there are in all. */
-      paymentCount: number
+      prepayments: StatementPrepayment[]
+      payments: StatementPayment[]
     }
   }
 }

@@ -5,12 +5,16 @@ import { toldApart } from '../../../api/namesakes'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
-import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
+import type {
+  Account,
+  StatementOrder,
+  StatementPayment,
+  StatementPrepayment,
+} from '../../../api/purchasing/hub/records'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
-import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
@@ -20,8 +24,6 @@ import { hub, showHub } from './records'
 import { toldInIndustryWords } from '../../shell/mirrors'
 
 const NAMELESS = '未指定供应商'
-
-const statementReach = reach()
 
 export async function vSupAccount() {
   if (!may('prices')) return hubLock()
@@ -83,28 +85,23 @@ function accountRow({ supId, n, amt, recv, paid, transit, preBal, payable }: Acc
 
 export async function vSupDetail(supId: string) {
   if (!may('prices')) return hubLock()
-  const asked = new URLSearchParams({ supId, newest: `${statementReach.newest}` })
-  const [told] = await ready([], apiGet(`/pur/statement?${asked}`))
-  const { account, orders, prepayments, payments, paymentCount } = toldInIndustryWords(told)
+  const [told] = await ready([], apiGet(`/pur/statement?supId=${encodeURIComponent(supId)}`))
+  const { account, orders, prepayments, payments } = toldInIndustryWords(told)
   c(
     page(
       {
         back: ['返回对账', () => show('vSupAccount')],
         title: account.sup || NAMELESS,
-        sub: `往来明细 · ${account.n} 张采购单`,
+        sub: `往来明细 · ${orders.length} 张采购单`,
       },
       kpis(
         kpi('应付未付', inWan(account.payable, 2), '万元', '待付款'),
         kpi('预付余额', inWan(account.preBal, 2), '万元', '可冲抵'),
         kpi('在途', inWan(account.transit, 2), '万元', '未到货'),
       ),
-      countedRows('采购单', orders, orderRow, '无采购单', undefined, account.n),
+      countedRows('采购单', orders, orderRow, '无采购单'),
       countedRows('预付款', prepayments, prepaymentRow, '无预付款'),
-      countedRows('付款单', payments, paymentRow, '无付款单', undefined, paymentCount),
-      statementReach.more(
-        '查看更早的采购单和付款单',
-        orders.length < account.n || payments.length < paymentCount,
-      ),
+      countedRows('付款单', payments, paymentRow, '无付款单'),
     ),
   )
 }
@@ -121,7 +118,7 @@ function orderRow({ no, st, date, expectDate, amount, payable, paid }: Statement
   })
 }
 
-function prepaymentRow(prepayment: Prepayment) {
+function prepaymentRow(prepayment: StatementPrepayment) {
   const { no, date, amt, used } = prepayment
   const balance = balanceOf(prepayment)
   return row({
@@ -131,7 +128,7 @@ function prepaymentRow(prepayment: Prepayment) {
   })
 }
 
-function paymentRow({ no, amt, st, po, planDate, offset }: Payment) {
+function paymentRow({ no, amt, st, po, planDate, offset }: StatementPayment) {
   return row({
     title: no,
     end: toned(yuan(amt), PAYMENT_STATES[st].paid ? 'green' : 'amber'),

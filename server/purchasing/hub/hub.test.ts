@@ -246,29 +246,6 @@ test('a crowd stocks a delivery, spends a prepayment and pays a debt only once',
   expect(await accountOf(id)).toMatchObject({ recv: 1200, paid: 1200, payable: 0, preBal: 0 })
 })
 
-test('a statement of the newest keeps older orders and payments in sight until they are settled', async () => {
-  const texts = { contact: '', tel: '', addr: '', tag: '' }
-  const { id } = (await post('/archive/add', { kind: 'supplier', name: '长年纸行', ...texts })).data
-  const orders: string[] = []
-  for (let count = 0; count < 4; count++) {
-    orders.push(await order(id, '衬板', 10, 10))
-    await post('/pur/po/receive', receipt(orders[count]!, 10))
-  }
-  const [, ...billed] = orders
-  const payments: string[] = []
-  for (const [at, po] of billed.entries())
-    payments.push((await post('/pur/pay/request', request(po, 100, `5000000${at}`))).data.no)
-  for (const no of payments.slice(1))
-    await post('/pur/pay/confirm', { ...transfer, no, offset: 0, cash: 100 })
-
-  const numbersIn = (rows: { no: string }[]) => rows.map(({ no }) => no)
-  const told = await get(`/pur/statement?supId=${id}&newest=1`)
-  expect(numbersIn(told.orders)).toEqual([orders[3], orders[0]])
-  expect(numbersIn(told.payments)).toEqual([payments[2], payments[0]])
-  expect(told).toMatchObject({ account: { n: 4, payable: 100 }, paymentCount: 3 })
-  expect(numbersIn((await get(`/pur/statement?supId=${id}`)).orders)).toEqual(orders.toReversed())
-})
-
 test('no price reaches who lacks the price right, and no record another company', async () => {
   const { no: po } = (await get('/pur/po/list')).rows[0]
   const reads = 'hub po/list po/detail po/numbers po/suppliers inbound pay accounts statement'.split(' ')

@@ -5,7 +5,6 @@ import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
-import { limitOf } from '../../base/input'
 import type { InCompany } from '../../base/lists'
 import { SUPPLIERS } from '../suppliers'
 import { SUPPLIER_PAYMENTS, PREPAYMENTS } from './records'
@@ -45,27 +44,19 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
     right: 'prices',
     async run(reading) {
       const { supId = '' } = reading.query
-      const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
-      const { company } = reading.session
       // Sorted by `place` itself, it would read every supplier's orders.
       const orders = await reading.sql<StatementOrder>`
         select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders
-        where company = ${company} and sup_id = ${supId} and (is_full = 0 or payable - paid > ${EXCEEDS_BY}
-          or place >= coalesce((
-          select place from hub_orders where company = ${company} and sup_id = ${supId}
-          order by place + 0 desc limit 1 offset ${newest - 1}), 0))
-        order by place + 0 desc`
-      const recent = await SUPPLIER_PAYMENTS.all(reading, { of: supId, newest })
-      const had = new Set(recent.map(({ no }) => no))
-      const unpaid = (await SUPPLIER_PAYMENTS.open(reading)).filter(
-        (payment) => payment.supId === supId && !had.has(payment.no),
-      )
+        where company = ${reading.session.company} and sup_id = ${supId} order by place + 0 desc`
+      const prepayments = await PREPAYMENTS.all(reading, { of: supId })
+      const payments = await SUPPLIER_PAYMENTS.all(reading, { of: supId })
       return {
         account: (await accounts(reading)).find((each) => each.supId === supId) ?? blank({ supId, sup: '' }),
         orders,
-        prepayments: (await PREPAYMENTS.all(reading, { of: supId })).toReversed(),
-        payments: [...unpaid, ...recent].toReversed(),
-        paymentCount: await SUPPLIER_PAYMENTS.count(reading, supId),
+        prepayments: prepayments.toReversed().map(({ no, date, amt, used }) => ({ no, date, amt, used })),
+        payments: payments
+          .toReversed()
+          .map(({ no, po, planDate, amt, st, offset }) => ({ no, po, planDate, amt, st, offset })),
       }
     },
   },
