@@ -51,7 +51,7 @@ const WORKERS: Task[] = [
   [15, ({ ask }) => ask('POST /prod/wo/report', { no: runningOrder(), qty: 1 })],
   [10, chat],
   [6, reads('/att/mine')],
-  [5, reads('/ann/list')],
+  [5, reads('/ann/list?newest=200')],
   [4, reads('/comm/feed')],
   [4, reads('/approval/centre', '/approval/docs?scope=mine')],
   [4, ({ ask }) => ask('POST /notice/read', { all: 1 })],

@@ -13,6 +13,7 @@ export const claimFiguresTables = [
     backed_cents bigint not null, handed_on bigint not null, words text not null, primary key (company, doc))`,
   `alter table claim_figures add column dept_id bigint not null default 0`,
   `create index claim_figures_by_project on claim_figures (company, project, doc)`,
+  `create index claim_figures_by_filer on claim_figures (company, by_id, doc)`,
 ]
 
 /** A claim's value for a label. One that was left out is empty. */

@@ -181,22 +181,26 @@ async function feedOf(reading: Acting, parts: (part: Part) => number, skip: numb
     session: { company, user },
   } = reading
   const onBehalf = (await approvalRights(reading)).onBehalf === user
-  const [waiting] = await sql<{ everyone: number; own: number }>`
-    select count(*) as everyone, count(case when by_id = ${user} then 1 end) as own
-    from approval_documents where company = ${company} and due_at is not null`
+  const [own] = await sql<{ waiting: number }>`
+    select count(*) as waiting from approval_documents
+    where company = ${company} and by_id = ${user} and due_at is not null`
+  const [everyones] = onBehalf
+    ? await sql<{ waiting: number }>`
+        select count(*) as waiting from approval_documents where company = ${company} and due_at > 0`
+    : []
   // "+ 0" keeps the database from walking all documents in their order, in search of the few that concern the user.
   const rows = await sql<{ id: number }>`
     select doc + 0 as id from approval_parts
     where company = ${company} and user_id = ${user} and part in ('turn', 'unread', 'cc', 'mentioned', 'filed')
     union select id + 0 from approval_documents where company = ${company} and due_at is not null and ${onBehalf} = 1
     order by id desc limit ${most + 1} offset ${skip}`
-  const toApprove = onBehalf ? waiting!.everyone : parts('turn')
+  const toApprove = everyones ? everyones.waiting : parts('turn')
   const badge = toApprove + parts('unread') + parts('mentioned')
   return {
     items: (await documentsOf(reading, rows.slice(0, most))).flatMap((doc) => feedItems(doc, user, onBehalf)),
     next: rows.length > most ? skip + most : undefined,
     count: badge + parts('cc') + parts('filed'),
-    pending: toApprove + waiting!.own,
+    pending: toApprove + own!.waiting,
     badge,
   }
 }

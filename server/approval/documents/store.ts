@@ -43,6 +43,7 @@ export const documentsTables = [
   `create index approval_documents_counted on approval_documents
     (company, type, dept_id, dept, st, by_id, id, started_at, ended_at, due_at, urges);
   create index approval_steps_counted on approval_steps (company, user_id, doc, place, kind, ok, hours, user_name)`,
+  `create index approval_documents_pending_of on approval_documents (company, by_id, due_at) where due_at is not null`,
   `create index approval_documents_urged on approval_documents (company, id) where urges > 0`,
 ]
 
@@ -74,24 +75,33 @@ const STEP = 500
 
 /** What `tell` answers of each expense claim, or of those that one user has filed, newest first, whoever may see them. */
 export async function claimDocuments<Told>(
-  { sql, session }: InCompany,
+  reading: InCompany,
   tell: (doc: ApprovalDocument) => Told,
-  by = 0,
+  by?: number,
 ) {
   const told: Told[] = []
   for (let before = Number.MAX_SAFE_INTEGER; ;) {
-    const rows = await sql<DocumentRow & { doc: number }>`
-      select f.doc, d.type, c.data from claim_figures f
-      join approval_documents d on d.company = f.company and d.id = f.doc
-      join approval_contents c on c.company = f.company and c.doc = f.doc
-      where f.company = ${session.company} and f.doc < ${before} and (${by ? 0 : 1} = 1 or f.by_id = ${by})
-      order by f.doc desc limit ${STEP}`
+    const rows = await claimsBefore(reading, before, by)
     for (const row of rows) told.push(tell(documentOf(row)))
     if (rows.length < STEP) return told
     before = rows.at(-1)!.doc
     // An export of many years takes its time. Other people's requests are answered in between.
     await new Promise(setImmediate)
   }
+}
+
+/** Each has a statement of its own, so that the database takes the right index. */
+function claimsBefore({ sql, session: { company } }: InCompany, before: number, by?: number) {
+  type Row = DocumentRow & { doc: number }
+  if (by === undefined)
+    return sql<Row>`select f.doc, d.type, c.data from claim_figures f
+      join approval_documents d on d.company = f.company and d.id = f.doc
+      join approval_contents c on c.company = f.company and c.doc = f.doc
+      where f.company = ${company} and f.doc < ${before} order by f.doc desc limit ${STEP}`
+  return sql<Row>`select f.doc, d.type, c.data from claim_figures f
+    join approval_documents d on d.company = f.company and d.id = f.doc
+    join approval_contents c on c.company = f.company and c.doc = f.doc
+    where f.company = ${company} and f.by_id = ${by} and f.doc < ${before} order by f.doc desc limit ${STEP}`
 }
 
 export interface DocumentRow {

@@ -1,4 +1,7 @@
-/** SQLite in a file of the data folder. Changes take turns on one connection, and reads have a second one. */
+/**
+ * SQLite in a file of the data folder. Changes take turns on one connection. Reads share it, because its cache of the
+ * file stays warm from one commit to the next; those that come while a change is under way have a second connection.
+ */
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
@@ -8,42 +11,60 @@ import { type Database, type Effect, Json, type Listener, type Sql, type Value, 
 export async function openSqlite(folder: string): Promise<Database> {
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'factory.db')
-  const writer = new Sqlite(file)
-  writer.pragma('journal_mode = WAL')
-  writer.pragma('synchronous = FULL') // an acknowledged change outlives a power cut
-  writer.pragma('foreign_keys = ON')
-  writer.pragma('temp_store = MEMORY') // what a savepoint may have to undo needs no file
-  const reader = new Sqlite(file)
-  reader.pragma('query_only = ON')
-  reader.pragma('mmap_size = 2000000000') // every commit empties the reader's cache, but not the mapped file
-  reader.pragma('temp_store = MEMORY') // a query that sorts or joins a few rows is many times faster so
+  const main = new Sqlite(file)
+  main.pragma('journal_mode = WAL')
+  main.pragma('synchronous = FULL') // an acknowledged change outlives a power cut
+  main.pragma('foreign_keys = ON')
+  main.pragma('temp_store = MEMORY') // sorting, joining and savepoints need no file
+  main.pragma('cache_size = -64000') // 64 MB
+  const meanwhile = new Sqlite(file)
+  meanwhile.pragma('temp_store = MEMORY')
 
-  const read = sqliteRows(reader)
-  const readJson = sqliteRows(reader, (text) => reader.prepare(asJson(reader, text)))
-  const write = sqliteRows(writer)
+  const [fromMain, fromMeanwhile] = [readingFrom(main), readingFrom(meanwhile)]
+  const write = sqliteRows(main)
   const writeSql: Sql = async <Row>(text: TemplateStringsArray, ...values: Value[]) =>
     write(text, values) as Row[]
-  const [beginReading, endReading] = prepareAll(reader, 'begin', 'commit')
-  const [begin, commit, rollback] = prepareAll(writer, 'begin immediate', 'commit', 'rollback')
-  const [savepoint, undo, release] = prepareAll(writer, 'savepoint one', 'rollback to one', 'release one')
+  const [beginReading, beginChange, commit, rollback] = prepareAll(
+    main,
+    'begin',
+    'begin immediate',
+    'commit',
+    'rollback',
+  )
+  const [savepoint, undo, release] = prepareAll(main, 'savepoint one', 'rollback to one', 'release one')
 
-  /** Reads share one transaction, which saves locking for each. It ends at the next commit, or after 10 ms. */
-  function openSnapshot() {
-    if (reader.inTransaction) return
-    beginReading.run()
-    setTimeout(closeSnapshot, 10)
+  let isChanging = false
+
+  /** Reads share one transaction, which saves locking for each. It ends at the next change, or after 10 ms. */
+  function reading() {
+    if (isChanging) return fromMeanwhile
+    if (!main.inTransaction) {
+      beginReading.run()
+      setTimeout(endReading, 10)
+    }
+    return fromMain
   }
 
-  function closeSnapshot() {
-    if (reader.inTransaction) endReading.run()
+  function endReading() {
+    if (main.inTransaction && !isChanging) commit.run()
+  }
+
+  function begin() {
+    endReading()
+    beginChange.run()
+    isChanging = true
+  }
+
+  /** What was not committed is undone. */
+  function end() {
+    if (main.inTransaction && isChanging) rollback.run()
+    isChanging = false
   }
 
   const remembered = new Map<string, Promise<unknown>>()
 
-  /** Commits, and makes sure that later reads see the new state. */
-  function commitAndRefresh() {
+  function commitAndForget() {
     commit.run()
-    closeSnapshot()
     remembered.clear()
   }
 
@@ -74,7 +95,7 @@ export async function openSqlite(folder: string): Promise<Database> {
     const isAlone = group.length === 1
     const answers: (() => void)[] = []
     try {
-      begin.run()
+      begin()
       for (const { work, done, failed } of group) {
         const effects: Effect[] = []
         if (!isAlone) savepoint.run()
@@ -82,34 +103,32 @@ export async function openSqlite(folder: string): Promise<Database> {
           const result = await carryOut(work, writeSql, effects)
           answers.push(() => done(result), ...effects.map((effect) => () => runEffect(effect)))
         } catch (error) {
-          if (isAlone || !writer.inTransaction) throw error
+          if (isAlone || !main.inTransaction) throw error
           undo.run()
           answers.push(() => failed(error))
         }
         if (!isAlone) release.run()
       }
-      commitAndRefresh()
+      commitAndForget()
       return answers
     } finally {
-      if (writer.inTransaction) rollback.run()
+      end()
     }
   }
 
   async function close(): Promise<void> {
     if (busy) return busy.then(close)
-    reader.close()
-    writer.close()
+    meanwhile.close()
+    main.close()
   }
 
   const listeners: Listener[] = []
   return {
     async sql<Row>(text: TemplateStringsArray, ...values: Value[]) {
-      openSnapshot()
-      return read(text, values) as Row[]
+      return reading().rows(text, values) as Row[]
     },
     async json(text, ...values) {
-      openSnapshot()
-      const [row] = readJson(text, values) as [{ json: string }]
+      const [row] = reading().json(text, values) as [{ json: string }]
       return new Json(row.json)
     },
     remember<T>(name: string, load: () => Promise<T>) {
@@ -130,12 +149,12 @@ export async function openSqlite(folder: string): Promise<Database> {
     publish: (topic, message) => listeners.forEach((listener) => runEffect(() => listener(topic, message))),
     subscribe: (listener) => void listeners.push(listener),
     async migrate(steps) {
-      begin.run()
+      begin()
       try {
-        await applySteps(steps, writeSql, async (text) => void writer.exec(text))
-        commitAndRefresh()
+        await applySteps(steps, writeSql, async (text) => void main.exec(text))
+        commitAndForget()
       } finally {
-        if (writer.inTransaction) rollback.run()
+        end()
       }
     },
     close,
@@ -144,6 +163,18 @@ export async function openSqlite(folder: string): Promise<Database> {
 
 function prepareAll<Texts extends string[]>(connection: Sqlite.Database, ...texts: Texts) {
   return texts.map((text) => connection.prepare(text)) as { [Text in keyof Texts]: Sqlite.Statement<[]> }
+}
+
+function readingFrom(connection: Sqlite.Database) {
+  function prepare(text: string) {
+    const statement = connection.prepare(text)
+    if (!statement.readonly) throw new Error(`Only a change may write: ${text}`)
+    return statement
+  }
+  return {
+    rows: sqliteRows(connection, prepare),
+    json: sqliteRows(connection, (text) => prepare(asJson(connection, text))),
+  }
 }
 
 /** Each text is prepared once: a template's strings are the same object at every call. */

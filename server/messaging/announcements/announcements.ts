@@ -51,9 +51,9 @@ export const announcements: Endpoints<AnnouncementsApi> = {
           order by top desc, id desc limit ${limitOf(query.newest, Number.MAX_SAFE_INTEGER)})
         order by a.top desc, a.id desc`
       const [unread] = await sql<{ count: number; toConfirm: number }>`
-        select count(*) as count, count(*) filter (where need_read = 1) as "toConfirm" from announcements a
-        where company = ${company} and (st <> 'draft' or user_id = ${user}) and not exists (
-          select 1 from announcement_reads r where r.company = a.company and r.announcement = a.id and r.user_id = ${user})`
+        select count(*) as count, count(*) filter (where need_read = 1) as "toConfirm" from announcements
+        where company = ${company} and (st <> 'draft' or user_id = ${user}) and id not in (
+          select announcement from announcement_reads where company = ${company} and user_id = ${user})`
       return {
         list: rows.map((row) => ({ ...shortened(parsed(row)), readN: row.readers, isRead: row.own > 0 })),
         count: await announcementCount({ sql, session }),

@@ -125,8 +125,8 @@ export const scheduledAnnouncements: Job = {
 export async function unconfirmed({ sql, session }: Acting) {
   const rows = await sql<{ data: string }>`
     select a.data from announcements a where a.company = ${session.company} and a.need_read = 1 and a.st <> 'draft'
-      and not exists (select 1 from announcement_reads r
-        where r.company = a.company and r.announcement = a.id and r.user_id = ${session.user})
+      and a.id not in (select announcement from announcement_reads
+        where company = ${session.company} and user_id = ${session.user})
     order by a.id desc`
   return rows.map(parsed)
 }
