@@ -60,13 +60,14 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
   'GET /fin/invoice/list': {
     right: READ,
     async run(reading) {
+      const { open, usesOf } = await openInvoices(reading)
       const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
         where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       return {
-        list: await invoicesOf(reading, limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)),
+        list: await invoicesOf(reading, limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER), usesOf),
         sum: await invoiceSums(reading),
         waiting: waiting.map(({ id }) => id),
-        bookable: (await openInvoices(reading)).filter(isBookable).map(({ id }) => id),
+        bookable: open.filter(isBookable).map(({ id }) => id),
       }
     },
   },
@@ -302,15 +303,19 @@ export async function openInvoices(reading: InCompany) {
       select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
     order by id desc`
   const usesOf = await invoiceUses(reading, rows)
-  return rows.map((row) => ({ ...row, ...usesOf({ ...row, total: toYuan(row.cents) }) }))
+  return { open: rows.map((row) => ({ ...row, ...usesOf({ ...row, total: toYuan(row.cents) }) })), usesOf }
 }
 
-/** The newest so many, or all. */
-async function invoicesOf(reading: InCompany, newest = Number.MAX_SAFE_INTEGER): Promise<FinanceInvoice[]> {
+/** The newest so many, or all. `known` tells what books them, where that was asked already. */
+async function invoicesOf(
+  reading: InCompany,
+  newest = Number.MAX_SAFE_INTEGER,
+  known?: Awaited<ReturnType<typeof invoiceUses>>,
+): Promise<FinanceInvoice[]> {
   const rows = await reading.sql<Stored>`
     select voucher, data from fin_invoices where company = ${reading.session.company} order by id desc limit ${newest}`
   const invoices = rows.map(fromRow)
-  const usesOf = await invoiceUses(reading, invoices)
+  const usesOf = known ?? (await invoiceUses(reading, invoices))
   const categoryOf = await categories(reading)
   return invoices.map((invoice) => ({ ...invoice, category: categoryOf(invoice), ...usesOf(invoice) }))
 }
