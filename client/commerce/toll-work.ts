@@ -12,7 +12,7 @@ import { card, page } from '../kit/page'
 import { row, rows } from '../kit/rows'
 import { dotted } from '../kit/texts'
 import { toast } from '../kit/toast'
-import { worded } from '../shell/industry-words'
+import { SAMPLE_MATERIAL } from '../shell/industry-words'
 import { ifMay, may } from '../shell/may'
 import { reach } from '../shell/reach'
 import { apiGet, apiPost } from '../shell/rest'
@@ -132,7 +132,7 @@ async function addOrder(next: () => unknown) {
 }
 
 async function enterMaterial(of: Pick<TollOrder, 'customer' | 'party'>, next: () => unknown) {
-  const material = await askText(worded('来料名称（如 铜版纸250g）'))
+  const material = await askText(`来料名称（如 ${SAMPLE_MATERIAL}）`)
   if (material === null) return
   const in_qty = await askNumber('来料数量')
   if (in_qty === null) return

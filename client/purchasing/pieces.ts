@@ -1,11 +1,8 @@
 /** What several of purchasing's screens draw and do alike. */
 import { html, nothing } from 'lit-html'
-import type { Reply } from '../../api/contract'
 import type { Colour } from '../kit/colours'
 import { locked, note, page, type View } from '../kit/page'
-import { settled } from '../shell/rest'
-import { c, screenNow } from '../shell/routing'
-import { saved } from '../shell/saving'
+import { c } from '../shell/routing'
 import './purchasing.css'
 
 type Hue = Exclude<Colour, `#${string}`>
@@ -35,19 +32,4 @@ export const monthDay = (date: string) => date.slice(5, 10)
 /** Stands in place of a screen for who lacks the price right. */
 export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string) {
   c(page(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。')))
-}
-
-/**
- * As `saved`, for a form that names what it has seen of a record. After a refusal, `refresh` brings that up to date, so
- * that the user can check and send again. After no answer nothing changes: the same request is then known as a repeat.
- */
-export async function savedOrRefreshed<Data>(
-  request: Promise<Reply<Data>>,
-  saying: Parameters<typeof saved<Data>>[1],
-  refresh: () => unknown,
-) {
-  const stillShown = screenNow()
-  await saved(request, saying)
-  const reply = await settled(request)
-  if (!reply.ok && !reply.offline && stillShown()) await refresh()
 }

@@ -157,6 +157,12 @@ export function inTrade<T>(printing: T, otherwise: T, plain = otherwise): T {
   return PLAIN_INDUSTRIES.includes(INDUSTRY) ? plain : otherwise
 }
 
+/** The system's own mark, where a company has no logo: the printers' 印, or else the first character of its name. */
+export const MARK = inTrade('印', '岚')
+
+/** A material for the examples of what to enter. */
+export const SAMPLE_MATERIAL = inTrade('铜版纸 250g', '冷轧钢板 1.5mm', '包装袋 30×40cm')
+
 /** Puts every text of a record or a list into the industry's words, in place: for demonstration rows. */
 export function reword<T>(value: T, industry = INDUSTRY): T {
   if (typeof value !== 'object' || value === null) return worded(value, industry) as T

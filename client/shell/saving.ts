@@ -39,3 +39,18 @@ export async function saved<Data>(
   await next?.(reply.data)
   return true
 }
+
+/**
+ * As `saved`, for a form that names what it has seen of a record. After a refusal, `refresh` brings that up to date, so
+ * that the user can check and send again. After no answer nothing changes: the same request is then known as a repeat.
+ */
+export async function savedOrRefreshed<Data>(
+  request: Promise<Reply<Data>>,
+  saying: Saying<Data>,
+  refresh: () => unknown,
+) {
+  const stillShown = screenNow()
+  await saved(request, saying)
+  const reply = await settled(request)
+  if (!reply.ok && !reply.offline && stillShown()) await refresh()
+}

@@ -175,7 +175,9 @@ async function logOf(reading: InCompany, emp: string, days: Day[]): Promise<Punc
   const inField = (await FIELD_PUNCHES.all(reading, { of: emp, newest: 200 }))
     .filter(({ st }) => st === '已通过')
     .toReversed()
-  return days.flatMap(({ day, came, came_st, went, went_st }) => [
+  // What a supervisor has passed is no lateness and no absence any more.
+  const judged = (st: string, vouched: number) => (vouched && st !== '正常' ? '已确认' : st)
+  return days.flatMap(({ day, came, came_st, went, went_st, vouched_in, vouched_out }) => [
     ...inField
       .filter((punch) => punch.day === day)
       .map(({ kind, hm, type }) => ({
@@ -184,7 +186,7 @@ async function logOf(reading: InCompany, emp: string, days: Day[]): Promise<Punc
         out: kind === '下班打卡' ? hm : '',
         st: `外勤·${type}`,
       })),
-    ...(went ? [{ day, in: came, out: went, st: went_st }] : []),
-    ...(came ? [{ day, in: came, out: '', st: came_st }] : []),
+    ...(went ? [{ day, in: came, out: went, st: judged(went_st, vouched_out) }] : []),
+    ...(came ? [{ day, in: came, out: '', st: judged(came_st, vouched_in) }] : []),
   ])
 }

@@ -1,11 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { editOf } from '../../api/edits'
+import type { PunchLine } from '../../api/hr/attendance'
 import { payFigures } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
 import { dayText, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
+import { logOldReports } from '../production/floor/report-wages'
 import { PROCESS_LOGS } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
@@ -107,11 +109,14 @@ test('a field punch counts once somebody else has confirmed it', async () => {
 
 test('a fix card reaches who decides about it, and the decision reaches who asked', async () => {
   const told = async (who: typeof boss) => (await who.must('GET /notice/list')).list[0]?.title
-  const card = { date: dayText(-9), period: '下班卡', reason: '手机没电' } as const
+  // The worker clocked out ten minutes early that day.
+  const card = { date: dayText(-2), period: '下班卡', reason: '手机没电' } as const
   const { id, name } = await worker.must('POST /att/fix/submit', card)
   expect(await told(boss)).toBe(`🩹 ${name} 申请补卡，请审批`)
   await boss.must('POST /att/fix/decide', { no: id, ok: true })
   expect(await told(worker)).toBe(`✅ 补卡已通过：${card.date}`)
+  const { log } = await worker.must('GET /att/mine')
+  expect(log.find(({ day, out }: PunchLine) => day === card.date && out)?.st).toBe('已确认')
 })
 
 test('the roster’s hours hold for their day, and a passed field punch is followed by clocking out', async () => {
@@ -302,8 +307,10 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
           bad_qty, remark, wd, hm, status, demo)
         values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 10000, 5, '', ${dayText()}, '', ${status}, 0)`
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    await logOldReports(within)
     for (const date of [dayText(), dayText(-40)])
-      await PROCESS_LOGS.put({ sql, session: { company: OTHER_COMPANY } }, {
+      await PROCESS_LOGS.put(within, {
         no: date,
         by: '她以前的名字',
         worker: 'u3',

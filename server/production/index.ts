@@ -2,6 +2,7 @@
 import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
+import { logOldReports } from './floor/report-wages'
 import { linkFinished, linkProduction, priceShifts, stopsOfSteps } from './links'
 import { materials } from './materials'
 import { workOrders } from './orders'
@@ -9,5 +10,5 @@ import { structure } from './structure'
 
 export const production: Subsystem<ProductionApi> = {
   ...joinedTopics(structure, floor, materials, workOrders),
-  upgrades: { linkProduction, linkFinished, priceShifts, stopsOfSteps },
+  upgrades: { linkProduction, linkFinished, priceShifts, stopsOfSteps, logOldReports },
 }

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { thisMonth } from '../../api/times'
+import { pieceWork } from '../hr/pay/pieces'
+import { employeesOf } from '../org/employees'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
@@ -75,6 +77,8 @@ test('one order, reported from four screens: each piece counts once, is paid onc
   const by = { id: 'u2', name: '' }
   const { log } = await post('/proc/report', { ...atBinding, qty: 7, by }, 'manager')
   expect(log.wage).toBe(14)
+  // The worker's report earned as much for each piece as the supervisor's.
+  expect((await get('/proc/summary')).all).toEqual({ reports: 2, wage: 16 + 14 })
   await post('/prod/wo/report', { no, qty: 5 })
 
   const finished = {
@@ -160,4 +164,109 @@ test('what was picked for a work order leaves the stock and is charged once', as
   expect(booked).toEqual({ cents: 200_000 })
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ done: 20, st: '已完工' })
   expect((await get('/prod/wo/counts')).output).toBe(250_000)
+})
+
+test('a piece that is reported on the work order counts on its worker’s dispatch, and earns what the step pays', async () => {
+  const { inside, post, get, rt, plan } = await openPlant(7104)
+  await post('/hr/emp/enrol')
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  await post('/floor/dispatch/save', { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] })
+  const report = { wo_no: no, op_id: 0, op_seq: 1, op_name: '', good_qty: 18, bad_qty: 2, remark: '' }
+  await post('/prodreport/save', report, 'staff')
+  const [waiting] = (await get('/prodreport/list?pending=1')).list
+  await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+  expect(await get('/floor/tasks', 'staff')).toMatchObject([{ qty: 20, done: 18 }])
+
+  const earned = await inside(async (change) => {
+    const employees = await employeesOf(change.sql, change.session.company)
+    const { no } = employees.find(({ userId }) => userId === 3)!
+    return (await pieceWork(change, thisMonth(), employees))(no)
+  })
+  expect(earned).toEqual({ qty: 180_000, wages: 9 })
+})
+
+test('two planners who hand out the same work at once are told, and may do it again on purpose', async () => {
+  const { post, get, rt, plan } = await openPlant(7106)
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  const line = await post('/line/save', {
+    name: '甲线',
+    wsId: '',
+    type: '',
+    leader: { id: 'u2', name: '' },
+    members: [],
+  })
+  const terms = { shift: '白班', by: '岚峪', note: '', steps: [step] }
+  for (const [path, work, seen] of [
+    [
+      '/prod/op/add',
+      { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 },
+      ({ ops }: any) => ops.at(-1).id,
+    ],
+    [
+      '/floor/dispatch/save',
+      { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] },
+      (made: any) => made.no,
+    ],
+    [
+      '/line/dispatch',
+      { lineId: line.id, rt, qty: 20, ...terms, members: [{ id: 'u2', name: '陈国梁' }] },
+      (made: any) => made.no,
+    ],
+  ] as const) {
+    const nothing = path === '/prod/op/add' ? 0 : ''
+    const known = seen(await post(path, { ...work, known: nothing }))
+    await expect(post(path, { ...work, known: nothing }, 'manager')).rejects.toThrow(/刚.*请核对后再/)
+    await post(path, { ...work, known }, 'manager')
+  }
+})
+
+test('open work passes to the colleague who takes over from somebody who leaves', async () => {
+  const { post, get, rt, plan } = await openPlant(7105)
+  await post('/hr/emp/enrol')
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
+  const owner = { machine: '', owner: '李小满', ownerId: 3, qty: 20 }
+  for (const name of ['裁切', '装订']) await post('/prod/op/add', { no, name, ...owner })
+  const [{ id }] = (await get(`/prod/wo?no=${no}`)).ops
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 20 })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  const dispatched = await post('/floor/dispatch/save', {
+    rt,
+    step,
+    qty: 5,
+    hours: 0,
+    plan: '',
+    members: ['u2', 'u3'],
+  })
+  const { fid } = await post('/device/repair/report', {
+    id: 'EQ-1',
+    fault: '异响',
+    level: '中',
+    by: '陈国梁',
+  })
+  await post('/device/repair/assign', {
+    id: fid,
+    assignee: '李小满',
+    assigneeId: 3,
+    estH: 1,
+    sku: '',
+    qty: 0,
+  })
+
+  const leaver = (await get('/hr/emps')).find(({ userId }: any) => userId === 3)
+  const { duties } = await get(`/hr/emp/duties?no=${leaver.no}`)
+  expect(duties.flatMap(({ names }: any) => names).toSorted()).toEqual(
+    [`${dispatched.no} 裁切`, fid, `${no} 装订`].toSorted(),
+  )
+  await post('/hr/emp/state', { no: leaver.no, st: '离职', account: false, to: 2 })
+  // What has been done stays with who did it.
+  expect((await get(`/prod/wo?no=${no}`)).ops).toMatchObject([
+    { ownerId: 3 },
+    { ownerId: 2, owner: '陈国梁' },
+  ])
+  expect((await get('/floor/tasks', 'manager')).map(({ no }: any) => no)).toEqual([no, dispatched.no])
+  expect((await get('/lists?repairs=', 'manager')).repairs.rows[0][1]).toMatchObject({ assigneeId: 2 })
 })

@@ -40,6 +40,9 @@ export interface StepDispatch {
   by: string
 }
 
+/** The newest dispatch that the form's user has seen. A later one of the same work is told before another is made. */
+export const KnownDispatch = Type.Optional(Text('最新派工单', 40))
+
 export const NewStepDispatch = Type.Object({
   rt: Text('工艺路线'),
   /** The step's id. */
@@ -48,6 +51,7 @@ export const NewStepDispatch = Type.Object({
   hours: Figure('计划工时'),
   plan: Text('计划开工时间', 20),
   members: Type.Array(Text('人员', 40), { maxItems: 200, title: '人员' }),
+  known: KnownDispatch,
 })
 export type NewStepDispatch = Static<typeof NewStepDispatch>
 
@@ -72,7 +76,16 @@ export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 
   picked: string[]
 }
 
+/** Of all there have ever been. */
+interface StepDispatchTotals {
+  count: number
+  open: number
+  wage: number
+  people: number
+}
+
 export interface StepDispatchesApi {
+  'GET /floor/dispatch/totals': { data: StepDispatchTotals }
   'POST /floor/dispatch/save': { body: NewStepDispatch; data: { no: string } }
   /** What hasn't been reported for its workers goes into the process log. */
   'POST /floor/dispatch/done': { body: ByNumber; data: null }

@@ -36,14 +36,22 @@ interface Origin {
   recipe?: string
 }
 
+/** Work orders to choose from. */
+export interface NamedOrders {
+  /** The newest of those that fit. */
+  rows: (Pick<WorkOrder, 'no' | 'prod'> & Pick<Stamps, 'demo'>)[]
+  /** How many fit. */
+  count: number
+}
+
 export interface OverviewsApi {
   /** Newest first. `?newest=` limits how many, and `?st=` picks those of one status. */
   'GET /prod/wos': { data: Stored<'workOrders'>[] }
   /** `?no=` */
   'GET /prod/wo': { data: Stored<'workOrders'> }
   'GET /prod/wo/counts': { data: Counts }
-  /** Every work order's number and product, newest first. */
-  'GET /prod/wo/names': { data: Pick<Stored<'workOrders'>, 'no' | 'prod' | 'demo'>[] }
+  /** `?kw=` is a part of the number or the product. The work order of `?no=` comes along, whether it fits or not. */
+  'GET /prod/wo/names': { data: NamedOrders }
   /** `?no=` */
   'GET /prod/wo/origin': { data: Origin }
   'GET /prod/gantt': { data: Occupancy[] }

@@ -134,6 +134,8 @@ export const NewOperation = Type.Object({
   /** The owner's user id, which tells namesakes apart. */
   ownerId: Type.Optional(Type.Integer({ minimum: 0, title: '负责人' })),
   qty,
+  /** The newest operation that the form's user has seen. A later one of that name is told before another is added. */
+  known: Type.Optional(Type.Integer({ minimum: 0, title: '已有工序' })),
 })
 export type NewOperation = Static<typeof NewOperation>
 

@@ -2,6 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import { type Editing, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
+import { KnownDispatch } from '../floor/step-dispatches'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { LineDispatchState, LineState } from '../states'
@@ -190,6 +191,7 @@ export const NewDispatch = Type.Object({
   shift: OneOf('班次', ['白班', '夜班', '加班']),
   by: Text('派工人', 40),
   note: Text('备注', 200),
+  known: KnownDispatch,
 })
 export type NewDispatch = Static<typeof NewDispatch>
 

@@ -15,11 +15,11 @@ declare module '../../lists' {
 
 export interface ProcessLog {
   no: string
-  /** The routing's code. */
+  /** The routing's code; the operation's name where a work order has one that no routing knows. */
   rt: string
   /** The number of a work order or of a line dispatch, or "—". */
   wo: string
-  /** The step's id. Its number, name and pay are those of the day of the report. */
+  /** The step's id, or 0. Its number, name and pay are those of the day of the report. */
   stepId: number
   seq: number
   step: string

@@ -32,7 +32,7 @@ export function openBill(products: () => Products, reload: () => Promise<void>) 
       hint: inTrade(
         'P001\t画册\tM001\t1\t3\nP001\t画册\tM002\t2\t0',
         'P001\t支架\tM001\t1\t3\nP001\t支架\tM002\t2\t0',
-        'P001\t礼盒\tM001\t1\t3\nP001\t礼盒\tM002\t2\t0',
+        'P001\t套装\tM001\t1\t3\nP001\t套装\tM002\t2\t0',
       ),
     }),
   })

@@ -4,7 +4,7 @@ import type { Transfer } from '../../../api/hr/requests'
 import { dayText } from '../../../api/times'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, page } from '../../kit/page'
+import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { DEPTS, placeOf, shownName } from '../../org/departments/departments'
@@ -66,6 +66,7 @@ export async function vTransfer(emp?: string) {
       ),
       card('调岗记录', rows(transfers.rows, transferRow, '暂无调岗记录')),
       transfersReach.more('查看更早的记录', transfers.more),
+      notes('通过后，请在员工档案里修改部门和岗位'),
     ),
   )
 }

@@ -1,9 +1,10 @@
 /** Adding an employee, and editing a dossier. */
 import { CONTRACT_STATES } from '../../../api/hr/choices'
-import { digitsOf } from '../../../api/hr/import-rules'
+import { digitsOf, FIRST_SALARY } from '../../../api/hr/import-rules'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
 import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
+import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, locked, page } from '../../kit/page'
 import { DEPTS, loadDepts, deptOptions, placeOf, shownName } from '../../org/departments/departments'
@@ -89,7 +90,12 @@ export async function vEmpNew() {
               no = nextEmpNo(EMPLOYEES)
               draw()
             },
-            { live: () => callout('新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。') },
+            {
+              live: () =>
+                callout(
+                  `新增后自动进入人员列表与通讯录，可到「人员账户」为其开通登录账号。月薪先按 ¥${fmt(FIRST_SALARY)} 计，请在档案中改为实际月薪。`,
+                ),
+            },
           ),
         ),
       ),

@@ -42,9 +42,9 @@ export function shownName(name: string) {
   return DEMO_NAMES.has(name) && isDemoCompany() ? worded(name) : name
 }
 
-/** "印刷车间 · 机长" */
+/** "印刷车间 · 机长", or only the department of somebody without a post. */
 export function placeOf({ dept, pos }: { dept: string; pos: string }) {
-  return `${shownName(dept)} · ${shownName(pos)}`
+  return [dept, pos].filter(Boolean).map(shownName).join(' · ')
 }
 
 /** Departments as the choices of a form's field. */

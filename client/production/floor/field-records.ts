@@ -12,7 +12,7 @@ import { callout, card, page, type View } from '../../kit/page'
 import { row } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { toast } from '../../kit/toast'
-import { inTrade, worded } from '../../shell/industry-words'
+import { inTrade, SAMPLE_MATERIAL, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -103,7 +103,7 @@ function goodsForm(kind: FieldKind, save: Save) {
   const goods = form(
     {
       mat_name: field.text('物料名称', {
-        hint: worded('物料名称，如 铜版纸 250g（可从下拉选）'),
+        hint: `物料名称，如 ${SAMPLE_MATERIAL}（可从下拉选）`,
         max: 100,
         suggest: () =>
           WSTOCK.map(({ name, sku, qty, unit }) => [name, `${sku} 库存 ${fmt(qty)}${unit}`] as const),

@@ -1,12 +1,12 @@
-/** Who is on duty and what is dispatched, as this page sees it. */
+/** Who is on duty, as this page sees it. */
 import { inCheckInOrder } from '../../../api/production/floor/crews'
 import { stepOfCode } from '../../../api/production/floor/step-codes'
-import { mirror } from '../../shell/mirrors'
+import { mirror, windowOf } from '../../shell/mirrors'
+import { settled } from '../../shell/rest'
 import { withNames } from '../goods'
 import { routingOf } from '../structure/records'
 
 export const ON_DUTY = mirror('onDuty')
-export const STEP_DISPATCHES = mirror('stepDispatches')
 
 export const onDutyList = (code: string) => inCheckInOrder(ON_DUTY.filter((duty) => duty.code === code))
 
@@ -16,3 +16,9 @@ export function stepAt(text: string) {
   return found && { ...found, step: withNames(found.step) }
 }
 export type Station = NonNullable<ReturnType<typeof stepAt>>
+
+/** The number of the newest dispatch, so that the back end knows which of them a form's user has seen. */
+export async function newestDispatch(list: 'stepDispatches' | 'lineDispatches') {
+  const { data } = await settled(windowOf(list, { newest: 1 }))
+  return data && (data.rows[0]?.no ?? '')
+}

@@ -1,7 +1,7 @@
 /** Step dispatches: a planner hands a step's work to people, and confirms or withdraws it. */
 import { PLANNING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
-import { round, sum, yuan } from '../../../api/money'
+import { yuan } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
@@ -10,39 +10,42 @@ import { field, form } from '../../kit/form'
 import { card, locked, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
+import { windowOf } from '../../shell/mirrors'
+import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { loadWorkers, workerChoices, WORKERS } from './people'
-import { STEP_DISPATCHES } from './records'
+import { newestDispatch } from './records'
+
+const dispatchesReach = reach()
 
 export async function vStepDispatch() {
   state.v = 'stepdispatch'
-  await ready([STEP_DISPATCHES])
-  const people = new Set(STEP_DISPATCHES.flatMap(({ members }) => members.map(({ id }) => id)))
+  const [totals, orders] = await ready(
+    [],
+    apiGet('/floor/dispatch/totals'),
+    windowOf('stepDispatches', { newest: dispatchesReach.newest }),
+  )
   c(
     page(
       { back: backTo('返回工艺路线', 'vRouting'), title: '👷 工序派工', sub: '人工/人机工序 → 派人干活' },
       kpis(
-        kpi('派工单', fmt(STEP_DISPATCHES.length), '单', '累计'),
-        kpi(
-          '未完成',
-          fmt(STEP_DISPATCHES.filter(({ st }) => STEP_DISPATCH_STATES[st].open).length),
-          '单',
-          '待开工+进行中',
-        ),
-        kpi('工资合计', yuan(round(sum(STEP_DISPATCHES, ({ wage }) => wage))), '', '派工预算'),
-        kpi('涉及人数', people.size, '人', '去重'),
+        kpi('派工单', fmt(totals.count), '单', '累计'),
+        kpi('未完成', fmt(totals.open), '单', '待开工+进行中'),
+        kpi('工资合计', yuan(totals.wage), '', '派工预算'),
+        kpi('涉及人数', totals.people, '人', '去重'),
       ),
       ifMay(
         PLANNING,
         button('＋ 新建派工单', () => show('vStepDispatchNew'), 'main'),
       ),
-      rows(STEP_DISPATCHES.toReversed(), orderRow, '暂无派工单'),
+      rows(orders.rows, orderRow, '暂无派工单'),
+      dispatchesReach.more('查看更早的派工单', orders.more),
     ),
   )
 }
@@ -114,14 +117,15 @@ export async function vStepDispatchNew() {
     },
   )
 
+  let known = newestDispatch('stepDispatches')
   const picked = ({ members }: { members: string[] }) => {
     const names = WORKERS.filter(({ id }) => members.includes(id)).map(({ name }) => name)
     return names.length ? html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>` : nothing
   }
   const fields = order.view(
     '下发派工单',
-    ({ step, qty = 0, hours = 0, plan, members }) =>
-      saved(
+    async ({ step, qty = 0, hours = 0, plan, members }) =>
+      savedOrRefreshed(
         apiPost('/floor/dispatch/save', {
           rt: chosenRouting,
           step,
@@ -129,11 +133,13 @@ export async function vStepDispatchNew() {
           hours,
           plan,
           members,
+          known: await known,
         }),
         {
           done: ({ no }) => `派工单已下发：${no}`,
           next: () => show('vStepDispatch'),
         },
+        () => (known = newestDispatch('stepDispatches')),
       ),
     { live: picked },
   )

@@ -51,7 +51,7 @@ export async function vWoOps(woNo: string) {
   )
   const next = form({
     name: firstOf('工序名称', operationNames(workOrder, library)),
-    machine: firstOf(worded('机台'), [...machineChoices(), ['—', '—']]),
+    machine: firstOf(worded('机台'), [...new Map([...machineChoices(), ['—', '—']])]),
     owner: firstOf('负责人', workerChoices()),
     qty: quantityField('计划数量', '请输入计划数量', { value: workOrder.qty }),
   })
@@ -82,7 +82,11 @@ export async function vWoOps(woNo: string) {
             '添加工序',
             next.view('＋ 添加工序', ({ owner, ...values }) => {
               const worker = WORKERS.find(({ id }) => id === owner)!
-              return addOperation({ no: woNo, ...values, owner: worker.name, ownerId: userOf(worker) }, act)
+              const known = Math.max(0, ...workOrder.ops.map(({ id }) => id))
+              return addOperation(
+                { no: woNo, ...values, owner: worker.name, ownerId: userOf(worker), known },
+                act,
+              )
             }),
           ),
         ),

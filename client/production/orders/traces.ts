@@ -1,20 +1,23 @@
 /** One work order followed through the records about it: its material and output, or where both came from. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
-import type { Batch } from '../../../api/production/orders/overviews'
+import type { Batch, NamedOrders } from '../../../api/production/orders/overviews'
 import { percentDone, shortDate } from '../../../api/production/orders/rules'
 import { shortName } from '../../../api/warehouse/vendors'
+import { search } from '../../kit/choices'
+import { type Parts, part } from '../../kit/drawing'
+import { dropDown } from '../../kit/drop-down'
 import { fmt } from '../../kit/figures'
-import { field, form } from '../../kit/form'
 import { callout, card, empty, note, notes, page, type View } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { shortTime } from '../../kit/texts'
+import { toast } from '../../kit/toast'
 import { worded } from '../../shell/industry-words'
-import { inIndustryWords, inWords, windowOf } from '../../shell/mirrors'
+import { inIndustryWords, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
-import { backTo, c, redraw, show } from '../../shell/routing'
+import { backTo, c, newest, redraw, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { WAREHOUSES, whOf } from '../../warehouse/stock/records'
@@ -28,25 +31,50 @@ declare module '../../shell/state' {
   }
 }
 
-const loadNames = () => inWords(apiGet('/prod/wo/names'))
+async function findOrders(kw: string, no = '') {
+  const reply = await apiGet(`/prod/wo/names?${new URLSearchParams({ kw, no })}`)
+  reply.data?.rows.forEach(inIndustryWords)
+  return reply
+}
 const loadOrigin = (no: string) => apiGet(`/prod/wo/origin?${new URLSearchParams({ no })}`)
 const tight = ({ qty, unit }: { qty: number; unit: string }) => `${fmt(qty)}${unit}`
 
+/** The work order that was chosen, or else the newest. */
+const chosenOf = ({ rows }: NamedOrders, no?: string) => (rows.find((each) => each.no === no) ?? rows[0])?.no
+
+/** A choice among all work orders. There may be tens of thousands, so the back end searches them. */
 function chooser(
-  choices: (readonly [no: string, text: string])[],
+  found: NamedOrders,
   chosen: string,
+  textOf: (order: NamedOrders['rows'][number]) => string,
   choose: (no: string) => unknown,
 ) {
-  const choice = form(
-    { no: field.select('选择工单', choices, { value: chosen || undefined, none: false }) },
-    ({ no }) => no && no !== chosen && choose(no),
-  )
-  return card('', html`<div class="form">${choice.fields()}</div>`)
+  const all = found.count
+  const parts: Parts = new Set()
+  let query = ''
+  async function find(text: string) {
+    query = text
+    const reply = await newest('work orders', findOrders(text, chosen))
+    if (!reply.ok) return toast(reply.msg ?? '加载失败', false)
+    found = reply.data
+    for (const draw of parts) draw()
+  }
+  const choice = () => {
+    const { rows, count } = found
+    const choices = rows.map((each) => [each.no, textOf(each)] as const)
+    return html`<div class="field">
+      <label for="traced">选择工单</label>
+      ${all > rows.length || query ? search(query, `在 ${fmt(all)} 项中搜索`, find) : nothing}
+      ${dropDown({ id: 'traced', choices, chosen, choose: (no) => no && choose(no), none: false })}
+      ${count > rows.length ? note('这里是最新的工单，其余的请输入关键字搜索') : nothing}
+    </div>`
+  }
+  return card('', html`<div class="form">${part(choice, parts)}</div>`)
 }
 
 export async function vTrace() {
-  const [names] = await ready([WAREHOUSES], loadNames())
-  const no = (names.find((each) => each.no === state.traceWo) ?? names[0])?.no ?? ''
+  const [found] = await ready([WAREHOUSES], findOrders('', state.traceWo))
+  const no = chosenOf(found, state.traceWo) ?? ''
   const chain = no ? await fullChain(no) : card('', empty('暂无工单'))
   c(
     page(
@@ -56,8 +84,9 @@ export async function vTrace() {
         sub: '工单 → 领料 → 工序 → 半成品 → 成品 → 发货',
       },
       chooser(
-        names.map((each) => [each.no, `${each.no} · ${each.prod}`]),
+        found,
         no,
+        (each) => `${each.no} · ${each.prod}`,
         (chosen) => ((state.traceWo = chosen), redraw()),
       ),
       chain,
@@ -143,8 +172,8 @@ function section<Row>(title: string, records: Row[], none: string, lines: (recor
 }
 
 export async function vQTrace(woNo?: string) {
-  const [names] = await ready([], loadNames())
-  const no = (names.find((each) => each.no === woNo) ?? names[0])?.no
+  const [found] = await ready([], findOrders('', woNo))
+  const no = chosenOf(found, woNo)
   const head = { back: toList(), title: '🔎 质量追溯', sub: '订单 → 工单 → 工序 → 原料批次 → 入库' }
   if (!no) return c(page(head, card('', empty('无工单'))))
   const [workOrder, { order, batches }] = await ready([], loadWorkOrder(no), loadOrigin(no))
@@ -162,8 +191,9 @@ export async function vQTrace(woNo?: string) {
     page(
       head,
       chooser(
-        names.map((each) => [each.no, each.no]),
+        found,
         no,
+        (each) => each.no,
         (chosen) => show('vQTrace', chosen),
       ),
       card(

@@ -5,11 +5,11 @@ import { button, link } from '../../kit/buttons'
 import type { Layer } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
-import { worded, INDUSTRY } from '../../shell/industry-words'
+import { INDUSTRY, SAMPLE_MATERIAL } from '../../shell/industry-words'
 import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { savedOrRefreshed } from '../pieces'
+import { savedOrRefreshed } from '../../shell/saving'
 import { goodsNames, WSTOCK, stockRowOf } from '../../warehouse/stock/records'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
@@ -34,7 +34,7 @@ export async function orderForm(known: number) {
             note: link('先到档案中添加供应商 ›', () => (box.close(), show('vEntityAdmin', 'supplier'))),
           },
     ),
-    name: field.text('物料名称', { hint: worded('如：铜版纸 250g'), max: 100, suggest: [...offered.keys()] }),
+    name: field.text('物料名称', { hint: `如：${SAMPLE_MATERIAL}`, max: 100, suggest: [...offered.keys()] }),
     qty: field.number('数量', { hint: '0' }),
     unit: field.text('单位', { value: INDUSTRY === 'print' ? '令' : '', hint: '如 张、公斤', max: 20 }),
     price: field.number('单价', { hint: '0' }),

@@ -16,11 +16,10 @@ import { rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, here, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, WAREHOUSES, WSTOCK } from '../../warehouse/stock/records'
-import { savedOrRefreshed } from '../pieces'
 import { RETURNS } from '../records'
 
 const back = () => backTo('返回采购订单', 'vPurchases')

@@ -228,7 +228,10 @@ export async function vRfqNew() {
       required: '请选择物料',
       none: '暂无库存物料',
     }),
-    spec: field.text('规格（选填）', { hint: inTrade('如 787×1092', '如 1220×2440', '如 25kg/袋'), max: 60 }),
+    spec: field.text('规格（选填）', {
+      hint: inTrade('如 787×1092', '如 1220×2440', '如 40×30×25cm'),
+      max: 60,
+    }),
     qty: field.number('数量', { value: 100 }),
     unit: field.text('单位', { value: inTrade('卷', '件'), max: 20 }),
     need: field.date('需求日期'),

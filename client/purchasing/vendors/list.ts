@@ -170,9 +170,8 @@ function supplies({ mats }: Known) {
     mats.map((material) => {
       const [name, held] = [suppliedName(material), known.get(material)]
       if (!held) return pair(name, tinted('未建库存档案', 'gray'))
-      const isLow = held.stock <= held.warn
-      const level = `库存 ${fmt(held.stock)}${held.unit}${isLow ? ' ⚠ 预警' : ''}`
-      return pair(`${name} ${held.spec ?? ''}`, tinted(level, isLow ? 'red' : 'green'))
+      const level = `库存 ${fmt(held.stock)}${held.unit}${held.isLow ? ' ⚠ 预警' : ''}`
+      return pair(`${name} ${held.spec ?? ''}`, tinted(level, held.isLow ? 'red' : 'green'))
     }),
   )
 }

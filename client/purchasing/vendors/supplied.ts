@@ -2,7 +2,9 @@
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
+import { isLow } from '../../../api/warehouse/rules'
 import { LOCAL_MATERIALS } from '../../production/orders/schedule/records'
+import type { LocalMaterial } from '../../production/orders/schedule/types'
 import { stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 
 interface Supplied {
@@ -10,7 +12,11 @@ interface Supplied {
   spec?: string
   stock: number
   unit: string
-  warn: number
+  isLow: boolean
+}
+
+const suppliedHere = ({ name, spec, stock, unit, warn }: LocalMaterial): Supplied => {
+  return { name, spec, stock, unit, isLow: stock <= warn }
 }
 
 /**
@@ -19,16 +25,18 @@ interface Supplied {
  */
 export function suppliedMaterials() {
   const local = new Map<string, Supplied>(
-    LOCAL_MATERIALS.toReversed().map((material) => [material.name, material]),
+    LOCAL_MATERIALS.toReversed().map((material) => [material.name, suppliedHere(material)]),
   )
   const found = new Map<string, Supplied>()
   const bought = WSTOCK.filter(({ cat }) => !cat.includes('成品'))
   for (const [sku, held] of groupBy(bought, (row) => row.sku)) {
-    const { name, unit, min: warn } = held[0]!
-    found.set(sku, local.get(name) ?? { name, unit, warn, stock: sum(held, ({ qty }) => qty) })
+    const { name, unit } = held[0]!
+    const stock = sum(held, ({ qty }) => qty)
+    found.set(sku, local.get(name) ?? { name, unit, stock, isLow: held.some(isLow) })
   }
   const known = new Set(bought.map(({ name }) => name))
-  for (const material of LOCAL_MATERIALS) if (!known.has(material.name)) found.set(material.name, material)
+  for (const material of LOCAL_MATERIALS)
+    if (!known.has(material.name)) found.set(material.name, suppliedHere(material))
   return found
 }
 

@@ -5,6 +5,7 @@ import { $ } from '../../kit/dom'
 import { pictureUrl } from '../../kit/links'
 import { render } from '../../kit/render'
 import { companyName, myCompany, myUser } from '../company'
+import { MARK } from '../industry-words'
 import { device } from '../storage/device'
 import { openAdmin } from '../pages'
 import { doNav } from '../routing'
@@ -37,7 +38,7 @@ export function buildNav() {
   const { logo } = myCompany()
   const user = state.user || BRAND
   const { avatar } = myUser()
-  showMark('.top .logo', logo, '印')
+  showMark('.top .logo', logo, MARK)
   showMark('#ava', avatar, avatarLetter(user))
   const side = $('#side')!
   render(

@@ -1,4 +1,5 @@
 /** The system's icon on the device's home screen. */
+import { MARK } from '../industry-words'
 
 /** Gives the home screen an icon and a start address of this very page, beside the manifest that the page links. */
 export function addHomeIcon() {
@@ -34,6 +35,6 @@ function drawIcon() {
   pen.font = 'bold 108px sans-serif'
   pen.textAlign = 'center'
   pen.textBaseline = 'middle'
-  pen.fillText('印', 96, 102)
+  pen.fillText(MARK, 96, 102)
   return canvas.toDataURL('image/png')
 }

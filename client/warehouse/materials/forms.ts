@@ -2,7 +2,7 @@
 import type { MaterialFields, NewMaterial } from '../../../api/warehouse/materials'
 import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
-import { inTrade } from '../../shell/industry-words'
+import { inTrade, SAMPLE_MATERIAL } from '../../shell/industry-words'
 import { may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -24,15 +24,12 @@ export async function vMatNew() {
   )
   const entry = form({
     name: field.text('物料名称', {
-      hint: inTrade('如 牛皮纸 120g', '如 冷轧钢板 1.5mm', '如 白砂糖 25kg'),
+      hint: inTrade('如 牛皮纸 120g', `如 ${SAMPLE_MATERIAL}`),
       required: '请输入物料名称',
     }),
     cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
-    spec: field.text('规格型号', { hint: inTrade('787×1092mm', '1220×2440mm', '25kg/袋') }),
-    unit: field.select('计量单位', UNITS, {
-      value: inTrade('卷', '件', '公斤'),
-      required: true,
-    }),
+    spec: field.text('规格型号', { hint: inTrade('787×1092mm', '1220×2440mm', '40×30×25cm') }),
+    unit: field.select('计量单位', UNITS, { value: inTrade('卷', '件'), required: true }),
     vid: vendorField(VENDORS[0]?.id),
     // It is what orders propose and the stock is valued at, so nobody else's figure stands here.
     price: field.number('参考单价（元）', { value: isDemoCompany() ? 200 : undefined, hint: '0.00', min: 0 }),

@@ -1,8 +1,9 @@
-/** 50,000 closed shifts a year, and 5,000 stock rows. */
+/** 50,000 closed shifts and 5,000 completed step dispatches a year, and 5,000 stock rows. */
 import { estimatedEnergy } from '../../../api/production/floor/energy'
 import { newId } from '../../../server/base/ids'
 import type { Acting } from '../../../server/base/lists'
-import { ON_DUTY } from '../../../server/production/floor/records'
+import { demoStepDispatches } from '../../../server/production/floor/demo'
+import { ON_DUTY, STEP_DISPATCHES } from '../../../server/production/floor/records'
 import { keepShift } from '../../../server/production/floor/shifts'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { ROUTINGS } from '../../../server/production/structure/records'
@@ -56,4 +57,13 @@ export async function fillShopFloor(change: Acting, years = 1) {
       energy: estimatedEnergy(step, 8),
     })
   }
+  const dispatch = demoStepDispatches()[0]!
+  for (const { i, day } of overYears(years, 5000))
+    await STEP_DISPATCHES.put(change, {
+      ...dispatch,
+      no: `SD-${i}`,
+      date: day,
+      plan: `${day} 08:00`,
+      st: '已完成',
+    })
 }

@@ -1,4 +1,4 @@
-/** 10,000 work orders of three operations a year, as many picks, and twenty lines. */
+/** 10,000 work orders of three operations a year, one in five over its hours, as many picks, and twenty lines. */
 import { dayText } from '../../../api/times'
 import type { Acting } from '../../../server/base/lists'
 import { demoPicks, demoWorkOrders } from '../../../server/production/orders/demo'
@@ -9,6 +9,7 @@ import { overYears } from './years'
 
 export async function fillWorkOrders(change: Acting, years = 1) {
   const [workOrder, pick, line] = [demoWorkOrders()[0]!, demoPicks()[1]!, demoLines()[0]!]
+  const inTime = workOrder.ops.map((op) => ({ ...op, actH: op.actH && op.stdH }))
   for (const { i, at, day, isOld } of overYears(years, 10_000)) {
     const no = `WO-${2203 + i}`
     const st = isOld ? '已完工' : (['待开工', '生产中', '已完工'] as const)[i % 3]!
@@ -18,6 +19,7 @@ export async function fillWorkOrders(change: Acting, years = 1) {
       order: `SO-${i}`,
       at,
       st,
+      ops: i % 5 ? inTime : workOrder.ops,
       ...(isOld && { done: workOrder.qty, inDone: true }),
       plan: isOld ? day : dayText(i % 4),
       due: isOld ? day : dayText(3 + (i % 4)),

@@ -22,6 +22,7 @@ import type { Teller, Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
@@ -265,3 +266,17 @@ export const ownRepairs: Teller<Reminder> = {
     return { icon: '🧑‍🔧', title: `${own.length} 项维修任务待完成`, lines, view: 'dev' }
   },
 }
+
+const repairsOf = async (reading: InCompany, { userId }: Leaver) =>
+  (await REPAIRS.open(reading)).filter(({ assigneeId }) => assigneeId && assigneeId === userId)
+
+dependOnPeople('设备维修', {
+  find: async (reading, person) => (await repairsOf(reading, person)).map(({ id }) => id),
+  pass: {
+    right: edit,
+    async to(change, { id, name }, person) {
+      for (const repair of await repairsOf(change, person))
+        await REPAIRS.put(change, { ...repair, assignee: name, assigneeId: id })
+    },
+  },
+})

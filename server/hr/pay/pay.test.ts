@@ -4,7 +4,10 @@ import { payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
+import { logWorkReport } from '../../production/floor/report-wages'
+import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
@@ -89,6 +92,18 @@ test('a piece worker gets what the reports promised, and is named where there ar
   })
   expect((await auto()).idle).toEqual([])
   expect(await slipOf('E003')).toMatchObject({ base: 28.2, ot: 0, perf: 0 })
+
+  // A report on a work order earns what the product's routing pays for the operation.
+  await app.database.change(async ({ sql }) => {
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    await WORKORDERS.put(within, { no: 'WO-1', prod: '收纳盒 40L', unit: '件', st: '已完工' } as never)
+    const step = { name: '注塑', mode: '计件', rate: 0.1, outUnit: '件' }
+    await ROUTINGS.put(within, { code: 'RT-01', prod: '收纳盒', unit: '件', steps: [step] } as never)
+    const report = { wo_no: 'WO-1', user_id: 3, user_name: '', good_qty: 100, wd: workdays[3]! }
+    for (const op_name of ['注塑', '打样']) await logWorkReport(within, { ...report, op_name } as never)
+  })
+  await auto()
+  expect(await slipOf('E003')).toMatchObject({ base: 28.2 + 10 + 12 })
 })
 
 test('only what was approved is paid, and nobody but the owner touches their own slip', async () => {

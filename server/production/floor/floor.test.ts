@@ -332,6 +332,7 @@ describe('step dispatches', () => {
 
   test('time pay is planned and paid for each worker, and a withdrawn number is not given again', async () => {
     const step = await newStep({ mode: '计时', rate: 32 })
+    const before = await get('/floor/dispatch/totals')
     const { no } = (await dispatch(step)).data
     expect(await inside((change) => STEP_DISPATCHES.get(change, no))).toMatchObject({
       wage: 224,
@@ -343,6 +344,14 @@ describe('step dispatches', () => {
     const second = (await dispatch(step)).data.no
     await post('/floor/dispatch/withdraw', { no: second }, app.manager)
     expect((await dispatch(step)).data.no > second).toBe(true)
+    expect(await get('/floor/dispatch/totals')).toMatchObject({
+      count: before.count + 2,
+      open: before.open + 1,
+      wage: before.wage + 448,
+    })
+    // The oldest orders are still open, and so come with the newest one.
+    const { rows } = await get('/lists/window?list=stepDispatches&newest=1')
+    expect(rows).toHaveLength(before.open + 1)
   })
 
   test.each([

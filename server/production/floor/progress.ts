@@ -12,8 +12,11 @@ import { LINE_DISPATCHES, LINES } from '../structure/records'
 import { STEP_DISPATCHES } from './records'
 import { isWorker } from './steps'
 
+/** What a report tells of the work. */
+type Counted = Pick<ProcessLog, 'rt' | 'stepId' | 'qty' | 'worker' | 'by'>
+
 /** Fills the worker's oldest step dispatches first, and answers the first one's number. */
-export async function countOnStepDispatches(change: InCompany, log: ProcessLog) {
+export async function countOnStepDispatches(change: InCompany, log: Counted) {
   let left = log.qty
   let first: string | undefined
   const isTheirs = await isWorker(change, workerOfLog(log))
@@ -29,7 +32,7 @@ export async function countOnStepDispatches(change: InCompany, log: ProcessLog) 
 }
 
 /** Counts on what the worker's line is making now, and answers that dispatch's number. */
-export async function countOnLineDispatch(change: InCompany, log: ProcessLog) {
+export async function countOnLineDispatch(change: InCompany, log: Counted) {
   const isTheirs = await isWorker(change, workerOfLog(log))
   for (const { cur, members } of await LINES.all(change)) {
     if (!cur || !members.some(isTheirs)) continue
@@ -58,4 +61,4 @@ export async function advance(
   await LINES.put(change, { ...line, cur })
 }
 
-const workerOfLog = ({ worker = '', by }: ProcessLog) => ({ id: worker, name: by })
+const workerOfLog = ({ worker = '', by }: Counted) => ({ id: worker, name: by })

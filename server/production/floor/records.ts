@@ -11,5 +11,6 @@ export const STEP_DISPATCHES = list('stepDispatches', {
   key: 'no',
   read: { module: 'mes' },
   of: ({ st }) => (STEP_DISPATCH_STATES[st].open ? '未完成' : '已完成'),
+  open: ({ st }) => STEP_DISPATCH_STATES[st].open === true,
   demo: demoStepDispatches,
 })

@@ -5,7 +5,9 @@ import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
+import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { dayText, timeText } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -17,6 +19,10 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
 import { unfinishedWorkOrders, workOrderOf, WORKORDERS } from '../orders/records'
+import { logWorkReport } from './report-wages'
+import { stepOfOperation } from '../structure/records'
+import { countOnLineDispatch, countOnStepDispatches } from './progress'
+import { workerId } from './steps'
 
 export const reportTables = [
   `create table prod_reports (
@@ -108,12 +114,29 @@ export const reports: Endpoints<ReportsApi> = {
       if (finished === undefined) refuse('这道工序已不在工单中，只能驳回')
       await sql`update prod_reports set status = ${status}, finished = ${finished}
         where company = ${session.company} and id = ${body.id}`
+      if (body.action === 'pass') {
+        await logWorkReport(change, report)
+        await countOnDispatches(change, report)
+      }
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
       if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')
       return null
     },
   },
+}
+
+/** Where the operation is a step of the product's routing, the pieces count on what its worker was given there. */
+async function countOnDispatches(change: InCompany, report: ReportColumns) {
+  const { prod, unit } = await workOrderOf(change, report.wo_no)
+  const found = await stepOfOperation(change, prod, report.op_name)
+  if (!found || !report.good_qty) return
+  const { routing, step } = found
+  const qty = inUnit(report.good_qty, unit, stepUnit(routing, step)) ?? report.good_qty
+  const worker = workerId(report.user_id)
+  const counted = { rt: routing.code, stepId: step.id, qty, worker, by: report.user_name }
+  await countOnStepDispatches(change, counted)
+  await countOnLineDispatch(change, counted)
 }
 
 /** The operation that a report means. A work order without operations is reported on as a whole. */

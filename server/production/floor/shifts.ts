@@ -63,8 +63,10 @@ async function countShift({ sql, session }: InCompany, id: number, sign: 1 | -1)
 
 /** The open shifts of one step, or of all, oldest first. */
 export async function openShifts({ sql, session }: InCompany, code = '') {
+  // The bound on `code` leads the database to the index of the open shifts.
   const rows = await sql<{ data: string }>`
-    select data from shifts where company = ${session.company} and is_open = 1 and (code = ${code} or ${code} = '')`
+    select data from shifts
+    where company = ${session.company} and is_open = 1 and code >= ${code} and ${code} in ('', code)`
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 

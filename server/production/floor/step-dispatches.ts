@@ -1,6 +1,6 @@
 /** Step dispatches. Their workers' reports count on them, and the completion logs only what is left. */
 import { PLANNING } from '../../../api/production/duties'
-import { round } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
 import { isOpenFor } from '../../../api/production/floor/crews'
@@ -16,22 +16,41 @@ import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { unfinishedWorkOrders } from '../orders/records'
+import { refuseTwin } from '../twins'
 import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
 import { countOnLineDispatch } from './progress'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
-import { copiedFrom, findStep, floorNumber, isWorker, workerId, workersOf } from './steps'
+import { copiedFrom, findStep, floorNumber, isLeaver, isWorker, replaced, workerId, workersOf } from './steps'
+
+const summed = STEP_DISPATCHES.telling(({ st, wage, members }) => {
+  return { isOpen: STEP_DISPATCH_STATES[st].open, wage, people: members.map(({ id }) => id) }
+})
 
 export const stepDispatches: Endpoints<StepDispatchesApi> = {
+  'GET /floor/dispatch/totals': {
+    right: { module: 'mes' },
+    async run(reading) {
+      const all = await summed(reading)
+      return {
+        count: all.length,
+        open: all.filter(({ isOpen }) => isOpen).length,
+        wage: round(sum(all, ({ wage }) => wage)),
+        people: new Set(all.flatMap(({ people }) => people)).size,
+      }
+    },
+  },
+
   'POST /floor/dispatch/save': {
     right: PLANNING,
     body: NewStepDispatch,
     async run(change) {
-      const { rt, qty, hours } = change.body
+      const { rt, qty, hours, known } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step)
       if (!step || step.workMode === '自动') refuse('请选择工序')
@@ -43,6 +62,11 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         return { id, name }
       })
       if (!members.length) refuse('请至少选一个人')
+      const open = await STEP_DISPATCHES.all(change, { of: '未完成' })
+      refuseTwin(
+        open.filter((order) => order.rt === rt && order.stepId === step.id),
+        known,
+      )
       const plan = change.body.plan.replace('T', ' ') || `${dayText()} 08:00`
       if (!instantOf(plan)) refuse('计划开工时间不正确')
 
@@ -180,3 +204,21 @@ async function logTheRest(change: Acting, order: StepDispatch) {
     left = round(left - qty, 6)
   }
 }
+
+const leftBy = async (reading: InCompany, person: Leaver) =>
+  (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
+    members.some(isLeaver(person)),
+  )
+
+dependOnPeople('派工单', {
+  find: async (reading, person) =>
+    (await leftBy(reading, person)).map(({ no, stepName }) => `${no} ${stepName}`),
+  pass: {
+    right: PLANNING,
+    async to(change, { id, name }, person) {
+      const next = { id: workerId(id), name }
+      for (const order of await leftBy(change, person))
+        await STEP_DISPATCHES.put(change, { ...order, members: replaced(order.members, person, next) })
+    },
+  },
+})

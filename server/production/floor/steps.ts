@@ -12,6 +12,7 @@ import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { theOneNamed } from '../../base/references'
 import { refuse } from '../../base/refusal'
+import type { Leaver } from '../../org/duties'
 import { employeesOf } from '../../org/employees'
 import { activeMembers, memberById } from '../../org/people'
 import { ROUTINGS } from '../structure/records'
@@ -117,6 +118,19 @@ export async function isWorker({ sql, session }: InCompany, worker: Worker) {
   const name = worker.name === '—' ? '' : bareName(worker.name)
   return (other: Worker) =>
     other.id && worker.id ? ids.includes(other.id) : name !== '' && bareName(other.name) === name
+}
+
+/** Tells whether a record means somebody who leaves. */
+export function isLeaver({ no, userId }: Leaver) {
+  const ids = [`e${no}`, userId ? workerId(userId) : '']
+  return ({ id }: Worker) => id !== '' && ids.includes(id)
+}
+
+/** The workers with the next one in the leaver's place, and nobody twice. */
+export function replaced(workers: Worker[], leaver: Leaver, next: Worker) {
+  if (!workers.some(isLeaver(leaver))) return workers
+  const others = workers.filter(({ id }) => id !== next.id)
+  return others.map((worker) => (isLeaver(leaver)(worker) ? next : worker))
 }
 
 /** The shop floor's numbers carry the whole year: "PL-202612-003". */

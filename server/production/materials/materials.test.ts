@@ -35,6 +35,9 @@ test('downtime stops its step only when it has a length', async () => {
   expect((await stop('23:30', '00:20')).data).toEqual({ min: 50 })
   expect(await states()).toEqual(['运行', '异常', '运行'])
   expect((await rowsOf('downtime'))[0]).toMatchObject({ line: '一号胶印线', step: '2.裁切', by: '李小满' })
+  // Of two reasons with as many minutes, the later record's comes first.
+  const reasons = ['其他', '设备故障'].map((reason) => ({ reason, min: 50 }))
+  expect(await get('/mat/downtime')).toEqual({ count: 3, min: 100, reasons })
   expect((await post('/mat/step-state', { line: 'L-01', step: 4, st: '运行' })).msg).toBe('工序不存在')
 })
 

@@ -1,5 +1,6 @@
 /** A work order's operations, which run strictly one after another. */
 import { exact } from '../../../api/money'
+import { isOpenFor } from '../../../api/production/floor/crews'
 import { DEFAULT_RATES, ratesOf } from '../../../api/production/orders/cost-rules'
 import { doneAfter, isRunning } from '../../../api/production/orders/rules'
 import {
@@ -19,10 +20,11 @@ import type { Acting } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { countOutput } from '../output'
 import { countReport, keepMoved, movedOn, started } from './progress'
-import { forCaller, workOrderOf, WORKORDERS } from './records'
+import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
 /** The operations of the demonstration rows have the ids below this one. */
@@ -34,10 +36,12 @@ export const operations: Endpoints<OperationsApi> = {
     right: edit,
     body: NewOperation,
     async run(change) {
-      const { no, name, machine, owner, ownerId, qty } = change.body
+      const { no, name, machine, owner, ownerId, qty, known = Infinity } = change.body
       const workOrder = await workOrderOf(change, no)
       if (qty <= 0) refuse('请输入计划数量')
       if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
+      const twin = workOrder.ops.find((op) => op.id > known && op.name === name.trim())
+      if (twin) refuse(`同事刚添加了工序「${twin.name}」（负责人：${twin.owner}），请核对后再添加`)
       const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
       const op: Operation = {
         id: await nextCount(change, 'operations', FIRST_ID),
@@ -172,3 +176,27 @@ const reference = ({ no }: WorkOrder, { seq }: Operation) => `${no} 第${seq}道
 
 const save = async (change: Acting, workOrder: WorkOrder) =>
   forCaller(change, await WORKORDERS.put(change, workOrder))
+
+const isOpenForLeaver = ({ userId, name }: Leaver) => {
+  const user = { id: userId, name }
+  return (op: Operation) => isOpenFor(op, user)
+}
+
+dependOnPeople('工单工序', {
+  async find(reading, person) {
+    const orders = await unfinishedWorkOrders(reading)
+    return orders.flatMap(({ no, ops }) =>
+      ops.filter(isOpenForLeaver(person)).map(({ name }) => `${no} ${name}`),
+    )
+  },
+  pass: {
+    right: edit,
+    async to(change, next, person) {
+      const isLeft = isOpenForLeaver(person)
+      for (const order of (await unfinishedWorkOrders(change)).filter(({ ops }) => ops.some(isLeft))) {
+        const ops = order.ops.map((op) => (isLeft(op) ? { ...op, owner: next.name, ownerId: next.id } : op))
+        await WORKORDERS.put(change, { ...order, ops })
+      }
+    },
+  },
+})

@@ -18,6 +18,8 @@ import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, W
 const read = { module: 'mes' } as const
 
 const names = WORKORDERS.telling(({ no, prod, demo }) => ({ no, prod, demo }))
+/** Whoever wants an older work order searches for it. */
+const MOST_NAMES = 100
 
 export const overviews: Endpoints<OverviewsApi> = {
   'GET /prod/wos': {
@@ -44,7 +46,16 @@ export const overviews: Endpoints<OverviewsApi> = {
 
   'GET /prod/wo/names': {
     right: read,
-    run: async (reading) => (await names(reading)).toReversed(),
+    async run(reading) {
+      const { kw = '', no } = reading.query
+      const all = (await names(reading)).toReversed()
+      const wanted = kw.trim().toLowerCase()
+      const fitting = wanted
+        ? all.filter((each) => `${each.no} ${each.prod}`.toLowerCase().includes(wanted))
+        : all
+      const chosen = all.filter((each) => each.no === no)
+      return { rows: [...new Set([...fitting.slice(0, MOST_NAMES), ...chosen])], count: fitting.length }
+    },
   },
 
   'GET /prod/wo/origin': {

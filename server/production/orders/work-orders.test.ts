@@ -9,7 +9,9 @@ import { demoOrders, ORDERS } from '../../sales/orders/orders'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { MATERIALS } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
+import { demoWorkOrders } from './demo'
 import { countReport } from './progress'
+import { WORKORDERS } from './records'
 
 const app = await shareTestApp()
 const reading = { sql: app.database.sql, session: { company: COMPANY, user: 1, name: '' } }
@@ -297,4 +299,22 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     openOrders: 1,
     output: 5,
   })
+})
+
+test('a work order that is older than the hundred newest is found by a part of its number or product', async () => {
+  const token = await app.signIn('admin', OTHER_COMPANY)
+  const [pattern] = demoWorkOrders()
+  const made = Array.from({ length: 101 }, (_, i) => ({ ...pattern!, no: `OLD-${i}`, prod: `支架 ${i}` }))
+  await app.database.change(({ sql }) =>
+    WORKORDERS.putAll({ sql, session: { company: OTHER_COMPANY } }, made),
+  )
+  const named = async (query: string) => {
+    const { rows, count } = await get(`/prod/wo/names?${query}`, token)
+    return [count, rows.length, rows[0]?.no, rows.at(-1)?.no]
+  }
+  const count = await app.call('GET /lists/count?list=workOrders', { token })
+  expect(await named('')).toEqual([count.data, 100, 'OLD-100', 'OLD-1'])
+  expect(await named('no=OLD-0')).toEqual([count.data, 101, 'OLD-100', 'OLD-0'])
+  expect(await named('kw=old-0')).toEqual([1, 1, 'OLD-0', 'OLD-0'])
+  expect(await named(`kw=${encodeURIComponent('支架 10')}&no=OLD-0`)).toEqual([2, 3, 'OLD-100', 'OLD-0'])
 })

@@ -8,6 +8,7 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { advance, countOnStepDispatches } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
+import { refuseTwin } from '../twins'
 import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
 import { logProcess } from './process-logs'
@@ -18,12 +19,17 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
     right: PLANNING,
     body: NewDispatch,
     async run(change) {
-      const { lineId, rt, qty, shift, by, note } = change.body
+      const { lineId, rt, qty, shift, by, note, known } = change.body
       if (qty <= 0) refuse('请填写派工数量')
       if (!change.body.steps.length) refuse('请至少选择一个工序')
       if (!change.body.members.length) refuse('请至少选择一名参与人员')
       const line = await lineOf(change, lineId)
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
+      const own = await LINE_DISPATCHES.all(change, { of: lineId, newest: 10 })
+      refuseTwin(
+        own.filter((dispatch) => dispatch.rt === rt),
+        known,
+      )
       const chosen = new Set(change.body.steps)
       if ([...chosen].some((id) => !routing.steps.some((step) => step.id === id))) refuse('工序不存在')
       const steps = routing.steps

@@ -22,7 +22,7 @@ import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName, ownerOf } from '../../org/people'
-import { workerId, workerMeant, workersMeant } from '../floor/steps'
+import { isLeaver, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { LINES } from './records'
 
@@ -165,25 +165,18 @@ export async function tellLeader(
   if (member) await notify(change, member.id, title, text, category, record)
 }
 
-const isMeant = ({ no, userId }: Leaver) => {
-  const ids = [`e${no}`, userId ? workerId(userId) : '']
-  return ({ id }: Worker) => id !== '' && ids.includes(id)
-}
 const linesWith = async (reading: InCompany, person: Leaver) =>
-  (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isMeant(person)))
+  (await LINES.all(reading)).filter(({ leader, members }) => [leader, ...members].some(isLeaver(person)))
 
 dependOnPeople('产线', {
   find: async (reading, person) => (await linesWith(reading, person)).map(({ name }) => name),
   pass: {
     right: PLANNING,
     async to(change, { id, name }, person) {
-      const isLeaver = isMeant(person)
       const next = { id: workerId(id), name }
-      const replaced = (worker: Worker) => (isLeaver(worker) ? next : worker)
       for (const line of await linesWith(change, person)) {
-        const others = line.members.filter((member) => member.id !== next.id)
-        const members = line.members.some(isLeaver) ? others.map(replaced) : line.members
-        await LINES.put(change, { ...line, leader: replaced(line.leader), members })
+        const leader = isLeaver(person)(line.leader) ? next : line.leader
+        await LINES.put(change, { ...line, leader, members: replaced(line.members, person, next) })
       }
     },
   },

@@ -58,7 +58,7 @@ export interface ProcessReport {
   shiftDay?: string
 }
 
-/** Logs a report under the next number, with the wage and the good output that follow from the step. It moves no stock. */
+/** Logs a report with the wage and the good output that follow from the step. It moves no stock. */
 export async function logProcess(
   change: Reporter,
   routing: Routing & Partial<Stamps>,
@@ -67,8 +67,7 @@ export async function logProcess(
   stamps: { date?: string; demo?: true } = {},
 ): Promise<ProcessLog> {
   if (!(qty > 0)) refuse('请填写完成数量')
-  const log = await PROCESS_LOGS.put(change, {
-    no: await PROCESS_LOGS.newKey(change, monthly('PR')),
+  const log = await keepLog(change, {
     rt: routing.code,
     wo: wo || '—',
     stepId: step.id,
@@ -87,10 +86,17 @@ export async function logProcess(
     demo: routing.demo && ['step'],
     ...stamps,
   })
-  await addToTotals(change, log)
   const day = shiftDay ?? log.date
   const made = { day, op: log.step, worker: by.id, good: qty, finished, demo: Boolean(log.demo) }
   await countOutput(change, { ...made, unit: log.unit, forPay: true })
+  return log
+}
+
+/** Puts a report into the log under the next number. */
+export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'> & Partial<Stamps>) {
+  const no = await PROCESS_LOGS.newKey(change, monthly('PR'))
+  const log = await PROCESS_LOGS.put(change, { no, ...entry })
+  await addToTotals(change, log)
   return log
 }
 

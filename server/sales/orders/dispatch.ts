@@ -12,7 +12,7 @@ import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { goodsOf, storeOrder, withProduced } from './chain-orders'
 import { ORDERS } from './orders'
-import { CHAIN_ORDERS } from './records'
+import { chainOrderOf } from './records'
 
 /** Production has dispatched a work order that counts in `unit`. A refusal here undoes the dispatch. */
 export async function orderDispatched(change: InCompany, row: SalesOrder, unit: string) {
@@ -78,8 +78,4 @@ export async function orderShipped(
   const delivered_qty = round(line.delivered_qty + (inUnit(qty, unit, line.unit) ?? qty), 4)
   const after = { ...line, delivered_qty, produced_qty: Math.max(line.produced_qty, delivered_qty) }
   await storeOrder(change, withProduced(order, order.items.with(item, after)))
-}
-
-async function chainOrderOf(reading: InCompany, { id, party = '' }: SalesOrder) {
-  return (await CHAIN_ORDERS.all(reading, { of: party })).find(({ order_no }) => order_no === id)
 }

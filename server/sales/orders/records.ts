@@ -2,6 +2,7 @@
 import { round } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
+import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { INVOICE_STATES, SHIPMENT_STATES } from '../../../api/sales/orders/states'
 import { refuse } from '../../base/endpoints'
@@ -42,6 +43,11 @@ export const INVOICES = list('salesInvoices', {
 
 export const CHAIN_ORDERS = list('chainOrders', { key: 'id', read: CHAIN, of: ({ party }) => party })
 export const CHAIN_WORK = list('chainWorkOrders', { key: 'id', read: CHAIN, of: ({ order_id }) => order_id })
+
+/** The order of the chain for which the sales order stands, if it came from there. */
+export async function chainOrderOf(reading: InCompany, { id, party = '' }: SalesOrder) {
+  return (await CHAIN_ORDERS.all(reading, { of: party })).find(({ order_no }) => order_no === id)
+}
 
 /** Any customer can be sold to, also one whose record the caller may not open. */
 export async function customerOf(reading: InCompany, party: string) {

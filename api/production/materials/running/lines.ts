@@ -94,11 +94,20 @@ export const NewDowntime = Type.Object({
 })
 export type NewDowntime = Static<typeof NewDowntime>
 
+interface DowntimeTotals {
+  count: number
+  min: number
+  /** What stopped the lines for longest comes first. */
+  reasons: { reason: string; min: number }[]
+}
+
 export interface RunningApi {
   /** Every line with what its steps use. */
   'GET /mat/lines': { data: FedLine[] }
   /** `?line=`: the reports ever made for steps that are named like the line's, and their wages. */
   'GET /mat/line-wages': { data: { reports: number; wage: number } }
+  /** All the downtime there has ever been. */
+  'GET /mat/downtime': { data: DowntimeTotals }
   'POST /mat/step-state': { body: NewState; data: null }
   'POST /mat/downtime': { body: NewDowntime; data: { min: number } }
 }

@@ -1,12 +1,7 @@
 /** One step with its state and downtime, and the downtime of all lines. */
 import { html, nothing } from 'lit-html'
 import { percent, round, sum } from '../../../../api/money'
-import {
-  DOWN_REASONS,
-  minutesByReason,
-  type RunState,
-  stepKey,
-} from '../../../../api/production/materials/running/rules'
+import { DOWN_REASONS, type RunState, stepKey } from '../../../../api/production/materials/running/rules'
 import type { Downtime } from '../../../../api/production/materials/running/lines'
 import { actions, button } from '../../../kit/buttons'
 import { nowHM } from '../../../kit/dates'
@@ -16,9 +11,10 @@ import { card, facts, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { inTrade } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { loadLists, mirror, windowOf } from '../../../shell/mirrors'
+import { loadLists, windowOf } from '../../../shell/mirrors'
+import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, redrawInPlace } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -27,7 +23,7 @@ import { chosenLine, loadFedLines, showNoLine, toMap } from '../lines'
 import { stateDot, toMes } from '../pieces'
 import { STEP_RUN_STATE, stepState } from '../records'
 
-const DOWNTIME = mirror('downtime')
+const stopsReach = reach()
 
 const COLUMNS = [
   ['原因', ({ reason }: Downtime) => reason],
@@ -35,8 +31,6 @@ const COLUMNS = [
   ['时长', ({ min }: Downtime) => `${min} 分`, 'n'],
   ['说明', ({ note }: Downtime) => note],
 ] as const
-
-const minutesOf = (records: readonly Downtime[]) => sum(records, ({ min }) => min)
 
 export async function vStepAction(lineId: string, id: number) {
   state.v = 'stepaction'
@@ -84,7 +78,7 @@ export async function vStepAction(lineId: string, id: number) {
           ),
         ),
         kpisInLine(
-          kpi('累计停机', fmt(minutesOf(records)), '分钟'),
+          kpi('累计停机', fmt(sum(records, ({ min }) => min)), '分钟'),
           kpi('停机次数', records.length, '次'),
           kpi('产出类型', { none: '仅加工', finished: '成品', semi: '半成品' }[fed.feeds[at]!.outKind]),
         ),
@@ -107,29 +101,31 @@ export async function vStepAction(lineId: string, id: number) {
 
 export async function vDowntime() {
   state.v = 'downtime'
-  await ready([DOWNTIME])
-  const records = DOWNTIME.toReversed()
-  const total = minutesOf(records)
-  const reasons = minutesByReason(records)
-  const bars = reasons.map(({ reason, min }) =>
-    barRow(reason, min, total, 'red', `${fmt(min)} 分 · ${percent(min, total)}%`),
+  const [{ count, min, reasons }, stops] = await ready(
+    [],
+    apiGet('/mat/downtime'),
+    windowOf('downtime', { newest: stopsReach.newest }),
+  )
+  const bars = reasons.map((each) =>
+    barRow(each.reason, each.min, min, 'red', `${fmt(each.min)} 分 · ${percent(each.min, min)}%`),
   )
   c(
     page(
       { back: toMes(), title: '⛔ 停机记录', sub: '停机原因 · 时长 · 影响分析' },
       kpis(
-        kpi('停机次数', fmt(records.length), '次', '全部产线'),
-        kpi('累计停机', fmt(total), '分钟', `${round(total / 60, 1).toFixed(1)} 小时`),
-        kpi('平均时长', records.length && round(total / records.length, 0), '分钟', '每次'),
-        kpi('主要原因是', reasons[0]?.reason ?? '—', '', `占 ${percent(reasons[0]?.min ?? 0, total)}%`),
+        kpi('停机次数', fmt(count), '次', '全部产线'),
+        kpi('累计停机', fmt(min), '分钟', `${round(min / 60, 1).toFixed(1)} 小时`),
+        kpi('平均时长', count && round(min / count, 0), '分钟', '每次'),
+        kpi('主要原因是', reasons[0]?.reason ?? '—', '', `占 ${percent(reasons[0]?.min ?? 0, min)}%`),
       ),
-      records.length ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
+      count ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
       card(
-        `记录明细（${records.length}）`,
-        table(records, [['产线/工序', ({ line, step }) => named(line, step)], ...COLUMNS], {
+        `记录明细（${count}）`,
+        table(stops.rows, [['产线/工序', ({ line, step }) => named(line, step)], ...COLUMNS], {
           none: '暂无停机记录',
         }),
       ),
+      stopsReach.more('查看更早的停机', stops.more),
       notes(
         '在产线模拟图点工序卡片即可登记停机',
         '停机时长从该工序当天的上岗工时中扣除，影响 OEE；不计入产线的利用率',

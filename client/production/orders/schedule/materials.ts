@@ -106,7 +106,7 @@ function openMaterialForm() {
     warn: field.number('预警值 ≤', { hint: '0' }),
     price: field.number('单价(元)', { hint: '0' }),
     note: field.text('规格 / 备注', {
-      hint: inTrade('如 787×1092 或 用途说明', '如 1220×2440 或 用途说明', '如 25kg/袋 或 用途说明'),
+      hint: inTrade('如 787×1092 或 用途说明', '如 1220×2440 或 用途说明', '如 40×30×25cm 或 用途说明'),
       max: 200,
     }),
   })

@@ -15,8 +15,9 @@ import { inIndustryWords, rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved, savedOrRefreshed } from '../../../shell/saving'
 import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
+import { newestDispatch } from '../../floor/records'
 import { gone, sideBySide, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
@@ -62,18 +63,24 @@ export async function vDispatchNew(preset?: string) {
     },
   })
 
+  let known = newestDispatch('lineDispatches')
   const saveDispatch = () =>
-    order.submit(({ lineId = '', rt = '', shift = '白班', ...rest }) => {
+    order.submit(async ({ lineId = '', rt = '', shift = '白班', ...rest }) => {
       const chosen = {
         steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.id)),
         members: members().filter((each) => !unticked.has(memberKey(each))),
+        known: await known,
       }
-      return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
-        next(dispatch) {
-          void say(dispatched(inIndustryWords(dispatch)))
-          return show('vLineDispatchDetail', lineId)
+      return savedOrRefreshed(
+        apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }),
+        {
+          next(dispatch) {
+            void say(dispatched(inIndustryWords(dispatch)))
+            return show('vLineDispatchDetail', lineId)
+          },
         },
-      })
+        () => (known = newestDispatch('lineDispatches')),
+      )
     })
 
   const stepRow = (step: RoutingStep) =>

@@ -84,7 +84,7 @@ function lineRow({ id, name, type, leader, team, machines, st, util, cap, unit, 
     title: name,
     mark: [tag(dotted(id, type)), tag(st, LINE_STATES[st].tone)],
     text: [
-      `👤 ${dotted(nameNow(leader), team)} ｜ 🖨 ${machines.join(' / ') || '—'}`,
+      `👤 ${dotted(nameNow(leader), team)} ｜ ${inTrade('🖨', '⚙️')} ${machines.join(' / ') || '—'}`,
       isDemoCompany()
         ? barRow('利用率', util, 100, util >= 80 ? 'green' : util >= 50 ? 'blue' : 'gray', `${util}%`)
         : nothing,

@@ -9,7 +9,7 @@ import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
-import { worded } from '../../../shell/industry-words'
+import { inTrade, worded } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
@@ -105,7 +105,11 @@ export async function vWsEdit(id = '') {
     name: field.text('车间名称', { value: before?.name, required: true, max: 40 }),
     mgr: field.text('负责人', { value: before && nameNow(before.mgr), max: 40 }),
     area: field.number('面积（㎡）', { value: before?.area, min: 0 }),
-    note: field.text('说明', { value: before?.note, hint: worded('如 胶印 · 数码印刷'), max: 200 }),
+    note: field.text('说明', {
+      value: before?.note,
+      hint: inTrade('如 胶印 · 数码印刷', '如 加工 · 包装'),
+      max: 200,
+    }),
   })
   const named = peopleFields(before?.mgr)
   const workshopForm = workshop.view('保存', async ({ mgr }) => {
@@ -129,7 +133,12 @@ export async function vLnEdit(id = '') {
   if (id && !before) return gone('产线')
   const workshops = WORKSHOPS.map((each) => [each.id, each.name] as const)
   const line = form({
-    name: field.text('产线名称', { value: before?.name, hint: '如 五号数码线', required: true, max: 40 }),
+    name: field.text('产线名称', {
+      value: before?.name,
+      hint: inTrade('如 五号数码线', '如 五号线'),
+      required: true,
+      max: 40,
+    }),
     wsId: field.select('所属车间', workshops, { value: before?.wsId ?? WORKSHOPS[0]?.id }),
     type: field.text('产线类型', { value: before?.type, hint: worded('如 印刷 / 烫金 / 模切'), max: 40 }),
     leader: field.text('负责人', { value: before && nameNow(before.leader), max: 40 }),

@@ -9,6 +9,7 @@ import { Editor } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
+import { inTrade } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -25,7 +26,11 @@ export async function vStepCfg(id: string) {
   const editor = new Editor()
   const rows = stored.map(stepRow)
   const fresh = form({
-    name: field.text('新增工序', { hint: '新增工序名，如 压纹', max: 40, required: '请填写工序名' }),
+    name: field.text('新增工序', {
+      hint: inTrade('新增工序名，如 压纹', '新增工序名，如 包装'),
+      max: 40,
+      required: '请填写工序名',
+    }),
   })
 
   const stepAdd = ({ name }: { name: string }) =>

@@ -39,7 +39,7 @@ export async function vRtEdit(code = '') {
   const product = form({
     prod: field.text('产品名称', {
       value: before?.prod,
-      hint: inTrade('如 烫金窗花 20cm', '如 轴承座 φ80', '如 礼盒 500g'),
+      hint: inTrade('如 烫金窗花 20cm', '如 轴承座 φ80', '如 标准套装'),
       required: true,
       max: 100,
     }),

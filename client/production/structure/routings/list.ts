@@ -9,15 +9,20 @@ import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { ifMay } from '../../../shell/may'
-import { countOf, windowOf } from '../../../shell/mirrors'
+import { windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
+import { apiGet } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { cells, tags } from '../pieces'
 import { ROUTINGS } from '../records'
 import { logColumns, routingFacts } from './pieces'
 
 export async function vRouting() {
-  const [latest, count] = await ready([ROUTINGS], windowOf('procLogs', { newest: 8 }), countOf('procLogs'))
+  const [latest, { all }] = await ready(
+    [ROUTINGS],
+    windowOf('procLogs', { newest: 8 }),
+    apiGet('/proc/summary'),
+  )
   c(
     page(
       {
@@ -40,7 +45,7 @@ export async function vRouting() {
         PLANNING,
         button('＋ 新建工艺路线', () => show('vRtEdit'), 'main'),
       ),
-      card(`工序报工记录（${count}）`, table(latest.rows, logColumns('完成数'), { none: '暂无报工' })),
+      card(`工序报工记录（${all.reports}）`, table(latest.rows, logColumns('完成数'), { none: '暂无报工' })),
     ),
   )
 }

@@ -46,7 +46,7 @@ const SPEED_UNITS = ['张/小时', '副/小时', '件/小时', '个/小时', '�
 const INPUT_SAMPLE = inTrade(
   '原料,大红联纸 128g,12,卷,每批\n辅料,胶带,1.2,卷,每小时\n半成品,半成品·春联坯,9800,副,每批',
   '原料,45号圆钢,12,根,每批\n辅料,切削液,1.2,桶,每小时\n半成品,半成品·毛坯,9800,件,每批',
-  '原料,主料,250,公斤,每批\n辅料,清洗液,1.2,桶,每小时\n半成品,半成品·混合料,9800,件,每批',
+  '原料,主料,250,公斤,每批\n辅料,包装袋,1200,个,每小时\n半成品,半成品·上道工序,9800,件,每批',
 )
 
 export function stepCard(number: number, before?: RoutingStep): StepCard {
@@ -71,7 +71,7 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
         hasOutput()
           ? subheading('产出物料（必填）')
           : callout(
-              `纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如${inTrade('多色印刷逐色上色', '清洗、去毛刺', '清洗、消毒')}）`,
+              `纯消耗工序：只填下面②耗材，不产生半成品、不进库存（如${inTrade('多色印刷逐色上色', '清洗、去毛刺', '清洗、检验')}）`,
               'amber',
             ),
       ),
@@ -80,7 +80,7 @@ export function stepCard(number: number, before?: RoutingStep): StepCard {
       step.fields('ins'),
       note('纯消耗工序只填本条；产出半成品/成品的工序，本条填上一道半成品 + 本道新增耗材'),
       note(html`<b>每小时</b> = 按机器/产线每小时实际耗量计（如油墨 1.2 桶/小时），系统按产能折算单件成本`),
-      subheading(`③ 能耗（可选 · 烘干/${inTrade('烤版', '回火')}等纯耗能工序）`),
+      subheading(`③ 能耗（可选 · 烘干/${inTrade('烤版', '回火', '保温')}等纯耗能工序）`),
       sideBySide(step.fields('energyType', 'energyRate', 'energyPrice')),
       html`<div class="plant-tags">
         ${button('⚡ 按电机功率估算耗电', estimateEnergy, 'small')}${note('功率×台数×负载率85%')}

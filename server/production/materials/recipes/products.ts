@@ -13,7 +13,8 @@ import type { BillLine } from '../../../../api/sales/orders/mrp'
 import { materialFor, perPiece } from '../../../../api/sales/orders/rules'
 import { type InCompany, isDemoCompany } from '../../../base/lists'
 import { billsOf } from '../../../sales/orders/product-bills'
-import { CHAIN_ORDERS } from '../../../sales/orders/records'
+import { ORDERS } from '../../../sales/orders/orders'
+import { chainOrderOf } from '../../../sales/orders/records'
 import { materialsByCode } from '../../../warehouse/materials'
 import { stockRows } from '../../../warehouse/stock'
 import { demoRegister } from '../assembly/demo'
@@ -49,7 +50,8 @@ export async function recipeFor(
   reading: InCompany,
   { order: no, prod, unit }: Pick<WorkOrder, 'order' | 'prod' | 'unit'>,
 ): Promise<Recipe | undefined> {
-  const order = (await CHAIN_ORDERS.all(reading)).find(({ order_no }) => order_no === no)
+  const sold = await ORDERS.get(reading, no)
+  const order = sold && (await chainOrderOf(reading, sold))
   if (!order) return recipeNamed(ofDemo(reading, demoRecipes), prod)
   const bills = await billsOf(reading)
   const known = order.items.filter(({ product_code }) => bills.has(product_code))

@@ -3,6 +3,7 @@ import { sum, toYuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import {
   downMinutes,
+  minutesByReason,
   type RunState,
   stepKey,
   stepLabel,
@@ -27,6 +28,7 @@ export const DOWNTIME = list('downtime', {
   at: ({ date }) => date,
   demo: demoDowntime,
 })
+const stops = DOWNTIME.telling(({ reason, min }) => ({ reason, min }))
 
 export const running: Endpoints<RunningApi> = {
   'GET /mat/lines': { right: read, run: fedLines },
@@ -40,6 +42,14 @@ export const running: Endpoints<RunningApi> = {
         select rt, step_id as id, reports, cents from process_totals where company = ${reading.session.company}`
       const own = totals.filter(({ rt, id }) => done.has(stepCode(rt, { id })))
       return { reports: sum(own, ({ reports }) => reports), wage: toYuan(sum(own, ({ cents }) => cents)) }
+    },
+  },
+
+  'GET /mat/downtime': {
+    right: read,
+    async run(reading) {
+      const all = (await stops(reading)).toReversed()
+      return { count: all.length, min: sum(all, ({ min }) => min), reasons: minutesByReason(all) }
     },
   },
 
