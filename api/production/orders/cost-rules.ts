@@ -22,6 +22,8 @@ export const operationCost = (workOrder: Rated, op: Operation) =>
 export const operationsCost = (workOrder: Pick<WorkOrder, 'ops' | 'rates'>) =>
   sum(workOrder.ops, (op) => operationCost(workOrder, op))
 
+export const costOfItem = ({ qty }: { qty: number }, price = 0) => round(qty * price, 6)
+
 export function materialCost(
   picks: readonly Pick<MaterialPick, 'items'>[],
   priceOf: (goods: NamedGoods) => number | undefined,
@@ -31,7 +33,7 @@ export function materialCost(
     .map((item) => {
       const { name, qty, unit } = item
       const price = priceOf(item)
-      return { name, qty, unit, price, amount: round(qty * (price ?? 0), 6) }
+      return { name, qty, unit, price, amount: costOfItem(item, price) }
     })
   return { cost: sum(detail, ({ amount }) => amount), detail }
 }

@@ -2,7 +2,13 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { NamedGoods } from '../../../api/production/floor/needs'
-import { marginOf, materialCost, operationsCost, overrunsOf } from '../../../api/production/orders/cost-rules'
+import {
+  costOfItem,
+  marginOf,
+  materialCost,
+  operationsCost,
+  overrunsOf,
+} from '../../../api/production/orders/cost-rules'
 import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
@@ -106,10 +112,12 @@ async function pickedCosts(reading: InCompany) {
   const priceOf = await materialPrices(reading)
   const costs = new Map<string, number>()
   let unpriced = false
-  for (const pick of await PICKS.all(reading)) {
-    const { cost, detail } = materialCost([pick], priceOf)
-    costs.set(pick.wo, round((costs.get(pick.wo) ?? 0) + cost, 6))
-    unpriced ||= detail.some(({ price }) => price === undefined)
+  for (const { wo, items } of await PICKS.all(reading)) {
+    for (const item of items) {
+      const price = priceOf(item)
+      costs.set(wo, round((costs.get(wo) ?? 0) + costOfItem(item, price), 6))
+      unpriced ||= price === undefined
+    }
   }
   return { costs, unpriced }
 }
