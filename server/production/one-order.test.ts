@@ -187,6 +187,21 @@ test('a piece that is reported on the work order counts on its worker’s dispat
   expect(earned).toEqual({ qty: 180_000, wages: 9 })
 })
 
+test('a report on an order in 本 adds to what its step has made in 万件', async () => {
+  const { post, get, rt, plan } = await openPlant(7107)
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 200_000, unit: '本' })
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 200_000 })
+  const report = { wo_no: no, op_id: 0, op_seq: 1, op_name: '', good_qty: 5000, bad_qty: 0, remark: '' }
+  await post('/prodreport/save', report, 'staff')
+  const [waiting] = (await get('/prodreport/list?pending=1')).list
+  await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  await post('/proc/report', { rt, step, wo: no, qty: 7, by: { id: 'u3', name: '' } })
+  expect((await get('/proc/summary')).steps).toEqual([
+    { seq: 1, step: '裁切', unit: '万件', qty: 7.5, wage: 3.75 },
+  ])
+})
+
 test('two planners who hand out the same work at once are told, and may do it again on purpose', async () => {
   const { post, get, rt, plan } = await openPlant(7106)
   const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
