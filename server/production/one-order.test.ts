@@ -172,9 +172,14 @@ test('a piece that is reported on the work order counts on its worker’s dispat
   const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
   await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 })
   const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
-  await post('/floor/dispatch/save', { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] })
+  const work = { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] }
+  const dispatched = await post('/floor/dispatch/save', work)
   const report = { wo_no: no, op_id: 0, op_seq: 1, op_name: '', good_qty: 18, bad_qty: 2, remark: '' }
   await post('/prodreport/save', report, 'staff')
+  // Until then, nobody pays the whole dispatch and the report too.
+  await expect(post('/floor/dispatch/done', { no: dispatched.no })).rejects.toThrow(
+    '李小满 在本工序的报工还待确认',
+  )
   const [waiting] = (await get('/prodreport/list?pending=1')).list
   await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
   expect(await get('/floor/tasks', 'staff')).toMatchObject([{ qty: 20, done: 18 }])

@@ -3,7 +3,7 @@ import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
 import { firstWord } from '../../../api/production/orders/rules'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
-import type { Routing } from '../../../api/production/structure/routings'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
@@ -67,6 +67,21 @@ async function rateAt(reading: InCompany, operation: string, found: StepFound, u
     .map((each) => each.wage * (inUnit(1, unit, each.unit) ?? 0))
     .filter((wage) => wage > 0)
   return rate
+}
+
+/** The workers whose reports at a step wait for a supervisor, who confirms their pay with them. */
+export async function workersUnpaidAt(reading: InCompany, { code }: Routing, step: RoutingStep) {
+  const waiting = await reading.sql<{ user_id: number; wo_no: string }>`
+    select distinct user_id, wo_no from prod_reports
+    where company = ${reading.session.company} and status = '待确认' and op_name = ${step.name}`
+  const routings = await ROUTINGS.all(reading)
+  const workers = new Set<string>()
+  for (const { user_id, wo_no } of waiting) {
+    const { prod = '' } = (await WORKORDERS.get(reading, wo_no)) ?? {}
+    const found = stepOfOperation(routings, prod, step.name)
+    if (found?.routing.code === code && found.step.id === step.id) workers.add(workerId(user_id))
+  }
+  return workers
 }
 
 /** Reports that were confirmed before they had a place in the log. */
