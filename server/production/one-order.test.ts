@@ -276,10 +276,16 @@ test('open work passes to the colleague who takes over from somebody who leaves'
     qty: 0,
   })
 
+  const members = [{ id: 'u3', name: '李小满' }]
+  const line = { name: '甲线', wsId: '', type: '', leader: { id: 'u2', name: '' }, members }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', steps: [step], members }
+  const { no: running } = await post('/line/dispatch', { lineId, rt, qty: 20, ...terms })
+
   const leaver = (await get('/hr/emps')).find(({ userId }: any) => userId === 3)
   const { duties } = await get(`/hr/emp/duties?no=${leaver.no}`)
   expect(duties.flatMap(({ names }: any) => names).toSorted()).toEqual(
-    [`${dispatched.no} 裁切`, fid, `${no} 装订`].toSorted(),
+    [`${dispatched.no} 裁切`, fid, `${no} 装订`, '甲线'].toSorted(),
   )
   await post('/hr/emp/state', { no: leaver.no, st: '离职', account: false, to: 2 })
   // What has been done stays with who did it.
@@ -289,4 +295,8 @@ test('open work passes to the colleague who takes over from somebody who leaves'
   ])
   expect((await get('/floor/tasks', 'manager')).map(({ no }: any) => no)).toEqual([no, dispatched.no])
   expect((await get('/lists?repairs=', 'manager')).repairs.rows[0][1]).toMatchObject({ assigneeId: 2 })
+  // Who took over reports on what the line is making.
+  await post('/proc/report', { rt, step, wo: '', qty: 7, by: { id: 'u2', name: '' } })
+  const { rows } = await get(`/lists/window?list=lineDispatches&key=${running}`)
+  expect(rows[0].steps[0].done).toBe(7)
 })
