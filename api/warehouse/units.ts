@@ -25,6 +25,7 @@ const isSameThing = (one: string, other: string) =>
  * which its stock is kept.
  */
 export function inUnit(qty: number, from: string, to: string, kg = 0): number | undefined {
+  if (from === to) return round(qty, 6)
   const [given, wanted] = [sizeOf(from), sizeOf(to)]
   const factor = isSameThing(given.unit, wanted.unit)
     ? given.size / wanted.size

@@ -69,6 +69,9 @@ export function manyCards<Record>(
   return html`<div class="stacked">${stretches({ line, most: 12, wrap }, records, draw)}</div>`
 }
 
+/** How high a line of each kind was last: a list that is drawn anew then leaves its user near the same place. */
+const measured = new Map<Kind, number>()
+
 /** `scrollMargin` does for a list in a sheet what `rootMargin` does for one on the page. */
 const AHEAD = { rootMargin: '600px', scrollMargin: '600px' }
 
@@ -77,6 +80,7 @@ const stretch = directive(
     private view: () => View = () => nothing
     private isNear?: boolean
     private lineHeight?: number
+    private kind?: Kind
     private count = 0
     private element?: Element
     private observer = new IntersectionObserver((seen) => this.follow(seen.at(-1)!), AHEAD)
@@ -84,10 +88,12 @@ const stretch = directive(
     render(kind: Kind, count: number, isFirst: boolean, lines: () => View) {
       this.isNear ??= isFirst
       this.count = count
+      this.kind = kind
+      const line = () => this.lineHeight ?? measured.get(kind) ?? kind.line
       this.view = () =>
         this.isNear
           ? kind.wrap(ref(this.hold), lines(), '')
-          : kind.wrap(ref(this.hold), nothing, `height: ${count * (this.lineHeight ?? kind.line)}px`)
+          : kind.wrap(ref(this.hold), nothing, `height: ${count * line()}px`)
       return this.view()
     }
 
@@ -105,6 +111,7 @@ const stretch = directive(
       if (!this.isNear || !height || this.element?.contains(document.activeElement)) return
       this.isNear = false
       this.lineHeight = height / this.count
+      measured.set(this.kind!, this.lineHeight)
       this.setValue(this.view())
     }
 

@@ -74,15 +74,16 @@ export const documents: Endpoints<DocumentsApi> = {
       // A text that changes when a piece is taken out contains that piece; `like` would read % and _ as patterns.
       if (touching) {
         const place = (await WAREHOUSES.get(reading, touching))?.name || touching
-        // An index alone counts them. Kept for both uses, they would take most of the time.
+        // An index alone counts them. Whether the warehouse has the goods is asked once for each code, not for each document.
         const rows = await sql<Columns & Total>`
-          with found as not materialized (
-            select id from stock_docs where company = ${company}
-              and (sku in (select sku from stock where company = ${company} and wh = ${touching})
-                or replace(loc, ${place}, '') <> loc))
-          select *, (select count(*) from found) as total from stock_docs
-          where company = ${company} and id in (select id from found where id < ${below} order by id desc limit ${most})
-          order by id desc`
+          with here as (select sku from stock where company = ${company} and wh = ${touching})
+          select *, (
+            select sum(case when sku in (select sku from here) then documents else naming end) from (
+              select sku, count(*) as documents, count(*) filter (where replace(loc, ${place}, '') <> loc) as naming
+              from stock_docs where company = ${company} group by sku) as codes) as total
+          from stock_docs where company = ${company} and id < ${below}
+            and (sku in (select sku from here) or replace(loc, ${place}, '') <> loc)
+          order by id desc limit ${most}`
         return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
       }
       const rows = await sql<Columns & Total>`

@@ -42,9 +42,10 @@ test('a count keeps what moved before its approval, and a transfer arrives once'
 
   expect(await rowOf('F-003', 'WH-06')).toMatchObject({ qty: 690 })
   expect(await rowOf('F-003', 'WH-02')).toMatchObject({ qty: 200, cat: '调拨入库', min: 0, loc: '待分配' })
-  expect((await documents('touching=WH-06')).list).toMatchObject([
-    { no: count.no, kind: '盘点', qty: 10, by: '李小满' },
-  ])
+  expect(await documents('touching=WH-06')).toMatchObject({
+    list: [{ no: count.no, kind: '盘点', qty: 10, by: '李小满' }],
+    total: 1,
+  })
   expect(await notices(app.manager)).toEqual(['📋 盘点单待审批'])
   expect(await notices(app.staff)).toEqual(['✅ 盘点单已通过', '🚛 调拨在途提醒'])
 })
@@ -226,4 +227,11 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
   const { data: month } = await app.call('GET /wms/docs/month', { token: app.staff })
   expect(month!.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
+})
+
+test('a warehouse counts the documents of its goods, and those that name it', async () => {
+  await book('入库', 'P-002', 'WH-01', 1, { loc: '成品仓门口' })
+  const { list, total } = await documents('touching=WH-02')
+  expect(list.map(({ sku }: any) => sku)).toEqual(expect.arrayContaining(['F-01', 'P-002']))
+  expect(total).toBe(list.length)
 })

@@ -1,8 +1,8 @@
-/** What repairs take: money and hours. */
+/** What repairs and maintenance take: money and hours. */
 import { groupBy } from '../../groups'
 import { round, sum } from '../../money'
 import { REPAIR_STATES } from '../states'
-import type { Repair } from './records'
+import type { Maintenance, Repair } from './records'
 
 /** 0 for no values. */
 export const mean = (values: number[], digits: number) => round(sum(values) / (values.length || 1), digits)
@@ -41,8 +41,20 @@ export function repairStats(repairs: readonly Repair[]) {
 const repairerOf = ({ assignee, assigneeId, by, byId }: Repair) =>
   assignee ? assigneeId || assignee : byId || by
 
+export type MaintenanceStats = ReturnType<typeof maintenanceStats>
+
+/** The log comes newest first. */
+export function maintenanceStats(log: readonly Maintenance[]) {
+  return {
+    count: log.length,
+    hours: sum(log, ({ durH = 0 }) => durH),
+    cost: costOf(log),
+    devices: costsByDevice(log),
+  }
+}
+
 /** The dearest device first. */
-export function costsByDevice(records: readonly { dev: string; cost?: number }[]) {
+function costsByDevice(records: readonly { dev: string; cost?: number }[]) {
   return [...groupBy(records, ({ dev }) => dev)]
     .map(([dev, own]) => ({ dev, count: own.length, cost: costOf(own) }))
     .sort((a, b) => b.cost - a.cost)

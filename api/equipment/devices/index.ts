@@ -3,7 +3,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../../lists'
 import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { DeviceStatus } from '../states'
-import type { RepairStats } from './costs'
+import type { MaintenanceStats, RepairStats } from './costs'
 import type { Device, Repair } from './records'
 import { DEVICE_CATEGORIES, ITEM_RESULTS, LEVELS, SET_BY_HAND } from './rules'
 
@@ -97,6 +97,7 @@ export const Performed = Type.Object({ id, rev: Type.Integer() })
 export interface MaintenanceApi {
   /** What all spare parts that repairs took have cost, and how many maintenances this month has seen. */
   'GET /device/upkeep/figures': { data: { spares: number; maintained: number } }
+  'GET /device/maintenance/stats': { data: MaintenanceStats }
   'POST /device/maintenance/done': { body: Static<typeof Performed>; data: { next: string } }
 }
 

@@ -182,6 +182,8 @@ export interface Account {
 
 export type StatementOrder = Pick<Order, 'no' | 'st' | 'date' | 'expectDate'> &
   Pick<Figures, 'amount' | 'payable' | 'paid'>
+export type StatementPrepayment = Pick<Prepayment, 'no' | 'date' | 'amt' | 'used'>
+export type StatementPayment = Pick<Payment, 'no' | 'po' | 'planDate' | 'amt' | 'st' | 'offset'>
 
 const Day = (title: string) => Text(title, 10)
 
@@ -313,6 +315,11 @@ export interface HubApi {
   'GET /pur/accounts': { data: Account[] }
   /** `?supId=`. The lists are newest first. */
   'GET /pur/statement': {
-    data: { account: Account; orders: StatementOrder[]; prepayments: Prepayment[]; payments: Payment[] }
+    data: {
+      account: Account
+      orders: StatementOrder[]
+      prepayments: StatementPrepayment[]
+      payments: StatementPayment[]
+    }
   }
 }

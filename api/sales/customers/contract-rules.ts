@@ -40,6 +40,13 @@ export const CONTRACT_FILTERS = {
 }
 export type ContractFilter = keyof typeof CONTRACT_FILTERS
 
+/** Finds the contracts whose number, name or party holds this text. */
+export function contractsNamed(text: string) {
+  const typed = text.toLowerCase()
+  return ({ no, name, partyName }: { no: string; name: string; partyName: string }) =>
+    (no + name + partyName).toLowerCase().includes(typed)
+}
+
 /** The contract is in force: a state that nobody has changed since doesn't outlive its last day. */
 export const isRunning = ({ st, to }: Pick<Contract, 'st' | 'to'>) =>
   Boolean(CONTRACT_STATES[st].running) && !isExpired(daysLeft(to))

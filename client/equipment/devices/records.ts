@@ -7,11 +7,10 @@ import { countOf, mirror } from '../../shell/mirrors'
 
 // With the copy, a scanned label still finds its device's name without a network.
 export const DEVICES = mirror('devices', { copy: 'ly_dev_v1' })
-/** Only a file holds all of them. */
-export const REPAIRS = mirror('repairs')
 export const SPARES = mirror('spares')
 export const MAINTENANCE_PLANS = mirror('maintenancePlans')
-/** Only the report of its costs needs all of it. */
+// Only files hold all of these.
+export const REPAIRS = mirror('repairs')
 export const MAINTENANCE_LOG = mirror('maintenanceLog')
 export const FAULT_KNOWLEDGE = mirror('faultKnowledge')
 

@@ -25,11 +25,14 @@ export function vAuditLog() {
       return apiGet(`/audit/list?newest=${shown.newest}`)
     },
     content(entries, { reload }) {
+      // The back end's entries and the devices' have so many places each.
+      const ofDevices = entries.filter(({ deviceAt }) => deviceAt).length
+      const most = Math.max(ofDevices, entries.length - ofDevices)
       sub = `${entries.length} 条 · ${state.role === 'admin' ? '全部' : '我的'}操作记录`
       return entries.length
         ? [
             manyCards(entries, entryCard, { line: 130 }),
-            shown.more('查看更早的记录', entries.length >= shown.newest, reload),
+            shown.more('查看更早的记录', most >= shown.newest, reload),
           ]
         : nobody()
     },

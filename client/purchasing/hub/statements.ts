@@ -5,7 +5,12 @@ import { toldApart } from '../../../api/namesakes'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
-import type { Account, Payment, Prepayment, StatementOrder } from '../../../api/purchasing/hub/records'
+import type {
+  Account,
+  StatementOrder,
+  StatementPayment,
+  StatementPrepayment,
+} from '../../../api/purchasing/hub/records'
 import { kpi, kpis, shares, tag, toned } from '../../kit/figures'
 import { card, facts, page } from '../../kit/page'
 import { countedRows, row, rows } from '../../kit/rows'
@@ -113,7 +118,7 @@ function orderRow({ no, st, date, expectDate, amount, payable, paid }: Statement
   })
 }
 
-function prepaymentRow(prepayment: Prepayment) {
+function prepaymentRow(prepayment: StatementPrepayment) {
   const { no, date, amt, used } = prepayment
   const balance = balanceOf(prepayment)
   return row({
@@ -123,7 +128,7 @@ function prepaymentRow(prepayment: Prepayment) {
   })
 }
 
-function paymentRow({ no, amt, st, po, planDate, offset }: Payment) {
+function paymentRow({ no, amt, st, po, planDate, offset }: StatementPayment) {
   return row({
     title: no,
     end: toned(yuan(amt), PAYMENT_STATES[st].paid ? 'green' : 'amber'),

@@ -45,13 +45,13 @@ const FILED: { [Name in ListName]?: string } = {
   transfers: '调岗申请',
 }
 
-/** The same for tables, with the columns that tell their rows apart, and those that an ended record has at 0. */
-const TABLES: Record<string, [aYear: number, ids?: string[], open?: string]> = {
+/** The same for tables, with the columns that tell their rows apart, and what an ended record has. */
+const TABLES: Record<string, [aYear: number, ids?: string[], ended?: Row]> = {
   access_passages: [100_000, ['event']],
   batch_moves: [20_000],
   fin_invoices: [3000, ['number']],
-  pick_requests: [5000, ['no'], 'is_waiting'],
-  visitors: [3000, ['qr']],
+  pick_requests: [5000, ['no'], { is_waiting: 0 }],
+  visitors: [3000, ['qr'], { status: '已离开' }],
   work_logs: [10_000],
 }
 
@@ -65,7 +65,7 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     const numbers = filed.map(({ no }) => no)
     await growList(list, numbers.length / years, '已通过', () => numbers.shift()!)
   }
-  for (const [table, [aYear, ids, open]] of Object.entries(TABLES)) await growTable(table, aYear, ids, open)
+  for (const [table, [aYear, ids, ended]] of Object.entries(TABLES)) await growTable(table, aYear, ids, ended)
   await sql`update fin_invoices set voucher = 1, status = 1, data = replace(data, '"status":0', '"status":1')
     where company = ${company}
       and id not in (select id from fin_invoices where company = ${company} order by id desc limit 100)`
@@ -107,9 +107,9 @@ export async function fillOtherRecords(change: Acting, years = 1) {
     await sql`insert into list_versions (company, list, version) values (${company}, ${list}, ${version})`
   }
 
-  async function growTable(table: string, aYear: number, ids: string[] = [], open?: string) {
+  async function growTable(table: string, aYear: number, ids: string[] = [], ended: Row = {}) {
     const rows = await statement(sql, `select * from ${table} where company = ?`, [DEMO_COMPANY])
-    const patterns = rows.filter((row) => !open || !row[open])
+    const patterns = rows.filter((row) => Object.entries(ended).every(([name, value]) => row[name] === value))
     for (const { i, day } of overYears(years, aYear)) {
       const pattern = patterns[i % patterns.length]!
       let text = JSON.stringify(datedBack({ ...pattern, company }, day))

@@ -19,6 +19,7 @@ export async function fillWorkOrders(change: Acting, years = 1) {
     await WORKORDERS.put(change, {
       ...workOrder,
       no,
+      order: `SO-${i}`,
       at,
       st,
       ops: i % 5 ? inTime : workOrder.ops,

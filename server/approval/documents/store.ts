@@ -44,6 +44,7 @@ export const documentsTables = [
     (company, type, dept_id, dept, st, by_id, id, started_at, ended_at, due_at, urges);
   create index approval_steps_counted on approval_steps (company, user_id, doc, place, kind, ok, hours, user_name)`,
   `create index approval_documents_pending_of on approval_documents (company, by_id, due_at) where due_at is not null`,
+  `create index approval_documents_urged on approval_documents (company, id) where urges > 0`,
 ]
 
 /** What a person has to do with a document. Any part lets them see it. */

@@ -193,7 +193,9 @@ async function statistics({ sql, session: { company } }: InCompany, type: string
   const nodes = await sql<FlowStats['nodes'][number]>`
     select s.node as name, count(*) as count, count(case when s.ok = 1 then 1 end) as pass,
       sum(s.hours) as sum, max(s.hours) as max
-    from approval_documents d join approval_steps s on s.company = d.company and s.doc = d.id
-    where d.company = ${company} and substr(d.type, 1, ${length}) = ${type} and s.kind = 'decision' group by s.node`
+    from approval_steps s
+    where s.company = ${company} and s.kind = 'decision' and s.doc in (
+      select id from approval_documents where company = ${company} and substr(type, 1, ${length}) = ${type})
+    group by s.node`
   return { ...counts!, overdueNumbers: overdue.map(({ no }) => no), nodes }
 }

@@ -141,6 +141,7 @@ test('maintenance that two people tick off is logged once, under its owner', asy
   )
   expect(await rowOf('maintenancePlans', id)).toMatchObject({ last: dayText(), next: dayText(7) })
   expect(await rowsOf('maintenanceLog')).toMatchObject([{ id: 'ML-1111', by: '李小满' }, {}, {}])
+  expect(await get('/device/maintenance/stats')).toMatchObject({ count: 3, hours: 6, cost: 1650 })
   expect(await newestNotice(app.staff)).toMatchObject({ title: '🗓 保养完成' })
 })
 

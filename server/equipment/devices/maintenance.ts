@@ -1,5 +1,6 @@
 /** Performing a maintenance plan moves its due date on. */
 import { type MaintenanceApi, Performed } from '../../../api/equipment/devices'
+import { maintenanceStats } from '../../../api/equipment/devices/costs'
 import type { MaintenancePlan } from '../../../api/equipment/devices/records'
 import { isDue } from '../../../api/equipment/devices/rules'
 import { sum } from '../../../api/money'
@@ -24,6 +25,11 @@ export const maintenance: Endpoints<MaintenanceApi> = {
         maintained: maintenances.filter(({ at }) => at.startsWith(thisMonth())).length,
       }
     },
+  },
+
+  'GET /device/maintenance/stats': {
+    right: read,
+    run: async (reading) => maintenanceStats((await MAINTENANCE_LOG.all(reading)).toReversed()),
   },
 
   'POST /device/maintenance/done': {

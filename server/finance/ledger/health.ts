@@ -1,14 +1,13 @@
 /** How complete the data behind the books is. Each check reads the records as they stand now. */
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { isBooked } from '../../../api/finance/ledger/invoices'
-import { INVOICE, type InvoiceStatus } from '../../../api/finance/ledger/states'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { round, sum, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
-import { receivableSums } from '../../sales/orders/bills'
+import { owedInAll } from '../../sales/orders/bills'
 import { paid } from '../../sales/orders/records'
 import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
@@ -16,7 +15,7 @@ import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
 import { type Balance, balancesOf, onNormalSide } from './balances'
-import { invoiceFigures } from './invoices'
+import { invoiceSums, openInvoices } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
@@ -120,7 +119,7 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
   const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
   const leftOver = toYuan(overhead.open - overhead.credit)
-  const owed = round((await receivableSums(reading)).bal - sum(await paid(reading), ({ advance }) => advance))
+  const owed = round((await owedInAll(reading)) - sum(await paid(reading), ({ advance }) => advance))
   const booked = toYuan(balances.get('1122')!.end)
   return checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
@@ -179,17 +178,17 @@ async function assetChecks(reading: InCompany, balances: Balances) {
 }
 
 async function invoiceChecks(reading: InCompany) {
-  const invoices = await invoiceFigures(reading)
-  const count = (status: InvoiceStatus) => invoices.filter((invoice) => invoice.status === status).length
-  const unbooked = invoices.filter((invoice) => !isBooked(invoice)).length
-  const twice = invoices.find(({ expense_id, payment }) => expense_id && payment)
-  const unused: Finding | false = !invoices.length && ['na', '还没有录入发票']
+  const { count, wait, bad } = await invoiceSums(reading)
+  const { open } = await openInvoices(reading)
+  const unbooked = open.filter((invoice) => !isBooked(invoice)).length
+  const twice = open.find(({ expense_id, payment }) => expense_id && payment)
+  const unused: Finding | false = !count && ['na', '还没有录入发票']
   return checks('发票', 'vFinInvoices', '去处理', {
     发票查验: judged(
-      `${invoices.length} 张都已通过本地校验`,
+      `${count} 张都已通过本地校验`,
       unused,
-      count(INVOICE.failed) && ['missing', `${count(INVOICE.failed)} 张查验不符`],
-      count(INVOICE.waiting) && ['part', `${count(INVOICE.waiting)} 张待查验`],
+      bad && ['missing', `${bad} 张查验不符`],
+      wait && ['part', `${wait} 张待查验`],
     ),
     发票入账: judged(
       '都已入账',

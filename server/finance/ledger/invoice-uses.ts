@@ -20,16 +20,21 @@ const usedByPurchases = SUPPLIER_PAYMENTS.telling(({ no: payment, invoice }): Us
   by: { payment },
 }))
 
-/** Answers a function that tells which payment order or reimbursement books an invoice. */
-export async function invoiceUses(reading: InCompany) {
+/** Answers a function that tells which payment order or reimbursement books one of these invoices. */
+export async function invoiceUses(reading: InCompany, invoices: readonly Pick<FinanceInvoice, 'number'>[]) {
   const { sql, session } = reading
+  const asked = new Set(invoices.map(({ number }) => number))
   const paid = await sql<{ number: string; cents: number; claim: string }>`
     select figures.invoice_no as number, figures.backed_cents as cents, doc.no as claim from claim_figures as figures
     join approval_documents as doc on doc.company = figures.company and doc.id = figures.doc
     join fin_vouchers as voucher on voucher.company = figures.company and voucher.source_key = ${claimKey('')} || doc.no
     where figures.company = ${session.company} and figures.invoice_no <> ''`
   const claims = paid.map(({ number, cents, claim }): Use => ({ number, amt: toYuan(cents), by: { claim } }))
-  const uses = groupBy([...claims, ...(await usedByPurchases(reading))], ({ number }) => number)
+  const all = [...claims, ...(await usedByPurchases(reading))]
+  const uses = groupBy(
+    all.filter(({ number }) => asked.has(number)),
+    ({ number }) => number,
+  )
 
   // Documents don't know an invoice's code. Where two invoices share their 8 digits, the amount tells them apart.
   const shared = await sql<{ number: string }>`select number from fin_invoices

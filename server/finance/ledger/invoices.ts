@@ -40,6 +40,8 @@ export const invoiceTables = [
   `alter table fin_invoices add column status bigint not null default 0;
   alter table fin_invoices add column total_cents bigint not null default 0;
   alter table fin_invoices add column tax_cents bigint not null default 0`,
+  // All years are summed and searched by this index alone.
+  `create index fin_invoices_counted on fin_invoices (company, id, number, status, total_cents, tax_cents, voucher)`,
 ]
 
 const TYPES = new Map([
@@ -58,20 +60,14 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
   'GET /fin/invoice/list': {
     right: READ,
     async run(reading) {
-      const all = await invoiceFigures(reading)
-      const count = (status: InvoiceStatus) => all.filter((invoice) => invoice.status === status).length
+      const { open, usesOf } = await openInvoices(reading)
+      const waiting = await reading.sql<{ id: number }>`select id from fin_invoices
+        where company = ${reading.session.company} and status = ${INVOICE.waiting} order by id desc`
       return {
-        list: await invoicesOf(reading, limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)),
-        sum: {
-          count: all.length,
-          total: sum(all, ({ total }) => total),
-          tax: sum(all, ({ tax }) => tax),
-          wait: count(INVOICE.waiting),
-          verified: count(INVOICE.verified),
-          bad: count(INVOICE.failed),
-        },
-        waiting: all.filter(({ status }) => status === INVOICE.waiting).map(({ id }) => id),
-        bookable: all.filter(isBookable).map(({ id }) => id),
+        list: await invoicesOf(reading, limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER), usesOf),
+        sum: await invoiceSums(reading),
+        waiting: waiting.map(({ id }) => id),
+        bookable: open.filter(isBookable).map(({ id }) => id),
       }
     },
   },
@@ -84,7 +80,7 @@ export const invoices: Endpoints<FinanceInvoicesApi> = {
     async run(change) {
       const fields = fieldsOf(change.body)
       const verdict = await verdictOn(change, change.body.id, fields)
-      const { payment, claim } = (await invoiceUses(change))(fields)
+      const { payment, claim } = (await invoiceUses(change, [fields]))(fields)
       if (payment) verdict.warns.push(`该发票已用于付款单 ${payment}，随采购记账，这里不再入账`)
       if (claim) verdict.warns.push(`该发票已随报销单 ${claim} 入账，这里不再入账`)
       return verdict
@@ -282,29 +278,46 @@ function fromRow({ voucher, data }: Stored): FinanceInvoice {
   return { ...invoice, type_name: TYPES.get(invoice.itype)!, expense_id: voucher }
 }
 
-/** What the sums and checks ask of every invoice, newest first. */
-export async function invoiceFigures(reading: InCompany) {
-  const rows = await reading.sql<Record<'id' | 'cents' | 'taxCents' | 'voucher', number> & Numbered>`
-    select id, number, status, total_cents as cents, tax_cents as "taxCents", voucher from fin_invoices
-    where company = ${reading.session.company} order by id desc`
-  const usesOf = await invoiceUses(reading)
-  return rows.map(({ id, number, status, cents, taxCents, voucher: expense_id }) => {
-    const total = toYuan(cents)
-    return { id, number, status, total, tax: toYuan(taxCents), expense_id, ...usesOf({ number, total }) }
-  })
+export async function invoiceSums({ sql, session }: InCompany) {
+  const states = await sql<{ status: InvoiceStatus } & Record<'count' | 'cents' | 'taxCents', number>>`
+    select status, count(*) as count, cast(sum(total_cents) as bigint) as cents,
+      cast(sum(tax_cents) as bigint) as "taxCents"
+    from fin_invoices where company = ${session.company} group by status`
+  const countOf = (wanted: InvoiceStatus) => states.find(({ status }) => status === wanted)?.count ?? 0
+  return {
+    count: sum(states, ({ count }) => count),
+    total: sum(states, ({ cents }) => toYuan(cents)),
+    tax: sum(states, ({ taxCents }) => toYuan(taxCents)),
+    wait: countOf(INVOICE.waiting),
+    verified: countOf(INVOICE.verified),
+    bad: countOf(INVOICE.failed),
+  }
 }
 
-type Numbered = Pick<FinanceInvoice, 'number' | 'status'>
+/** The invoices without a voucher of their own and all that a document uses, newest first. */
+export async function openInvoices(reading: InCompany) {
+  type Row = Pick<FinanceInvoice, 'id' | 'number' | 'status' | 'expense_id'> & { cents: number }
+  const rows = await reading.sql<Row>`
+    select id, number, status, total_cents as cents, voucher as expense_id from fin_invoices as own
+    where company = ${reading.session.company} and (voucher = 0 or exists (
+      select 1 from used_invoices as used where used.company = own.company and used.no = own.number))
+    order by id desc`
+  const usesOf = await invoiceUses(reading, rows)
+  return { open: rows.map((row) => ({ ...row, ...usesOf({ ...row, total: toYuan(row.cents) }) })), usesOf }
+}
 
-/** The newest so many, or all. */
-async function invoicesOf(reading: InCompany, newest = Number.MAX_SAFE_INTEGER): Promise<FinanceInvoice[]> {
+/** The newest so many, or all. `known` tells what books them, where that was asked already. */
+async function invoicesOf(
+  reading: InCompany,
+  newest = Number.MAX_SAFE_INTEGER,
+  known?: Awaited<ReturnType<typeof invoiceUses>>,
+): Promise<FinanceInvoice[]> {
   const rows = await reading.sql<Stored>`
     select voucher, data from fin_invoices where company = ${reading.session.company} order by id desc limit ${newest}`
-  const usesOf = await invoiceUses(reading)
+  const invoices = rows.map(fromRow)
+  const usesOf = known ?? (await invoiceUses(reading, invoices))
   const categoryOf = await categories(reading)
-  return rows
-    .map(fromRow)
-    .map((invoice) => ({ ...invoice, category: categoryOf(invoice), ...usesOf(invoice) }))
+  return invoices.map((invoice) => ({ ...invoice, category: categoryOf(invoice), ...usesOf(invoice) }))
 }
 
 /** Answers how to call an invoice's category: by the name that its expense item has today. */

@@ -7,14 +7,13 @@ import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
-import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
-import { ordered } from '../../sales/orders/orders'
+import { ORDERS } from '../../sales/orders/orders'
 import { demoMaterials } from '../../warehouse/demo'
 import { MATERIALS } from '../../warehouse/materials'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
@@ -29,6 +28,7 @@ const worked = WORKORDERS.telling((workOrder) => {
   const { no, prod, order, qty, unit, demo } = workOrder
   return { no, prod, order, qty, unit, demo, operations: operationsCost(workOrder) }
 })
+const sold = ORDERS.telling(({ id, amount = 0, qty }) => ({ id, amount, ordered: quantityOf(qty) }))
 const overrun = WORKORDERS.telling((workOrder) => {
   const overruns = overrunsOf(workOrder)
   return overruns.length ? overruns.map((each) => ({ ...each, demo: workOrder.demo && ['name'] })) : undefined
@@ -50,20 +50,17 @@ export const costs: Endpoints<CostsApi> = {
     async run(reading) {
       const all = await worked(reading)
       const sharing = groupBy(all, ({ order }) => order)
-      const picks = groupBy(await PICKS.all(reading), ({ wo }) => wo)
-      const sold = new Map((await ordered(reading)).map((order) => [order.id, order]))
-      const priceOf = await materialPrices(reading)
-      let unpriced = false
+      const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
+      const { costs, unpriced } = await pickedCosts(reading)
       const rows = all.toReversed().map((workOrder): Margin => {
         const { no, prod, order, operations, demo } = workOrder
-        const { cost, detail } = materialCost(picks.get(no) ?? [], priceOf)
-        unpriced ||= detail.some(({ price }) => price === undefined)
+        const paid = orders.get(order)
         return {
           no,
           prod,
-          order: sold.has(order) ? order : '',
-          revenue: shareOf(workOrder, sharing.get(order)!, sold.get(order)),
-          material: cost,
+          order: paid ? order : '',
+          revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
+          material: costs.get(no) ?? 0,
           operations,
           demo: demo && ['prod'],
         }
@@ -104,16 +101,29 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
+/** What the picks of each work order cost, and whether one of them holds a material without a price. */
+async function pickedCosts(reading: InCompany) {
+  const priceOf = await materialPrices(reading)
+  const costs = new Map<string, number>()
+  let unpriced = false
+  for (const pick of await PICKS.all(reading)) {
+    const { cost, detail } = materialCost([pick], priceOf)
+    costs.set(pick.wo, round((costs.get(pick.wo) ?? 0) + cost, 6))
+    unpriced ||= detail.some(({ price }) => price === undefined)
+  }
+  return { costs, unpriced }
+}
+
 type Made = Pick<WorkOrder, 'qty' | 'unit'>
+type Sold = Awaited<ReturnType<typeof sold>>[number]
 
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
-function shareOf({ qty, unit }: Made, all: readonly Made[], order?: Pick<SalesOrder, 'qty' | 'amount'>) {
-  if (!order?.amount) return 0
+function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {
+  if (!amount) return 0
   const told = (each: Made) => inUnit(each.qty, each.unit, unit) ?? each.qty
-  const ordered = quantityOf(order.qty)
   const wanted = ordered.qty ? (inUnit(ordered.qty, ordered.unit, unit) ?? 0) : 0
   // More may be made than was ordered, but no more is paid.
-  return round((order.amount * qty) / Math.max(wanted, sum(all, told)))
+  return round((amount * qty) / Math.max(wanted, sum(all, told)))
 }
 
 /**

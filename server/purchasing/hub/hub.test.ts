@@ -182,6 +182,17 @@ test('paying less opens the difference again, and a prepayment may settle a paym
   const [entered] = (await get('/fin/invoice/list')).list
   expect(entered).toMatchObject({ number: typed.number, payment: no })
   expect((await post('/fin/invoice/to-voucher', { ids: [entered.id] })).data).toMatchObject({ created: 0 })
+
+  // One that was posted from the register first, and then used for a payment order, is told.
+  const { id } = (await post('/fin/invoice/save', { ...typed, number: '20000003' })).data
+  await post('/fin/invoice/to-voucher', { ids: [id] })
+  const another = await order('S004', '纸箱', 10, 10)
+  await post('/pur/po/receive', receipt(another, 10))
+  const { no: second } = (await post('/pur/pay/request', request(another, 100, '20000003'))).data
+  const { items } = await get('/fin/health')
+  expect(items.find(({ name }: { name: string }) => name === '发票入账').hint).toContain(
+    `发票 20000003 已入账，又用于付款单 ${second}`,
+  )
 })
 
 test('a crowd stocks a delivery, spends a prepayment and pays a debt only once', async () => {

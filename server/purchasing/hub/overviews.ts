@@ -44,14 +44,19 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
     right: 'prices',
     async run(reading) {
       const { supId = '' } = reading.query
+      // Sorted by `place` itself, it would read every supplier's orders.
       const orders = await reading.sql<StatementOrder>`
         select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders
-        where company = ${reading.session.company} and sup_id = ${supId} order by place desc`
+        where company = ${reading.session.company} and sup_id = ${supId} order by place + 0 desc`
+      const prepayments = await PREPAYMENTS.all(reading, { of: supId })
+      const payments = await SUPPLIER_PAYMENTS.all(reading, { of: supId })
       return {
         account: (await accounts(reading)).find((each) => each.supId === supId) ?? blank({ supId, sup: '' }),
         orders,
-        prepayments: (await PREPAYMENTS.all(reading, { of: supId })).toReversed(),
-        payments: (await SUPPLIER_PAYMENTS.all(reading, { of: supId })).toReversed(),
+        prepayments: prepayments.toReversed().map(({ no, date, amt, used }) => ({ no, date, amt, used })),
+        payments: payments
+          .toReversed()
+          .map(({ no, po, planDate, amt, st, offset }) => ({ no, po, planDate, amt, st, offset })),
       }
     },
   },

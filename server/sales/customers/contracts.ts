@@ -9,6 +9,7 @@ import {
   byDaysLeft,
   CONTRACT_FILTERS,
   contractFault,
+  contractsNamed,
   daysLeft,
   DUE_DAYS,
   isDueSoon,
@@ -80,9 +81,9 @@ export const contracts: Endpoints<ContractsApi> = {
       const totals = found.map(([name, own]) => {
         return [name, { count: own.length, amount: sum(own, ({ contract }) => contract.amount) }]
       })
-      const typed = text.toLowerCase()
+      const isMeant = contractsNamed(text)
       const own = (new Map(found).get(filter) ?? []).filter(({ contract: { no, name }, about }) =>
-        (no + name + about.partyName).toLowerCase().includes(typed),
+        isMeant({ no, name, partyName: about.partyName }),
       )
       const nodes = (await NODES.all(reading)).filter(({ status }) => !NODE_STATES[status].done)
       const unfulfilled = new Set(nodes.map(({ contract }) => contract))

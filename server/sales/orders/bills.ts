@@ -175,6 +175,14 @@ export async function receivableSums(reading: InCompany): Promise<ReceivableSums
   }
 }
 
+/** What customers owe in all. It reads the open bills alone. */
+export async function owedInAll({ sql, session }: InCompany) {
+  const [open] = await sql<{ cents: number }>`
+    select coalesce(sum(amount - received), 0) as cents from receivables
+    where company = ${session.company} and received < amount`
+  return toYuan(open!.cents)
+}
+
 /** For each customer: its open balances by the days since their billing, and its longest delay. */
 export async function agesByCustomer({ sql, session }: InCompany) {
   const rows = await sql<{ party: string; band: number; bal: number; first_due: string | null }>`

@@ -21,7 +21,7 @@ import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { countOrders, ORDERS } from './orders'
 import { QUOTES } from './quotes'
-import { openByDueDate } from './bills'
+import { owedInAll } from './bills'
 import { CHAIN, CHAIN_ORDERS, CHAIN_WORK, ERP, paid, PAYMENTS, shippedTo } from './records'
 
 const amountOf = (rows: readonly { amount?: number }[]) => sum(rows, ({ amount = 0 }) => amount)
@@ -91,7 +91,6 @@ export const overviews: Endpoints<
       ]
       // The books alone know all that is owed: the warehouse's orders are paid by a voucher.
       const owed = onNormalSide('2202', (await balancesOf(reading, month)).get('2202')!.end)
-      const unpaid = await openByDueDate(reading)
       const orders = await chained(reading)
       const open = orders.filter(({ status }) => SO_STATES[status].open)
       return {
@@ -110,7 +109,7 @@ export const overviews: Endpoints<
           open_amount: amountOf(open),
           month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
         },
-        finance: { ar_balance: toYuan(sum(unpaid, ({ bal }) => bal)), ap_balance: toYuan(owed) },
+        finance: { ar_balance: await owedInAll(reading), ap_balance: toYuan(owed) },
       }
     },
   },

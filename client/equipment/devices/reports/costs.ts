@@ -1,8 +1,8 @@
 /** What repairs and maintenance have cost, and what the devices are worth. */
-import { costOf, costsByDevice, type RepairStats } from '../../../../api/equipment/devices/costs'
+import type { RepairStats } from '../../../../api/equipment/devices/costs'
 import { isUsable } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
-import { percent, round, roundedYuan, sum } from '../../../../api/money'
+import { percent, round, roundedYuan } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
@@ -17,7 +17,7 @@ import { bars } from '../../pieces'
 import { exportAssets, exportMaintenance, exportRepairs } from './exports'
 import { powerOf, valueOf, wan } from '../figures'
 import { toHome, wrapped } from '../pieces'
-import { categories, categoryName, deviceName, DEVICES, MAINTENANCE_LOG } from '../records'
+import { categories, categoryName, deviceName, DEVICES } from '../records'
 
 const hours = (value?: number) => (value ? `${value} h` : '')
 const shareText = (part: number, whole: number) => `${percent(part, whole)}%`
@@ -78,40 +78,40 @@ export async function vRepairStats() {
   )
 }
 
+const maintenanceReach = reach()
+
 export async function vMaintStats() {
-  await ready([DEVICES, MAINTENANCE_LOG])
-  const total = costOf(MAINTENANCE_LOG)
+  const [{ count, cost: total, ...all }, { rows: newest, more }] = await ready(
+    [DEVICES],
+    apiGet('/device/maintenance/stats'),
+    windowOf('maintenanceLog', { newest: maintenanceReach.newest }),
+  )
   c(
     page(
       { back: toHome(), title: '💰 保养成本统计', sub: '备件 + 工时 · 设备排行' },
       button('⬇ 导出保养成本明细', exportMaintenance),
       kpis(
-        kpi('保养次数', MAINTENANCE_LOG.length, '次', '历史记录'),
+        kpi('保养次数', count, '次', '历史记录'),
         kpi('保养总成本', fmt(total), '元', '备件 + 工时'),
-        kpi(
-          '保养工时',
-          sum(MAINTENANCE_LOG, ({ durH = 0 }) => durH),
-          'h',
-          '累计工时',
-        ),
-        kpi('单次平均', fmt(round(total / (MAINTENANCE_LOG.length || 1), 0)), '元', '平均每次'),
+        kpi('保养工时', all.hours, 'h', '累计工时'),
+        kpi('单次平均', fmt(round(total / (count || 1), 0)), '元', '平均每次'),
       ),
       card(
         '按设备成本排行',
         table(
-          costsByDevice(MAINTENANCE_LOG.toReversed()),
+          all.devices,
           [
             ['设备', deviceName],
-            ['保养次数', ({ count }) => count, 'n'],
-            ['总成本', ({ cost = 0 }) => roundedYuan(cost), 'n'],
+            ['保养次数', (each) => each.count, 'n'],
+            ['总成本', ({ cost }) => roundedYuan(cost), 'n'],
             ['占比', ({ cost }) => (total ? shareText(cost, total) : ''), 'n'],
           ],
           { none: '暂无保养记录' },
         ),
       ),
-      card(
-        '保养成本明细',
-        table(MAINTENANCE_LOG, [
+      card('保养成本明细', [
+        maintenanceReach.more('显示更早的保养记录', more),
+        table(newest.toReversed(), [
           ['单号', ({ id }) => id],
           ['设备', deviceName, 'name'],
           ['类型', ({ type }) => type],
@@ -119,7 +119,7 @@ export async function vMaintStats() {
           ['工时(h)', ({ durH }) => durH, 'n'],
           ['成本', ({ cost = 0 }) => roundedYuan(cost), 'sum'],
         ]),
-      ),
+      ]),
     ),
   )
 }

@@ -56,7 +56,8 @@ export async function exportRepairs() {
   logAudit('导出维修明细', `${rows.length}条`)
 }
 
-export function exportMaintenance() {
+export async function exportMaintenance() {
+  await ready([MAINTENANCE_LOG])
   const rows = MAINTENANCE_LOG.toReversed().map((entry) => {
     const { id, type, parts, durH = 0, cost = 0 } = entry
     return [id, deviceName(entry), type, parts, durH, cost]
