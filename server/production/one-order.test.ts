@@ -172,9 +172,14 @@ test('a piece that is reported on the work order counts on its worker’s dispat
   const { no } = await post('/prod/wo/save', { ...plan, qty: 20, unit: '万件' })
   await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 })
   const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
-  await post('/floor/dispatch/save', { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] })
+  const work = { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] }
+  const dispatched = await post('/floor/dispatch/save', work)
   const report = { wo_no: no, op_id: 0, op_seq: 1, op_name: '', good_qty: 18, bad_qty: 2, remark: '' }
   await post('/prodreport/save', report, 'staff')
+  // Until then, nobody pays the whole dispatch and the report too.
+  await expect(post('/floor/dispatch/done', { no: dispatched.no })).rejects.toThrow(
+    '李小满 在本工序的报工还待确认',
+  )
   const [waiting] = (await get('/prodreport/list?pending=1')).list
   await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
   expect(await get('/floor/tasks', 'staff')).toMatchObject([{ qty: 20, done: 18 }])
@@ -185,6 +190,21 @@ test('a piece that is reported on the work order counts on its worker’s dispat
     return (await pieceWork(change, thisMonth(), employees))(no)
   })
   expect(earned).toEqual({ qty: 180_000, wages: 9 })
+})
+
+test('a report on an order in 本 adds to what its step has made in 万件', async () => {
+  const { post, get, rt, plan } = await openPlant(7107)
+  const { no } = await post('/prod/wo/save', { ...plan, qty: 200_000, unit: '本' })
+  await post('/prod/op/add', { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 200_000 })
+  const report = { wo_no: no, op_id: 0, op_seq: 1, op_name: '', good_qty: 5000, bad_qty: 0, remark: '' }
+  await post('/prodreport/save', report, 'staff')
+  const [waiting] = (await get('/prodreport/list?pending=1')).list
+  await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+  const step = (await get('/lists?routings=')).routings.rows[0][1].steps[0].id
+  await post('/proc/report', { rt, step, wo: no, qty: 7, by: { id: 'u3', name: '' } })
+  expect((await get('/proc/summary')).steps).toEqual([
+    { seq: 1, step: '裁切', unit: '万件', qty: 7.5, wage: 3.75 },
+  ])
 })
 
 test('two planners who hand out the same work at once are told, and may do it again on purpose', async () => {
@@ -256,10 +276,16 @@ test('open work passes to the colleague who takes over from somebody who leaves'
     qty: 0,
   })
 
+  const members = [{ id: 'u3', name: '李小满' }]
+  const line = { name: '甲线', wsId: '', type: '', leader: { id: 'u2', name: '' }, members }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { shift: '白班', by: '', note: '', steps: [step], members }
+  const { no: running } = await post('/line/dispatch', { lineId, rt, qty: 20, ...terms })
+
   const leaver = (await get('/hr/emps')).find(({ userId }: any) => userId === 3)
   const { duties } = await get(`/hr/emp/duties?no=${leaver.no}`)
   expect(duties.flatMap(({ names }: any) => names).toSorted()).toEqual(
-    [`${dispatched.no} 裁切`, fid, `${no} 装订`].toSorted(),
+    [`${dispatched.no} 裁切`, fid, `${no} 装订`, '甲线'].toSorted(),
   )
   await post('/hr/emp/state', { no: leaver.no, st: '离职', account: false, to: 2 })
   // What has been done stays with who did it.
@@ -269,4 +295,8 @@ test('open work passes to the colleague who takes over from somebody who leaves'
   ])
   expect((await get('/floor/tasks', 'manager')).map(({ no }: any) => no)).toEqual([no, dispatched.no])
   expect((await get('/lists?repairs=', 'manager')).repairs.rows[0][1]).toMatchObject({ assigneeId: 2 })
+  // Who took over reports on what the line is making.
+  await post('/proc/report', { rt, step, wo: '', qty: 7, by: { id: 'u2', name: '' } })
+  const { rows } = await get(`/lists/window?list=lineDispatches&key=${running}`)
+  expect(rows[0].steps[0].done).toBe(7)
 })

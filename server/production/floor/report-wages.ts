@@ -1,28 +1,37 @@
 /** What workers earn with their reports on work orders. */
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
+import { firstWord } from '../../../api/production/orders/rules'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { WORKORDERS } from '../orders/records'
 import { WHOLE_ORDER } from '../output'
 import { keepLog } from '../structure/process-logs'
-import { stepOfOperation } from '../structure/records'
+import { ROUTINGS } from '../structure/records'
 import type { ReportColumns } from './reports'
 import { workerId } from './steps'
 
-/** Logs a confirmed report for its wage, on the day of the work. Its pieces are counted where the report itself lies. */
-export async function logWorkReport(change: InCompany, report: ReportColumns) {
-  const { wo_no: wo, op_name, op_seq, good_qty: qty } = report
-  if (!qty) return
+/**
+ * Logs a confirmed report for its wage, on the day of the work. The log adds up what was reported at a step, so this
+ * report counts in the step's unit too, whatever the work order counts in. The output is counted where the report lies.
+ */
+export async function logWorkReport(change: InCompany, report: ReportColumns, routings?: readonly Routing[]) {
+  const { wo_no: wo, op_name, op_seq, good_qty } = report
+  if (!good_qty) return undefined
   const order = await WORKORDERS.get(change, wo)
-  const { prod = '', unit = '件' } = order ?? {}
-  const { rt, stepId, rate } = await payAt(change, prod, op_name, unit)
-  await keepLog(change, {
-    rt,
+  const found = stepOfOperation(routings ?? (await ROUTINGS.all(change)), order?.prod ?? '', op_name)
+  const { unit: ordered = '件' } = order ?? {}
+  const counted = found ? stepUnit(found.routing, found.step) : '件'
+  const told = inUnit(good_qty, ordered, counted)
+  const [qty, unit] = told === undefined ? [good_qty, ordered] : [told, counted]
+  const rate = await rateAt(change, op_name, found, unit)
+  return keepLog(change, {
+    rt: found?.routing.code ?? op_name,
     wo,
-    stepId,
-    seq: op_seq || 1,
+    stepId: found?.step.id ?? 0,
+    seq: found?.step.seq ?? (op_seq || 1),
     step: op_name || WHOLE_ORDER,
     mode: '计件',
     rate,
@@ -37,12 +46,18 @@ export async function logWorkReport(change: InCompany, report: ReportColumns) {
   })
 }
 
-/**
- * What one unit of a product earns at an operation: as the step of that name in the product's routing says, or else the
- * company's library of operations.
- */
-async function payAt(reading: InCompany, product: string, operation: string, unit: string) {
-  const found = await stepOfOperation(reading, product, operation)
+/** The routing's step at which a work order's operation is done: that of its name, where the product has a routing. */
+function stepOfOperation(routings: readonly Routing[], prod: string, operation: string) {
+  for (const routing of routings) {
+    const step = routing.steps.find(({ name }) => name === operation)
+    if (step && firstWord(routing.prod) === firstWord(prod)) return { routing, step }
+  }
+  return undefined
+}
+type StepFound = ReturnType<typeof stepOfOperation>
+
+/** What one unit earns at an operation: as the routing's step says, or else the company's library of operations. */
+async function rateAt(reading: InCompany, operation: string, found: StepFound, unit: string) {
   const library = await reading.sql<{ wage: number; unit: string }>`
     select wage, unit from standard_operations
     where company = ${reading.session.company} and name = ${operation} and wage_type = 'piece'`
@@ -51,7 +66,22 @@ async function payAt(reading: InCompany, product: string, operation: string, uni
   const [rate = PIECE_RATE * piecesIn(unit)] = [...own, ...library]
     .map((each) => each.wage * (inUnit(1, unit, each.unit) ?? 0))
     .filter((wage) => wage > 0)
-  return { rt: found?.routing.code ?? operation, stepId: found?.step.id ?? 0, rate }
+  return rate
+}
+
+/** The workers whose reports at a step wait for a supervisor, who confirms their pay with them. */
+export async function workersUnpaidAt(reading: InCompany, { code }: Routing, step: RoutingStep) {
+  const waiting = await reading.sql<{ user_id: number; wo_no: string }>`
+    select distinct user_id, wo_no from prod_reports
+    where company = ${reading.session.company} and status = '待确认' and op_name = ${step.name}`
+  const routings = await ROUTINGS.all(reading)
+  const workers = new Set<string>()
+  for (const { user_id, wo_no } of waiting) {
+    const { prod = '' } = (await WORKORDERS.get(reading, wo_no)) ?? {}
+    const found = stepOfOperation(routings, prod, step.name)
+    if (found?.routing.code === code && found.step.id === step.id) workers.add(workerId(user_id))
+  }
+  return workers
 }
 
 /** Reports that were confirmed before they had a place in the log. */
@@ -59,5 +89,6 @@ export async function logOldReports(change: InCompany) {
   const { sql, session } = change
   const reports = await sql<ReportColumns>`
     select * from prod_reports where company = ${session.company} and status = '已确认' order by id`
-  for (const report of reports) await logWorkReport(change, report)
+  const routings = await ROUTINGS.all(change)
+  for (const report of reports) await logWorkReport(change, report, routings)
 }

@@ -5,24 +5,19 @@ import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
-import { stepUnit } from '../../../api/production/structure/routing-rules'
 import { dayText, timeText } from '../../../api/times'
-import { inUnit } from '../../../api/warehouse/units'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
-import type { InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { countReport } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
 import { logWorkReport } from './report-wages'
-import { stepOfOperation } from '../structure/records'
 import { countOnLineDispatch, countOnStepDispatches } from './progress'
-import { workerId } from './steps'
 
 export const reportTables = [
   `create table prod_reports (
@@ -117,8 +112,9 @@ export const reports: Endpoints<ReportsApi> = {
       await sql`update prod_reports set status = ${status}, finished = ${finished}
         where company = ${session.company} and id = ${body.id}`
       if (body.action === 'pass') {
-        await logWorkReport(change, report)
-        await countOnDispatches(change, report)
+        const log = await logWorkReport(change, report)
+        if (log) await countOnStepDispatches(change, log)
+        if (log) await countOnLineDispatch(change, log)
       }
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
@@ -126,19 +122,6 @@ export const reports: Endpoints<ReportsApi> = {
       return null
     },
   },
-}
-
-/** Where the operation is a step of the product's routing, the pieces count on what its worker was given there. */
-async function countOnDispatches(change: InCompany, report: ReportColumns) {
-  const { prod, unit } = await workOrderOf(change, report.wo_no)
-  const found = await stepOfOperation(change, prod, report.op_name)
-  if (!found || !report.good_qty) return
-  const { routing, step } = found
-  const qty = inUnit(report.good_qty, unit, stepUnit(routing, step)) ?? report.good_qty
-  const worker = workerId(report.user_id)
-  const counted = { rt: routing.code, stepId: step.id, qty, worker, by: report.user_name }
-  await countOnStepDispatches(change, counted)
-  await countOnLineDispatch(change, counted)
 }
 
 /** The operation that a report means. A work order without operations is reported on as a whole. */

@@ -25,6 +25,7 @@ import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
 import { countOnLineDispatch } from './progress'
+import { workersUnpaidAt } from './report-wages'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { copiedFrom, findStep, floorNumber, isLeaver, isWorker, replaced, workerId, workersOf } from './steps'
 
@@ -190,10 +191,13 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   const routing = await ROUTINGS.get(change, order.rt)
   const step = routing && dispatchedStep(routing, order)
   if (!routing || !step) refuse('这道工序已从工艺中删除，请撤销派工')
-  // Whoever is still on duty may yet report these pieces, which would pay them twice.
-  for (const { id, name } of members)
+  // Whoever is still on duty may yet report these pieces, and what waits is paid when it is confirmed: both would pay twice.
+  const unpaid = await workersUnpaidAt(change, routing, step)
+  for (const { id, name } of members) {
     if (await ON_DUTY.get(change, dutyKey(stepCode(routing.code, step), id)))
       refuse(`${name} 还在本工序在岗，请等其报完工、下班后再确认完工`)
+    if (unpaid.has(id)) refuse(`${name} 在本工序的报工还待确认，请先处理报工，再确认完工`)
+  }
   const promised = { ...step, name, mode, rate, outUnit: unit }
   const hours = (order.hours * left) / order.qty
   for (const [at, member] of members.entries()) {

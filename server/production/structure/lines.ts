@@ -24,7 +24,7 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName, ownerOf } from '../../org/people'
 import { isLeaver, replaced, workerId, workerMeant, workersMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
-import { LINES } from './records'
+import { LINE_DISPATCHES, LINES } from './records'
 
 export const FIRST_WORKSHOP = 'WS-01'
 const right = { module: 'mes', edit: true } as const
@@ -177,6 +177,10 @@ dependOnPeople('产线', {
       for (const line of await linesWith(change, person)) {
         const leader = isLeaver(person)(line.leader) ? next : line.leader
         await LINES.put(change, { ...line, leader, members: replaced(line.members, person, next) })
+        // What the line is making counts the reports of those who were dispatched to it.
+        const dispatch = line.cur && (await LINE_DISPATCHES.get(change, line.cur.dp))
+        const members = dispatch && replaced(dispatch.members, person, next)
+        if (members) await LINE_DISPATCHES.put(change, { ...dispatch, members })
       }
     },
   },
