@@ -45,6 +45,8 @@ export const documentsTables = [
   create index approval_steps_counted on approval_steps (company, user_id, doc, place, kind, ok, hours, user_name)`,
   `create index approval_documents_pending_of on approval_documents (company, by_id, due_at) where due_at is not null`,
   `create index approval_documents_urged on approval_documents (company, id) where urges > 0`,
+  // How much waits for somebody is counted by this index alone, however much they have approved.
+  `create index approval_parts_counted on approval_parts (company, user_id, part, times)`,
 ]
 
 /** What a person has to do with a document. Any part lets them see it. */
