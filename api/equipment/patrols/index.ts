@@ -1,7 +1,7 @@
 /** Patrols: the plan of points, the day's tasks that follow from it, their log, and the orders to put findings right. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Position } from '../../hr/assessments'
-import type { Stamps } from '../../lists'
+import type { Stamps, Stored } from '../../lists'
 import { type ById, type Editing, Filled, OneOf, type Saving, Text } from '../../schemas'
 import { type PatrolState, RECTIFICATION_STATES, type RectificationState } from '../states'
 
@@ -156,10 +156,20 @@ export interface PatrolFigures {
   month: { count: number; rate: number; abnormal: number; open: number }
 }
 
+export interface RectificationList {
+  /** Those that aren't closed, and the newest. */
+  rows: Stored<'rectifications'>[]
+  count: number
+  /** Of this month. */
+  month: number
+}
+
 export interface FindingsApi {
   'GET /patrol/figures': { data: PatrolFigures }
   /** Newest first; `?limit=` asks for more than 200. */
   'GET /patrol/log': { data: { lines: PatrolLine[]; more: boolean } }
+  /** `?newest=`: so many, newest first, and all that aren't closed. */
+  'GET /patrol/rectifications': { data: RectificationList }
   'POST /patrol/rectify/next': { body: Static<typeof RectifyStep>; data: null }
 }
 

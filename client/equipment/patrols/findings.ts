@@ -15,7 +15,7 @@ import { table } from '../../kit/table'
 import { minuteOf } from '../../kit/texts'
 import { may } from '../../shell/may'
 import { myUser } from '../../shell/company'
-import { inIndustryWords, mirror } from '../../shell/mirrors'
+import { inIndustryWords } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -26,15 +26,17 @@ import { isDemoCompany } from '../../shell/storage/lists'
 import { act } from '../pieces'
 import { MANAGING, TO_TASKS, whereText } from './pieces'
 
-const RECTIFICATIONS = mirror('rectifications')
+const ordersReach = reach()
 
 export async function vRectify() {
   state.v = 'rectify'
-  await ready([RECTIFICATIONS])
-  const open = RECTIFICATIONS.filter(({ st }) => RECTIFICATION_STATES[st].next)
+  const [{ rows: orders, count, month }] = await ready(
+    [],
+    apiGet(`/patrol/rectifications?newest=${ordersReach.newest}`),
+  )
+  const open = orders.filter(({ st }) => RECTIFICATION_STATES[st].next)
   const waiting = open.filter(({ st }) => RECTIFICATION_STATES[st].unbegun).length
   const overdue = open.filter((order) => daysLate(order) > 0).length
-  const ofMonth = RECTIFICATIONS.filter(({ at }) => at.startsWith(dayText().slice(0, 7))).length
   c(
     page(
       {
@@ -43,17 +45,13 @@ export async function vRectify() {
         tools: open.length ? tag(`${open.length} 单待整改`, 'amber') : tag('全部完成', 'green'),
       },
       kpis(
-        kpi(
-          '整改单',
-          RECTIFICATIONS.length,
-          '单',
-          ofMonth === RECTIFICATIONS.length ? '本月' : `本月 ${ofMonth} 单`,
-        ),
+        kpi('整改单', count, '单', month === count ? '本月' : `本月 ${month} 单`),
         kpi('待整改', waiting, '单', '需跟进', waiting ? 'wn' : ''),
-        kpi('已完成', RECTIFICATIONS.length - open.length, '单', '已闭环'),
+        kpi('已完成', count - open.length, '单', '已闭环'),
         kpi('已超期', overdue, '单', '需催办', overdue ? 'wn' : ''),
       ),
-      rows(RECTIFICATIONS.toReversed(), orderRow, '暂无整改单，巡检发现异常后会自动生成'),
+      rows(orders.map(inIndustryWords), orderRow, '暂无整改单，巡检发现异常后会自动生成'),
+      ordersReach.more('查看更早的整改单', orders.length < count),
     ),
   )
 }

@@ -2,6 +2,7 @@
 import { type FindingsApi, type PatrolTask, RectifyStep } from '../../../api/equipment/patrols'
 import { tally } from '../../../api/equipment/patrols/rules'
 import { RECTIFICATION_STATES } from '../../../api/equipment/states'
+import { MOST_IN_WINDOW } from '../../../api/lists'
 import { strictPercent } from '../../../api/money'
 import { dayText, thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -43,6 +44,19 @@ export const findings: Endpoints<FindingsApi> = {
       const most = limitOf(reading.query.limit, 20_000, 200)
       const lines = (await PATROL_LOG.all(reading, { newest: most + 1 })).toReversed()
       return { lines: lines.slice(0, most), more: lines.length > most }
+    },
+  },
+
+  'GET /patrol/rectifications': {
+    right: 'member',
+    async run(reading) {
+      const own = (await RECTIFICATIONS.shown(reading)).toReversed()
+      const newest = limitOf(reading.query.newest, MOST_IN_WINDOW, 200)
+      return {
+        rows: own.filter(({ st }, at) => at < newest || RECTIFICATION_STATES[st].next),
+        count: own.length,
+        month: own.filter(({ at }) => at.startsWith(thisMonth())).length,
+      }
     },
   },
 

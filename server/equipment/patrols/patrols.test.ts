@@ -69,6 +69,10 @@ test('a submission logs its evidence, raises an order for each abnormal item and
     false,
   ])
   expect([await step('整改中'), await step('整改中')]).toEqual([true, false])
+  // However few are asked for, those that wait come along.
+  const { rows, count, month } = (await app.call('GET /patrol/rectifications?newest=1', { token: manager }))
+    .data!
+  expect([rows.map(({ no, st }) => [no, st]), count, month]).toEqual([[['R-1001', '待整改']], 2, 2])
   const { groups } = (await app.call('GET /todo/board', { token: manager })).data!
   expect(groups.find(({ type }) => type === 'rectify')).toMatchObject({ count: 1, items: [{ no: 'R-1001' }] })
 })
