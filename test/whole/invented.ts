@@ -28,6 +28,7 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   // Rates and reference prices that every company begins with.
   vAsmReport: /¥32$/,
   vAttendBoard: /¥0.12/,
+  vEmpNew: /¥6,000/,
   vEnergy: /¥0.85/,
   vFactories: /¥0.85/,
   vFreightHome: ANY,
