@@ -156,7 +156,7 @@ export interface PatrolFigures {
   month: { count: number; rate: number; abnormal: number; open: number }
 }
 
-export interface RectificationList {
+interface RectificationList {
   /** Those that aren't closed, and the newest. */
   rows: Stored<'rectifications'>[]
   count: number
