@@ -12,8 +12,9 @@ import { nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { memberById, ownerOf } from '../../org/people'
-import { checkManages, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
+import { CHANGING, checkManages, MANAGING, PATROL_LOG, PATROL_POINTS, RECTIFICATIONS } from './records'
 
 const DAYS_TO_RECTIFY = 2
 
@@ -122,3 +123,18 @@ export const waitingRectifications: Waiting<'rectify'> = {
     return { count: open.length, items }
   },
 }
+
+const openOrdersOf = async (reading: InCompany, { userId }: Leaver) =>
+  (await RECTIFICATIONS.all(reading, { of: '未完成' })).filter(({ ownerId }) => ownerId && ownerId === userId)
+
+dependOnPeople('巡检整改', {
+  find: async (reading, person) =>
+    (await openOrdersOf(reading, person)).map(({ no, point }) => `${no} ${point}`),
+  pass: {
+    right: CHANGING,
+    async to(change, { id, name }, person) {
+      for (const order of await openOrdersOf(change, person))
+        await RECTIFICATIONS.put(change, { ...order, owner: name, ownerId: id })
+    },
+  },
+})

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { DAY, dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
 
 const app = await shareTestApp()
 const [admin, manager, staff] = [
@@ -111,6 +112,19 @@ test('who is named patrols and puts right what they found, even with a role that
   await app.database.change(
     ({ sql }) => sql`update members set role_id = null where company = ${OTHER_COMPANY}`,
   )
+})
+
+test('what somebody who leaves had to put right passes to the colleague who takes over', async () => {
+  const { post, get } = await openCompany(app, 46)
+  await post('/hr/emp/enrol')
+  const point = { point: '配电房', area: '', freq: '', typeId: 1, ownerId: 2, users: [2] }
+  await post('/patrol/point/save', point)
+  const [{ id }] = (await get('/patrol/today')).tasks
+  await post('/patrol/task/answer', { id, item: 0, r: '异常' }, 'manager')
+  await post('/patrol/task/submit', { id }, 'manager')
+  const { no } = (await get('/hr/emps')).find(({ userId }: any) => userId === 2)
+  await post('/hr/emp/state', { no, st: '离职', account: true, to: 3 })
+  expect((await get('/patrol/rectifications', 'staff')).rows).toMatchObject([{ ownerId: 3, owner: '李小满' }])
 })
 
 test('tasks follow the plan until they are begun, and each day has its own', async () => {
