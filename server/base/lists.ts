@@ -338,10 +338,11 @@ export function list<Name extends ListName, Sight = undefined>(
   if (options.held) heldLists.push((reading) => self.all(reading))
   const { open } = options
   if (open)
-    openRows[`${name}.open`] = async (change) => {
+    openRows[`${name}.opened`] = async (change) => {
+      // Some lists once kept a mark in `at` for their open rows, in place of the date.
       for (const row of await self.all(change))
         if (open(row))
-          await change.sql`update list_rows set is_open = 1
+          await change.sql`update list_rows set is_open = 1, at = ${options.at?.(row) ?? ''}
             where company = ${change.session.company} and list = ${name} and key = ${String(row[options.key])}`
     }
   mirrored(name, {
