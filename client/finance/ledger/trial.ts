@@ -7,6 +7,7 @@ import { callout, card, facts, notes } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
+import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
 import { newest } from '../../shell/routing'
 import { amountText, headLine, signedAmount } from './pieces'
@@ -26,7 +27,7 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
           ['期末', ({ end }) => html`<b>${signedAmount(end)}</b>`, 'sum'],
         ],
         {
-          none: '本期无发生额，请先录入凭证',
+          none: may('fin.edit') ? '本期无发生额，请先录入凭证' : '本期无发生额',
           total: ['合计', '', '', amountText(total.debit), amountText(total.credit), ''],
         },
       ),

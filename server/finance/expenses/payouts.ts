@@ -36,13 +36,16 @@ onPayout(async (change, doc) => {
 
 /** What was paid counts against the budget of the claim's department and item, as the hub's own claims do. */
 async function chargeBudget(change: InCompany, doc: ApprovalDocument) {
-  const { no, at, dept, deptId = 0, by, byId, payProof } = doc
+  const { no, at, dept, by, byId, payProof } = doc
+  const { company } = change.session
   const item = await itemCalled(change, nameOfItem(doc))
   const cents = toCents(payProof?.amt ?? 0)
   if (!item || !cents || isDemoCompany(change)) return
+  // Only the document's row follows its department after the approval.
   await change.sql`insert into expense_claims (company, id, no, date, dept, dept_id, item, item_id, cents, by_id, by_name,
       memo, st, passed_on)
-    values (${change.session.company}, ${await nextClaim(change)}, ${no}, ${at.slice(0, 10)}, ${dept}, ${deptId},
+    values (${company}, ${await nextClaim(change)}, ${no}, ${at.slice(0, 10)}, ${dept},
+      (select dept_id from approval_documents where company = ${company} and no = ${no}),
       ${item.name}, ${item.id}, ${cents}, ${byId}, ${bareName(by)}, ${filledIn(doc, '报销事由') || '—'}, '已通过',
       ${dayOfPayout(doc)})
     on conflict (company, no) do nothing`

@@ -8,7 +8,7 @@ import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
 import { kpi, kpis, progress, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, empty } from '../../../kit/page'
+import { callout, card, empty, note } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { reword } from '../../../shell/industry-words'
@@ -61,7 +61,7 @@ export function workTab(all: WorkOrderSummary[], made: number, reload: Reload) {
   }
   return [
     kpis(kpi('在产工单', all.filter(({ status }) => WO_STATES[status].open).length), kpi('已完工', made)),
-    rows(all, draw, empty('还没有生产工单', html`<p class="note">去销售订单点「转生产」自动生成</p>`)),
+    rows(all, draw, empty('还没有生产工单', ifMay('chain.edit', note('去销售订单点「转生产」自动生成')))),
   ]
 }
 
