@@ -19,6 +19,16 @@ const sharedCounters = (invitationSteps: number) => ({
   ),
 })
 
+test('a database whose lists took other steps for a while learns of open rows too', async () => {
+  const place = await freshDatabase()
+  const { sql, migrate, close } = await openDatabase(place)
+  onTestFinished(() => close().then(place.drop))
+  const passing = `update list_rows set at = 'waiting' where list = 'leaves'`
+  await migrate({ counters: first('counters'), lists: [...first('lists', 2), passing, passing] })
+  for (let start = 0; start < 2; start++) await migrate(tables)
+  expect(await sql`select is_open from list_rows`).toEqual([])
+})
+
 test.each([1, 2])(
   'a database with shared counters (%i of invitations) keeps its data and takes new steps',
   async (steps) => {

@@ -17,8 +17,11 @@ const ownCounters = `
     ) own where migrations.subsystem = own.shared;
   delete from migrations where subsystem in ('org', 'waysIn')`
 
+/** For some hours the lists had two steps in place of their third one, which such a database still lacks. */
+const listsAgain = `update migrations set step = 2 where subsystem = 'lists' and step = 4`
+
 export const baseTables: Record<string, string[]> = {
-  counters: [ownCounters],
+  counters: [ownCounters, listsAgain],
   jobs: jobsTables,
   answers: answersTables,
   lists: listsTables,
