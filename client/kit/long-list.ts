@@ -69,8 +69,8 @@ export function manyCards<Record>(
   return html`<div class="stacked">${stretches({ line, most: 12, wrap }, records, draw)}</div>`
 }
 
-/** How high a line of each kind was last: a list that is drawn anew then leaves its user near the same place. */
-const measured = new Map<Kind, number>()
+/** How high a line was last, by its guessed height: a list that is drawn anew leaves its user near the same place. */
+const measured = new Map<number, number>()
 
 /** `scrollMargin` does for a list in a sheet what `rootMargin` does for one on the page. */
 const AHEAD = { rootMargin: '600px', scrollMargin: '600px' }
@@ -89,7 +89,7 @@ const stretch = directive(
       this.isNear ??= isFirst
       this.count = count
       this.kind = kind
-      const line = () => this.lineHeight ?? measured.get(kind) ?? kind.line
+      const line = () => this.lineHeight ?? measured.get(kind.line) ?? kind.line
       this.view = () =>
         this.isNear
           ? kind.wrap(ref(this.hold), lines(), '')
@@ -111,7 +111,7 @@ const stretch = directive(
       if (!this.isNear || !height || this.element?.contains(document.activeElement)) return
       this.isNear = false
       this.lineHeight = height / this.count
-      measured.set(this.kind!, this.lineHeight)
+      measured.set(this.kind!.line, this.lineHeight)
       this.setValue(this.view())
     }
 

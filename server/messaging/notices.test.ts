@@ -112,6 +112,16 @@ test('a notice carries the key of its record, which its receiver may read', asyn
   await app.call('POST /notice/read', { token: approver, body: { all: 1, of: 'approvals' } })
   expect(before - (await unread())).toBe((await approvals()).length)
 
+  // Whoever has decided needn't open what had urged them to.
+  const settled = await unread()
+  await app.call('POST /approval/urge', { token: staff, body: { no } })
+  expect(await unread()).toBe(settled + 1)
+  const decision = { no, step: filed.data!.step, ok: true, op: '同意' }
+  expect(await app.call('POST /approval/decide', { token: approver, body: decision })).toMatchObject({
+    ok: true,
+  })
+  expect(await unread()).toBe(settled)
+
   const body = { id: 'D-01', fault: '异响', level: '中', by: '李小满' } as const
   const reported = await app.call('POST /device/repair/report', { token: staff, body })
   expect(await told(manager)).toEqual(['报修', reported.data!.fid])

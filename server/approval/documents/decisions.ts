@@ -16,7 +16,7 @@ import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import { sendDirect } from '../../messaging/chats'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, readNoticesOf } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
 import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
@@ -205,6 +205,7 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   const { hours: _, ...stored } = before
   const after = act(stored, actorOf(change), action, timeText())
   if (typeof after === 'string') return refuse(after)
+  await readNoticesOf(change, '审批', before.no)
   const doc = await keep(change, after, before.st)
   if (doc.payProof && !before.payProof) await tellPayout(change, doc)
   if (doc.st === '已驳回') await tellRejection(change, doc)

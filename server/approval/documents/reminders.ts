@@ -7,7 +7,7 @@ import { dayText, timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, readNoticesOf } from '../../messaging/notices'
 import { findDocument, saveDocument, seenDocument } from './store'
 
 export const reminders: Endpoints<RemindersApi> = {
@@ -43,6 +43,7 @@ export const reminders: Endpoints<RemindersApi> = {
         doc.readers.find(({ id }) => id === change.session.user) ?? refuse('你不是本单传阅人，无需确认')
       reader.readAt = timeText()
       await saveDocument(change, doc)
+      for (const kind of ['传阅', '催阅'] as const) await readNoticesOf(change, kind, doc.no)
       await audit(change, '确认已阅', `${doc.no} · ${change.session.name}`)
       return null
     },
