@@ -8,8 +8,8 @@ export const Text = (title: string, most = 100) => Type.String({ maxLength: most
 export const Filled = (title: string, most = 100) => Type.String({ minLength: 1, maxLength: most, title })
 /** An amount or a quantity from 0 on. */
 export const Figure = (title: string) => Type.Number({ minimum: 0, maximum: 1e9, title })
-/** An amount or a quantity above 0. */
-export const Positive = (title: string) => Type.Number({ minimum: 0.001, maximum: 1e9, title })
+/** An amount or a quantity above 0. Quantities have six decimals: a kilogram of paint takes 0.0002 吨 of pigment. */
+export const Positive = (title: string) => Type.Number({ minimum: 0.000001, maximum: 1e9, title })
 export const OneOf = <const Choice extends string>(title: string, choices: readonly Choice[]) =>
   Type.Unsafe<Choice>({ ...Type.String({ title }), enum: choices })
 /** A row's id; 0 stands for a row that is yet to be made. */

@@ -8,6 +8,7 @@ export interface Batch extends Pick<Stamps, 'demo'> {
   mat_name: string
   batch_no: string
   qty: number
+  unit: string
   price?: number
   amount?: number
   loc: string
@@ -20,7 +21,7 @@ export interface Batch extends Pick<Stamps, 'demo'> {
 }
 
 export interface BatchAlerts {
-  low_stock: ({ name: string; qty: number; safe_qty: number } & Pick<Stamps, 'demo'>)[]
+  low_stock: ({ name: string; qty: number; safe_qty: number; unit: string } & Pick<Stamps, 'demo'>)[]
   expiring: Batch[]
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buyable, inUnit } from './units'
+import { buyable, inUnit, piecesIn } from './units'
 
 test.each([
   [3, '张', '张', 0, 3],
@@ -18,6 +18,16 @@ test.each([
   [0, '令', '张', 0, undefined],
 ])('%d %s in %s, where one weighs %d kg: %d', (qty, from, to, kg, expected) => {
   expect(inUnit(qty, from, to, kg)).toBe(expected)
+})
+
+test.each([
+  ['吨', 1000],
+  ['克', 0.001],
+  ['万张', 10_000],
+  ['桶', 1],
+  ['', 1],
+])('one %s counts as %d', (unit, expected) => {
+  expect(piecesIn(unit)).toBe(expected)
 })
 
 test.each([

@@ -37,8 +37,8 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): number | 
   return factor && round(qty * factor, 6)
 }
 
-/** How many pieces one of that unit is, where several are added up: 10,000 for 万件. */
-export const piecesIn = (unit = '') => inUnit(1, unit, '件') ?? 1
+/** How many pieces or kilograms one of that unit is, where several are added up: 10,000 for 万件, and 1,000 for 吨. */
+export const piecesIn = (unit = '') => sizeOf(unit).size
 
 /** What else is only sold whole. */
 const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组', 'pcs', 'PCS']

@@ -160,6 +160,9 @@ export function inTrade<T>(printing: T, otherwise: T, plain = otherwise): T {
 /** The system's own mark, where a company has no logo: the printers' 印, or else the first character of its name. */
 export const MARK = inTrade('印', '岚')
 
+/** What a total over several products is counted in: makers of chemicals weigh theirs. */
+export const TOTAL_UNIT = INDUSTRY === 'chem' ? '千克' : '件'
+
 /** A material for the examples of what to enter. */
 export const SAMPLE_MATERIAL = inTrade('铜版纸 250g', '冷轧钢板 1.5mm', '包装袋 30×40cm')
 

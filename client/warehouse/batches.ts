@@ -61,18 +61,20 @@ function figures(list: Batch[], { low_stock, expiring }: BatchAlerts) {
 function shortages({ low_stock }: BatchAlerts) {
   if (!low_stock.length) return nothing
   const lines = low_stock.slice(0, 6).map((each) => {
-    const { name, qty, safe_qty } = inIndustryWords({ ...each })
-    return html`<span class="wms-batch"><span>${name}</span><span>现 ${qty} / 安全 ${safe_qty}</span></span>`
+    const { name, qty, safe_qty, unit } = inIndustryWords({ ...each })
+    return html`<span class="wms-batch"
+      ><span>${name}</span><span>现 ${qty} / 安全 ${safe_qty} ${unit}</span></span
+    >`
   })
   return callout(html`<b>⚠ 低于安全库存</b>${lines}`, 'red')
 }
 
 function materialRow(batches: Batch[]) {
-  const { mat_name, sku } = inIndustryWords({ ...batches[0]! })
+  const { mat_name, sku, unit } = inIndustryWords({ ...batches[0]! })
   return row({
     title: html`<span class="wms-batch"
       ><span>${mat_name || sku} <small class="note">${sku}</small></span
-      >${fmt(sum(batches, ({ qty }) => qty))}</span
+      >${fmt(sum(batches, ({ qty }) => qty))} ${unit}</span
     >`,
     text: batches.map(
       (batch) =>

@@ -23,7 +23,7 @@ import { nextCount, padded } from '../base/numbers'
 import { audit } from '../base/audit'
 import { declared } from '../base/edits'
 import { demoMaterials } from './demo'
-import { MATERIALS } from './materials'
+import { MATERIALS, materialsByCode } from './materials'
 import { stockRowOf } from './stock'
 
 export const batchTables = [
@@ -154,8 +154,8 @@ export const batches: Endpoints<BatchesApi> = {
         select distinct sku from batches where company = ${reading.session.company}`
       const codes = new Set(kept.map(({ sku }) => sku))
       const materials = (await MATERIALS.all(reading)).filter(({ sku }) => codes.has(sku))
-      const levels = materials.map(({ sku, name, min, demo }) => {
-        return { name, qty: totals.get(sku) ?? 0, safe_qty: min, demo: demo === true || undefined }
+      const levels = materials.map(({ sku, name, min, unit, demo }) => {
+        return { name, qty: totals.get(sku) ?? 0, safe_qty: min, unit, demo: demo === true || undefined }
       })
       return {
         low_stock: levels.filter(({ qty, safe_qty }) => qty < safe_qty),
@@ -204,12 +204,15 @@ interface Columns extends Pick<Batch, 'sku' | 'mat_name' | 'batch_no' | 'qty' | 
   demo: number
 }
 
-async function batchesShown({ sql, session }: Acting): Promise<Batch[]> {
-  const rows = await sql<Columns & { present: string | null }>`
+async function batchesShown(reading: Acting): Promise<Batch[]> {
+  const { sql, session } = reading
+  const materials = await materialsByCode(reading)
+  const rows = await sql<Columns & { present: string | null; unit: string | null }>`
     select batches.*, (
-        select name from stock where company = batches.company and sku = batches.sku order by place limit 1) as present
+        select name from stock where company = batches.company and sku = batches.sku order by place limit 1) as present, (
+        select unit from stock where company = batches.company and sku = batches.sku order by place limit 1) as unit
     from batches where company = ${session.company} and qty > 0 order by id`
-  return rows.map(({ sku, mat_name: then, present, batch_no, qty, price, loc, wh, exp_date, demo }) => {
+  return rows.map(({ sku, mat_name: then, present, batch_no, qty, unit, price, loc, wh, exp_date, demo }) => {
     const mat_name = present ?? then
     const days = exp_date ? daysUntil(exp_date) : Infinity
     return {
@@ -217,6 +220,7 @@ async function batchesShown({ sql, session }: Acting): Promise<Batch[]> {
       mat_name,
       batch_no,
       qty,
+      unit: unit ?? materials.get(sku)?.unit ?? '',
       loc,
       wh,
       ...(session.seesPrices && { price, amount: round(qty * price) }),

@@ -8,7 +8,7 @@ import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { worded } from '../../shell/industry-words'
+import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -47,9 +47,9 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
       kpi('本月用电', fmt(total.month_kwh), '', 'kWh'),
       kpi('本月电费', roundedYuan(total.month_cost), '', [change, ' 环比']),
       kpi(`近${days}天用电`, fmt(total.kwh), '', `kWh · ${roundedYuan(total.cost)}`),
-      kpi('单位产品能耗', total.per_pcs, '', 'kWh/件'),
+      kpi('单位产品能耗', total.per_pcs, '', `kWh/${TOTAL_UNIT}`),
     ),
-    callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${fmt(total.output)} 件`),
+    callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${fmt(total.output)} ${TOTAL_UNIT}`),
     card(
       '分项能耗（按工序）',
       operations.length

@@ -9,7 +9,7 @@ import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
-import { worded } from '../../shell/industry-words'
+import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -49,13 +49,13 @@ export function vAIQC() {
 function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod }: QualityBoard) {
   return [
     html`<div class="two">
-      ${kpi(`近 ${days} 天合格率`, rate, '%', `${batches} 批次 · 抽检 ${fmt(checked)} 件`)}
+      ${kpi(`近 ${days} 天合格率`, rate, '%', `${batches} 批次 · 抽检 ${fmt(checked)} ${TOTAL_UNIT}`)}
       ${card('', facts(['合格', fmt(ok)], ['不良', fmt(ng)], ['不良率', `${ng_rate}%`]))}
     </div>`,
     kpis(
       kpi('质检批次', batches, '批'),
-      kpi('抽检数量', fmt(checked), '件'),
-      kpi('不良数', toned(fmt(ng), ng ? 'red' : 'gray'), '件'),
+      kpi('抽检数量', fmt(checked), TOTAL_UNIT),
+      kpi('不良数', toned(fmt(ng), ng ? 'red' : 'gray'), TOTAL_UNIT),
       prod.rate === undefined
         ? kpi('生产端合格率', '—', '', '报工口径 · 暂无报工')
         : kpi('生产端合格率', toned(prod.rate, 'blue'), '%', '报工口径'),
@@ -66,7 +66,7 @@ function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod
 function defectBars({ defects }: QualityBoard) {
   const most = Math.max(...defects.map(({ qty }) => qty))
   const lines = defects.map(({ type, qty, cnt }) =>
-    barRow(defectName(type), qty, most, 'red', `${qty} 件 / ${cnt} 次`),
+    barRow(defectName(type), qty, most, 'red', `${fmt(qty)} ${TOTAL_UNIT} / ${cnt} 次`),
   )
   return lines.length ? card('不良类型分布', bars(lines, true)) : nothing
 }
@@ -75,7 +75,7 @@ function trendBars({ trend }: QualityBoard) {
   const most = Math.max(...trend.map(({ checked }) => checked))
   const lines = trend
     .slice(-10)
-    .map(({ d, checked, rate }) => barRow(d, checked, most, 'blue', `${checked} · ${rate}%`))
+    .map(({ d, checked, rate }) => barRow(d, checked, most, 'blue', `${fmt(checked)} · ${rate}%`))
   return lines.length ? card('抽检与合格率趋势', bars(lines, true)) : nothing
 }
 

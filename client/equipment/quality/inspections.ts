@@ -58,15 +58,15 @@ function figures({ pending, passed, rejected, month }: DataOf<'GET /qc/insp/stat
 }
 
 function orderRow(order: InspectionOrder, reload: () => unknown) {
-  const { qc_no, mat_name, sku, result, source_type, source_no, idt, qty, ok_qty, ng_qty, defect_type } =
-    order
+  const { qc_no, mat_name, sku, result, source_type, source_no, idt } = order
+  const { qty, unit, ok_qty, ng_qty, defect_type } = order
   return row({
     title: `${qc_no} · ${mat_name || sku}`,
     end: tag(result, INSPECTION_STATES[result].tone),
     text: [
       `${SOURCES[source_type]} · ${source_no || '—'} · ${idt}`,
-      html`送检
-      ${fmt(qty)}${ok_qty ? html` · 合格 ${toned(fmt(ok_qty), 'green')}` : nothing}${
+      html`送检 ${fmt(qty)}
+      ${unit}${ok_qty ? html` · 合格 ${toned(fmt(ok_qty), 'green')}` : nothing}${
         ng_qty ? html` · 不合格 ${toned(fmt(ng_qty), 'red')}` : nothing
       }${defect_type && ` · ${worded(defect_type)}`}`,
     ],
@@ -75,7 +75,7 @@ function orderRow(order: InspectionOrder, reload: () => unknown) {
 }
 
 function judge(order: InspectionOrder, reload: () => unknown) {
-  const { id, qc_no, mat_name, source_no, batch_no, qty, result } = order
+  const { id, qc_no, mat_name, source_no, batch_no, qty, unit, result } = order
   const defects = DEFECT_TYPES.map((type) => [type, worded(type)] as const)
   const entry = form({
     ok: field.number('合格数量', { value: qty, min: 0 }),
@@ -107,7 +107,7 @@ function judge(order: InspectionOrder, reload: () => unknown) {
         ['物料', mat_name],
         ['来源', source_no],
         ['批次', batch_no],
-        ['送检数量', fmt(qty)],
+        ['送检数量', `${fmt(qty)} ${unit}`],
         ['结果', result],
       ),
       INSPECTION_STATES[result].waiting ? ifMay('qc.edit', findings(box)) : recorded(order),

@@ -13,7 +13,8 @@ import {
   type ReportState,
 } from '../../../api/production/states'
 import { timeText } from '../../../api/times'
-import type { RoutingStep } from '../../../api/production/structure/routings'
+import { stepUnit } from '../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { button } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
@@ -30,7 +31,8 @@ export function capacityOf({ speed, speedUnit }: RoutingStep) {
   return speed ? `${fmt(speed)} ${speedUnit || '张/小时'}` : undefined
 }
 
-export const rateOf = ({ mode, rate }: RoutingStep) => `¥${rate}/${mode === '计件' ? '件' : '小时'}`
+export const rateOf = (routing: Routing, step: RoutingStep) =>
+  `¥${step.rate}/${step.mode === '计件' ? stepUnit(routing, step) : '小时'}`
 export const yuanWithCents = (amount: number) => `¥${amount.toFixed(2)}`
 
 /** HH:MM of a whole time text, with its day where that isn't the day of `beside`. */

@@ -14,7 +14,7 @@ import {
   SEMI_FINISHED,
 } from '../../production/orders/schedule/records'
 import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
-import { worded } from '../../shell/industry-words'
+import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { isDemoCompany } from '../../shell/storage/lists'
 
@@ -81,7 +81,7 @@ export function production({ work, lines, oee, faultyDevices, quality }: Cockpit
   return [
     isDemo
       ? kpi('今日产量', out.toFixed(1), worded('万印'), worded(`产能 ${cap} 万印/日`))
-      : work && kpi('今日产量', fmt(work.output), '件', '末道工序完成数'),
+      : work && kpi('今日产量', fmt(work.output), TOTAL_UNIT, '末道工序完成数'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
     kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),
     isDemo
@@ -102,7 +102,7 @@ function passRate(counted: { total: number; pass: number }) {
     '质检合格率',
     rate,
     '%',
-    `抽检 ${fmt(total)} 件${partly(QUALITY_LOG.length)}`,
+    `抽检 ${fmt(total)} ${TOTAL_UNIT}${partly(QUALITY_LOG.length)}`,
     warning(rate < 98),
   )
 }
@@ -114,7 +114,7 @@ export function stockHealth({ stock }: Cockpit): Cards {
     kpi('库存品类', fmt(kinds), '项', '物料+成品'),
     kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
     value === undefined ? undefined : kpi('库存总值', money(value), '元', '按物料单价估算'),
-    kpi('成品库存', fmt(finishedGoods), '件', '仓库在库'),
+    kpi('成品库存', fmt(finishedGoods), TOTAL_UNIT, '仓库在库'),
     onDevice('半成品', SEMI_FINISHED.length, '批', '线边仓'),
     onDevice('成品批次', sum(FINISHED_GOODS, ({ qty }) => qty) || FINISHED_GOODS.length, '批', '成品仓'),
   ]

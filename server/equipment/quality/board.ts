@@ -3,6 +3,7 @@ import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../a
 import { groupBy } from '../../../api/groups'
 import { round, strictPercent, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
+import { piecesIn } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -37,7 +38,7 @@ export const board: Endpoints<QualityBoardApi> = {
         where company = ${session.company} and day >= ${since} order by id desc limit ${LISTED}`
       return {
         days,
-        total: totalOf(found),
+        total: { ...totalOf(found), batches: sum(found, ({ batches }) => batches) },
         prod: { rate: await reportedRate(reading, since) },
         defects: defectsOf(found),
         trend: trendOf(found),
@@ -72,49 +73,53 @@ async function reportedRate(reading: InCompany, since: string) {
 
 /** The totals of everything that was ever inspected or sampled. An order that still waits has no day, and isn't among it. */
 export async function inspectedEver({ sql, session: { company } }: InCompany) {
-  const [found] = await sql<Pick<Finding, 'checked' | 'ng'>>`
-    select coalesce(sum(checked), 0) as checked, coalesce(sum(ng), 0) as ng from (
-      select qty as checked, ng_qty as ng from inspection_orders where company = ${company} and hat <> ''
+  const found = await sql<Amounts>`
+    select unit, sum(checked) as checked, sum(ng) as ng from (
+      select unit, qty as checked, ng_qty as ng from inspection_orders where company = ${company} and hat <> ''
       union all
-      select checked, defects from samplings where company = ${company}
-    ) as inspected`
-  return { total: round(found!.checked, 6), pass: round(found!.checked - found!.ng, 6) }
+      select '', checked, defects from samplings where company = ${company}
+    ) as inspected group by unit`
+  const { checked, ok } = totalOf(found.map(inPieces))
+  return { total: checked, pass: ok }
 }
 
-/** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
-interface Finding {
-  day: string
-  type: string
-  batches: number
-  faulty: number
+/** A ton that failed weighs more than a kilogram that passed. */
+export const inPieces = <Row extends Amounts>(row: Row): Row => {
+  const each = piecesIn(row.unit)
+  return { ...row, checked: row.checked * each, ng: row.ng * each }
+}
+
+export interface Amounts {
+  unit: string
   checked: number
   ng: number
 }
 
-function findings({ sql, session: { company } }: InCompany, since: string) {
-  return sql<Finding>`
-    select day, type, count(*) as batches, count(nullif(ng, 0)) as faulty, sum(checked) as checked, sum(ng) as ng
-    from (
-      select substr(hat, 1, 10) as day, defect_type as type, qty as checked, ng_qty as ng
-      from inspection_orders where company = ${company} and hat >= ${since}
-      union all
-      select day, defect_type, checked, defects from samplings where company = ${company} and day >= ${since}
-    ) as inspected
-    group by day, type order by day`
+/** What was inspected on one day with one type of defect. `faulty` counts the batches that had defective pieces. */
+interface Finding extends Amounts {
+  day: string
+  type: string
+  batches: number
+  faulty: number
 }
 
-function totalOf(found: Finding[]) {
+async function findings({ sql, session: { company } }: InCompany, since: string) {
+  const found = await sql<Finding>`
+    select day, type, unit, count(*) as batches, count(nullif(ng, 0)) as faulty, sum(checked) as checked, sum(ng) as ng
+    from (
+      select substr(hat, 1, 10) as day, defect_type as type, unit, qty as checked, ng_qty as ng
+      from inspection_orders where company = ${company} and hat >= ${since}
+      union all
+      select day, defect_type, '', checked, defects from samplings where company = ${company} and day >= ${since}
+    ) as inspected
+    group by day, type, unit order by day`
+  return found.map(inPieces)
+}
+
+export function totalOf(found: Pick<Amounts, 'checked' | 'ng'>[]) {
   const [checked, ng] = [sum(found, (each) => each.checked), sum(found, (each) => each.ng)]
   const ok = round(checked - ng, 6)
-  const batches = sum(found, (each) => each.batches)
-  return {
-    rate: strictPercent(ok, checked, 1),
-    batches,
-    checked,
-    ok,
-    ng,
-    ng_rate: strictPercent(ng, checked, 1),
-  }
+  return { rate: strictPercent(ok, checked, 1), checked, ok, ng, ng_rate: strictPercent(ng, checked, 1) }
 }
 
 function defectsOf(found: Finding[]) {

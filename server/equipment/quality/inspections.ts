@@ -2,7 +2,7 @@
 import { Findings, type InspectionOrder, type InspectionsApi } from '../../../api/equipment/quality'
 import { batchOf, verdictOf } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
-import { strictPercent, sum } from '../../../api/money'
+import { sum } from '../../../api/money'
 import { dayText, thisMonth, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -14,7 +14,7 @@ import { notify } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
 import { onReceived } from '../../production/orders/received'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
-import { inspectedEver } from './board'
+import { type Amounts, inPieces, inspectedEver, totalOf } from './board'
 import { type OrderColumns, orderOf, raiseInspection, tellVerdict } from './door'
 
 onReceived((change, { no, demo }, { sku, mat, qty, unit }) =>
@@ -42,15 +42,15 @@ export const inspections: Endpoints<InspectionsApi> = {
       const { company } = session
       const counts = await sql<{ result: string; count: number }>`
         select result, count(*) as count from inspection_orders where company = ${company} group by result`
-      const [month] = await sql<{ ok: number; qty: number }>`
-        select coalesce(sum(ok_qty), 0) as ok, coalesce(sum(qty), 0) as qty from inspection_orders
-        where company = ${company} and hat >= ${`${thisMonth()}-01`}`
+      const month = await sql<Amounts>`
+        select unit, sum(qty) as checked, sum(ng_qty) as ng from inspection_orders
+        where company = ${company} and hat >= ${`${thisMonth()}-01`} group by unit`
       const judged = (result: InspectionResult) => counts.find((each) => each.result === result)?.count ?? 0
       return {
         pending: judged('待检'),
         passed: judged('合格'),
         rejected: judged('不合格'),
-        month: { rate: strictPercent(month!.ok, month!.qty, 1) },
+        month: { rate: totalOf(month.map(inPieces)).rate },
         ever: await inspectedEver(reading),
       }
     },

@@ -62,6 +62,25 @@ test('the figures and the board add up orders and samplings of their period', as
   expect(groups[0]).toMatchObject({ type: 'qc', count: 1, items: [{ no: waiting.qc_no, qty: 70 }] })
 })
 
+test('a failed ton counts as a thousand kilograms', async () => {
+  const before = (await stats())!.ever
+  const emulsion = {
+    source_type: 'purchase',
+    source_no: 'PO-9',
+    mat_name: '水性乳液',
+    unit: '吨',
+    qty: 2.5,
+  } as const
+  await app.database.change(({ sql }) =>
+    raiseInspection({ sql, session: { company: OTHER_COMPANY } }, emulsion, {
+      ok_qty: 2.4,
+      ng_qty: 0.1,
+      inspector: '甲',
+    }),
+  )
+  expect((await stats())!.ever).toEqual({ total: before.total + 2500, pass: before.pass + 2400 })
+})
+
 test('of a finished batch that is rejected, the store and the sales side hear, and who ships it is warned', async () => {
   const goods = { source_type: 'finish', source_no: 'WO-77', mat_name: '画册', qty: 30 } as const
   const { id, qc_no } = await app.database.change(({ sql }) =>

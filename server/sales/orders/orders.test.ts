@@ -273,6 +273,20 @@ test('what is sold whole is ordered whole', async () => {
   })
 })
 
+test('a recipe takes grams of what is bought by the ton', async () => {
+  const { code } = await newProduct(0, 15_000, 0, '吨')
+  const { id } = (await send('GET /cost/bom')).list.find(({ product_code }) => product_code === code)!
+  await send('POST /cost/bom/save', {
+    id,
+    was: { qty: 0.5, loss_pct: 4 },
+    now: { qty: 0.00015, loss_pct: 0 },
+  })
+  const items = [{ product_code: code, qty: 1500, due_date: null }]
+  expect(await send('POST /mrp/calc', { items, include_safe: true })).toMatchObject({
+    rows: [{ net_qty: 0.225, amount: 3375 }],
+  })
+})
+
 /** An order for 100 books, which need 100 sheets. */
 async function smallOrder(stock: number, price = 10) {
   const { code, sku } = await newProduct(stock, price, 0)

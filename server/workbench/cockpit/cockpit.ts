@@ -8,6 +8,7 @@ import { isWorking } from '../../../api/org/employee-rules'
 import { isRunning } from '../../../api/sales/customers/contract-rules'
 import { dayText, instantOf, thisMonth, timeText } from '../../../api/times'
 import { isLow } from '../../../api/warehouse/rules'
+import { piecesIn } from '../../../api/warehouse/units'
 import type { Cockpit, CockpitApi, Named } from '../../../api/workbench/cockpit'
 import { mayUse } from '../../base/caller'
 import type { Endpoints } from '../../base/endpoints'
@@ -97,7 +98,7 @@ async function stock(reading: Acting) {
   return {
     kinds: new Set(rows.map(({ sku }) => sku)).size,
     value: await stockValue(reading, rows),
-    finishedGoods: sum(rows, ({ cat, qty }) => (cat === '成品' ? qty : 0)),
+    finishedGoods: sum(rows, ({ cat, qty, unit }) => (cat === '成品' ? qty * piecesIn(unit) : 0)),
     low: rows.filter(isLow).map((row) => ({ ...named(row), qty: row.qty, min: row.min, unit: row.unit })),
   }
 }

@@ -7,6 +7,7 @@ import { fmt, kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
+import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, goBack, show } from '../../../shell/routing'
@@ -31,7 +32,7 @@ export async function vShiftLedger() {
           kpi('当前在岗', ON_DUTY.length, '人', '实时'),
           kpi('今日上工', fmt(totals.today), '人次', '累计'),
           kpi('已下工', fmt(totals.closed), '人次', '完成'),
-          kpi('累计产出', fmt(totals.outQty), '件', '下工上报'),
+          kpi('累计产出', fmt(totals.outQty), TOTAL_UNIT, '下工上报'),
         ),
         kpis(
           kpi('领料单', fmt(counts.waiting + counts.issued), '单', '全部'),

@@ -36,7 +36,7 @@ export function stepPage(routing: Routing, step: RoutingStep) {
   pen.fillStyle = '#f1f5f9'
   pen.fillRect(80, below + 280, 1080, 150)
   line(`产能 ${capacityOf(step) ?? '—'}`, `28px ${SANS}`, DARK, below + 330)
-  line(`计价 ${step.mode}${step.rate ? ` ${rateOf(step)}` : ''}`, `28px ${SANS}`, DARK, below + 380)
+  line(`计价 ${step.mode}${step.rate ? ` ${rateOf(routing, step)}` : ''}`, `28px ${SANS}`, DARK, below + 380)
   return pen.canvas
 }
 

@@ -37,7 +37,7 @@ export async function vStepQR(rtCode: string, id: number) {
           html`<div class="floor-lines">
             <p>· 产能 ${capacityOf(step) ?? '未设'}</p>
             <p>· 作业方式 ${step.workMode}${step.labor ? ` · 定员 ${step.labor.n} 人` : ''}</p>
-            <p>· 计价 ${step.mode} ${rateOf(step)}</p>
+            <p>· 计价 ${step.mode} ${rateOf(routing, step)}</p>
             <p>· 产出 ${stepOutKind(step) === 'none' ? '不产出（纯消耗）' : step.outName || '—'}</p>
           </div>`,
         )}

@@ -94,7 +94,7 @@ function drawStep(station: Station, dispatched: StepDispatch[], orders: StepOrde
         button('📋 工序作业台账（在岗 / 上工 / 领料）', () => show('vShiftLedger')),
         dispatches(station, dispatched),
         ifMay('mes.edit', report.view()),
-        notes(`报工后自动算工资（${step.mode} ${rateOf(step)}）`, '与派工单自动匹配'),
+        notes(`报工后自动算工资（${step.mode} ${rateOf(routing, step)}）`, '与派工单自动匹配'),
       ),
     )
   }

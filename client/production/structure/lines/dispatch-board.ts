@@ -6,12 +6,14 @@ import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText } from '../../../../api/times'
+import { piecesIn } from '../../../../api/warehouse/units'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
 import { dotted } from '../../../kit/texts'
+import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -22,7 +24,7 @@ import { gone, heading, pair, tags, twoLines } from '../pieces'
 import { lineOf, LINES } from '../records'
 
 const isToday = ({ date }: LineDispatch) => date === dayText()
-const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty }) => qty))
+const planned = (dispatches: LineDispatch[]) => fmt(sum(dispatches, ({ qty, unit }) => qty * piecesIn(unit)))
 const statusOf = ({ cur, st }: Line) => (cur ? '生产中' : st)
 const dispatchTag = ({ st }: LineDispatch) => tag(st, LINE_DISPATCH_STATES[st].tone)
 
@@ -51,7 +53,7 @@ export async function vLineDispatch() {
           isDemoCompany() ? '四线合计' : '各线合计',
         ),
         kpi('今日派工', today.length, '单', '含跨日未完工'),
-        kpi('今日计划', planned(today), '件', '按派工数量'),
+        kpi('今日计划', planned(today), TOTAL_UNIT, '按派工数量'),
       ),
       rows(LINES, lineRow, '还没有生产线，请管理员先在「车间产线配置」里新增'),
       ifMay(

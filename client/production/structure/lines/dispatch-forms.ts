@@ -3,7 +3,8 @@ import { html } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
-import type { RoutingStep } from '../../../../api/production/structure/routings'
+import { stepUnit } from '../../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
@@ -49,7 +50,8 @@ export async function vDispatchNew(preset?: string) {
     },
     () => draw(),
   )
-  const steps = () => routingOf(order.draft.rt ?? '')?.steps ?? []
+  const routing = () => routingOf(order.draft.rt ?? '')
+  const steps = () => routing()?.steps ?? []
   const members = () => lineOf(order.draft.lineId ?? '')?.members ?? []
 
   // Everything is ticked at first, also after another line or product is chosen.
@@ -84,7 +86,7 @@ export async function vDispatchNew(preset?: string) {
     })
 
   const stepRow = (step: RoutingStep) =>
-    row({ title: `${step.seq}. ${step.name}`, text: termsOf(step), ...tick(step) })
+    row({ title: `${step.seq}. ${step.name}`, text: termsOf(routing()!, step), ...tick(step) })
   const draw = (): void =>
     c(
       page(
@@ -111,9 +113,10 @@ export async function vDispatchNew(preset?: string) {
   draw()
 }
 
-function termsOf({ outKind, outName, outUnit, mode, rate, yield: good }: RoutingStep) {
+function termsOf(routing: Routing, step: RoutingStep) {
+  const { outKind, outName, mode, rate, yield: good } = step
   const makes = outKind === 'none' ? '仅加工不产出' : `产出 ${outName}`
-  return `${makes} ｜ 良率 ${good}% ｜ ${mode} ¥${rate}/${mode === '计件' ? outUnit || '件' : '时'}`
+  return `${makes} ｜ 良率 ${good}% ｜ ${mode} ¥${rate}/${mode === '计件' ? stepUnit(routing, step) : '时'}`
 }
 
 function dispatched({ no, line, prod, qty, unit, steps, members }: LineDispatch) {

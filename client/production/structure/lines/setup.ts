@@ -24,7 +24,7 @@ export async function vLineSetup() {
     page(
       { back: backTo('返回 MES 生产', 'vMes'), title: '车间产线配置', sub: '车间 · 产线 · 工序 · 生产速度' },
       callout(
-        '车间、产线、工序都可以增删改；每道工序可设生产速度（张/小时、副/小时 …），产线产能 = 瓶颈工序速度 × 工作小时。',
+        `车间、产线、工序都可以增删改；每道工序可设生产速度（${inTrade('张/小时、副/小时', '件/小时、公斤/小时')} …），产线产能 = 瓶颈工序速度 × 工作小时。`,
       ),
       heading(`车间（${WORKSHOPS.length}）`),
       rows(WORKSHOPS, workshopRow, '还没有车间'),

@@ -1,5 +1,6 @@
 /** The chain's sales orders. */
 import { html, nothing } from 'lit-html'
+import { round } from '../../../../api/money'
 import type { ListedOrder } from '../../../../api/sales/orders/chain'
 import { SO, SO_STATES, WO_STATES } from '../../../../api/sales/orders/states'
 import { actions, button } from '../../../kit/buttons'
@@ -92,12 +93,15 @@ async function showOrder(id: number) {
   const { order, items, wos } = detail.order.demo ? reword(detail) : detail
   const lines = rows(
     items,
-    ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) =>
-      row({
+    ({ product_name, product_code, produced_qty, delivered_qty, amount, qty, price }) => {
+      // Closed short, a line is worth what was delivered.
+      const charged = amount === round(qty * price) ? qty : delivered_qty
+      return row({
         title: product_name || '—',
         text: `${product_code} · 产${produced_qty} / 发${delivered_qty}`,
-        end: over(html`<b>${fmt(amount)}</b>`, `${qty} × ${price}`),
-      }),
+        end: over(html`<b>${fmt(amount)}</b>`, `${charged} × ${price}`),
+      })
+    },
   )
   const work = rows(wos, ({ wo_no, status, ps, pe, done_qty, qty }) =>
     row({ title: wo_no, text: `${WO_STATES[status].name} · ${ps}~${pe}`, end: `${done_qty} / ${qty}` }),
