@@ -1,16 +1,18 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { round } from '../../api/money'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
 import './styles/charts.css'
 
 const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
+const small = new Intl.NumberFormat('zh-CN', { maximumSignificantDigits: 3 })
 
-/** 186000 → 186,000; a text comes back unchanged. */
+/** 186000 → 186,000, and 20.1 kg of what is counted in tons → 0.0201; a text comes back unchanged. */
 export function fmt(value: number | string): string {
   if (typeof value !== 'number') return value
-  const text = grouped.format(value)
-  // A difference of decimals can fall short of nothing by less than is shown.
-  return text === '-0' ? '0' : text
+  // A difference of decimals can miss nothing by less than any quantity has.
+  const quantity = round(value, 6)
+  return (Math.abs(quantity) < 0.1 ? small : grouped).format(quantity)
 }
 
 /** A count as a small mark has room for it. */

@@ -69,6 +69,7 @@ test.each([
 
 test.each([
   ['batch', { qty: 600 }, 0.72],
+  ['batch', { qty: 1 }, 0.0012],
   ['batch', { hours: 3 }, undefined],
   ['hour', { qty: 600, hours: 2.5 }, 30],
   ['hour', { qty: 600 }, undefined],

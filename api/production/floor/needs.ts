@@ -27,8 +27,11 @@ export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: N
   return rows.find((row) => row.wh === wh) ?? rows[0]
 }
 
+/** How much of an input so many batches take, down to 100 g of what is counted in tons. */
+export const inputFor = ({ qty }: Pick<StepInput, 'qty'>, batches: number) => round(qty * batches, 4)
+
 /** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
 export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
   const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base
-  return batches && batches > 0 ? round(input.qty * batches) : undefined
+  return batches && batches > 0 ? inputFor(input, batches) : undefined
 }

@@ -1,7 +1,8 @@
 /** Reporting a routing's step, and what all reports add up to. */
 import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
-import { round, sum, toYuan } from '../../../api/money'
+import { sum, toYuan } from '../../../api/money'
+import { inputFor } from '../../../api/production/floor/needs'
 import {
   type Consumed,
   type ProcessLogsApi,
@@ -63,7 +64,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
 function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
   return ins
     .filter(({ kind }) => kind !== '半成品')
-    .map((input) => ({ ...input, qty: round((input.qty * qty) / base) }))
+    .map((input) => ({ ...input, qty: inputFor(input, qty / base) }))
     .filter((input) => input.qty > 0)
 }
 

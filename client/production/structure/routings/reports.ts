@@ -1,6 +1,7 @@
 /** Reporting a routing's step, and the summary of all reports. */
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../../api/money'
+import { inputFor } from '../../../../api/production/floor/needs'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
   goodOutput,
@@ -98,9 +99,7 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
       `\n${done} ｜ 良率 ${step.yield}% → 产出 ${fmt(goodOutput(step, qty))} ${step.outUnit}\n`,
       wage,
     ])
-  const used = ins.map(
-    (input) => `${input.name} ${round((input.qty * qty) / routing.base).toFixed(2)} ${input.unit}`,
-  )
+  const used = ins.map((input) => `${input.name} ${fmt(inputFor(input, qty / routing.base))} ${input.unit}`)
   const uses = used.length ? `消耗：${used.join('、')}\n` : ''
   return callout(
     [named, '· ', html`<b>不产出物料</b>`, `\n${done}（仅加工/上色，不产生半成品）\n${uses}`, wage],
@@ -113,7 +112,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const taken = consumed.filter((each) => each.taken).map((each) => `${each.name} ${each.taken}${each.unit}`)
   const short = consumed
     .filter((each) => each.taken < each.used)
-    .map((each) => `${each.name} ${round(each.used - each.taken)}${each.unit}`)
+    .map((each) => `${each.name} ${round(each.used - each.taken, 4)}${each.unit}`)
   const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
   return [
