@@ -1,7 +1,7 @@
 /** What a step needs of its materials, and which row of the stock serves it. */
-import { round } from '../../money'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
+import { takeable } from '../../warehouse/units'
 import type { StepInput } from '../structure/routings'
 
 /** An input is semi-finished goods from the line-side store, or comes from the raw-material store. */
@@ -27,11 +27,8 @@ export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: N
   return rows.find((row) => row.wh === wh) ?? rows[0]
 }
 
-/** How much of an input so many batches take, down to 100 g of what is counted in tons. */
-export const inputFor = ({ qty }: Pick<StepInput, 'qty'>, batches: number) => round(qty * batches, 4)
-
 /** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
 export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
   const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base
-  return batches && batches > 0 ? inputFor(input, batches) : undefined
+  return batches && batches > 0 ? takeable(input.qty * batches) : undefined
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { marginOf, materialCost, operationCost, overrunsOf } from './cost-rules'
-import { barOf, quantityOf, unitPrice, wholeDate } from './rules'
+import { barOf, percentDone, quantityOf, unitPrice, wholeDate } from './rules'
 import type { Operation } from './work-orders'
 
 test.each([
@@ -14,6 +14,12 @@ test.each([
 ])('the quantity "%s" presets %s %s', (text, qty, unit) => {
   expect(quantityOf(text)).toEqual({ qty, unit })
 })
+
+test.each([
+  [1500, 2000, 75],
+  [0.04, 0.04, 100],
+  [0, 0, 0],
+])('%s of %s are %s %%', (done, qty, percent) => expect(percentDone({ done, qty })).toBe(percent))
 
 test.each([
   ['8 万张', '万张', 12_000],

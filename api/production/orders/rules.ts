@@ -1,5 +1,5 @@
 /** What follows from a work order: its presets, its progress, and its place on the time axis. */
-import { exact, round, sum } from '../../money'
+import { exact, percent, round, sum } from '../../money'
 import { NUMBER, typedNumber } from '../../numbers'
 import { DAY, instantOf } from '../../times'
 import { inUnit } from '../../warehouse/units'
@@ -10,8 +10,8 @@ export const USUAL_OPERATIONS = ['印刷', '烫金', '模切', '装订', '质检
 
 type Counted = { done: number; qty: number }
 
-/** A whole percentage, not capped. A plan below 1 counts as 1. */
-export const percentDone = ({ done, qty }: Counted) => round((done / Math.max(qty, 1)) * 100, 0)
+/** A whole percentage, not capped. */
+export const percentDone = ({ done, qty }: Counted) => percent(done, qty)
 
 /** What is done after a report: never more than the plan. */
 export const doneAfter = ({ done, qty }: Counted, reported: number) =>

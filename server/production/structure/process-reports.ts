@@ -2,7 +2,6 @@
 import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
 import { sum, toYuan } from '../../../api/money'
-import { inputFor } from '../../../api/production/floor/needs'
 import {
   type Consumed,
   type ProcessLogsApi,
@@ -11,6 +10,7 @@ import {
 } from '../../../api/production/structure/process-logs'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
+import { takeable } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
@@ -64,7 +64,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
 function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
   return ins
     .filter(({ kind }) => kind !== '半成品')
-    .map((input) => ({ ...input, qty: inputFor(input, qty / base) }))
+    .map((input) => ({ ...input, qty: takeable((input.qty * qty) / base) }))
     .filter((input) => input.qty > 0)
 }
 

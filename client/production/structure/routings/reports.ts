@@ -1,7 +1,6 @@
 /** Reporting a routing's step, and the summary of all reports. */
 import { html, nothing } from 'lit-html'
-import { round, yuan } from '../../../../api/money'
-import { inputFor } from '../../../../api/production/floor/needs'
+import { yuan } from '../../../../api/money'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
   goodOutput,
@@ -10,6 +9,7 @@ import {
   wageOf,
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
+import { takeable } from '../../../../api/warehouse/units'
 import { say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -99,7 +99,7 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
       `\n${done} ｜ 良率 ${step.yield}% → 产出 ${fmt(goodOutput(step, qty))} ${step.outUnit}\n`,
       wage,
     ])
-  const used = ins.map((input) => `${input.name} ${fmt(inputFor(input, qty / routing.base))} ${input.unit}`)
+  const used = ins.map((input) => `${input.name} ${fmt(takeable((input.qty * qty) / routing.base))} ${input.unit}`)
   const uses = used.length ? `消耗：${used.join('、')}\n` : ''
   return callout(
     [named, '· ', html`<b>不产出物料</b>`, `\n${done}（仅加工/上色，不产生半成品）\n${uses}`, wage],
@@ -112,7 +112,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const taken = consumed.filter((each) => each.taken).map((each) => `${each.name} ${each.taken}${each.unit}`)
   const short = consumed
     .filter((each) => each.taken < each.used)
-    .map((each) => `${each.name} ${round(each.used - each.taken, 4)}${each.unit}`)
+    .map((each) => `${each.name} ${takeable(each.used - each.taken)}${each.unit}`)
   const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
   return [
