@@ -2,6 +2,7 @@
 import { groupBy } from '../groups'
 import { exact, round, sum } from '../money'
 import type { Moved, StockRow, Warehouse } from './stock'
+import { piecesIn } from './units'
 
 /** Every company has these three. */
 export const RAW_STORE = 'WH-01'
@@ -74,7 +75,7 @@ export function stackCodes({ stack, stacks }: Stacked) {
   return Array.from({ length: stacks }, (_, at) => `${letter}${at + 1}`)
 }
 
-/** How often each category turned over, in the order in which the categories first appear. */
+/** How often each category turned over, by pieces and kilograms, in the order in which the categories first appear. */
 export function turnover(
   rows: readonly StockRow[],
   moved: readonly Moved[],
@@ -82,9 +83,11 @@ export function turnover(
 ) {
   const bySku = new Map(moved.map((each) => [each.sku, each]))
   return [...groupBy(rows, categoryOf)].map(([cat, own]) => {
-    const moves = [...new Set(own.map(({ sku }) => sku))].flatMap((sku) => bySku.get(sku) ?? [])
-    const stock = sum(own, ({ qty }) => qty)
-    const [came, out] = [sum(moves, (each) => each.in), sum(moves, (each) => each.out)]
+    const units = [...new Map(own.map(({ sku, unit }) => [sku, unit]))]
+    const total = (way: 'in' | 'out') =>
+      sum(units, ([sku, unit]) => (bySku.get(sku)?.[way] ?? 0) * piecesIn(unit))
+    const stock = sum(own, ({ qty, unit }) => qty * piecesIn(unit))
+    const [came, out] = [total('in'), total('out')]
     const turn = round(out / Math.max(round((stock + came) / 2, 0), 1))
     return { cat, rows: own.length, stock, in: came, out, turn, days: turn ? round(30 / turn, 0) : 999 }
   })

@@ -28,6 +28,8 @@ export interface PurchaseReturn extends Bought {
 export interface Inspection extends Bought {
   no: string
   po: string
+  /** Unknown of the oldest. */
+  unit?: string
   total: number
   good: number
   at: string

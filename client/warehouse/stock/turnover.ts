@@ -25,8 +25,8 @@ export async function vStockTurn() {
       },
       kpis(
         kpi('库存类别', categories.length, '类', `${fmt(WSTOCK.length)} 项物料`),
-        kpi('本月出库', fmt(sum(moved, (each) => each.out)), '单位', '含发货与领料'),
-        kpi('本月入库', fmt(sum(moved, (each) => each.in)), '单位', '采购与退料'),
+        kpi('本月出库', fmt(sum(categories, (each) => each.out)), '单位', '含发货与领料'),
+        kpi('本月入库', fmt(sum(categories, (each) => each.in)), '单位', '采购与退料'),
         kpi('呆滞类别', categories.filter(({ days }) => days > 60).length, '类', '周转 > 60 天', 'wn'),
       ),
       card(
@@ -42,7 +42,7 @@ export async function vStockTurn() {
         table(categories, [
           ['类别', ({ cat }) => cat],
           ['物料数', (each) => each.rows, 'n'],
-          ['库存', ({ stock }) => stock, 'n'],
+          ['库存', ({ stock }) => fmt(stock), 'n'],
           ['入库', (each) => (each.in ? tinted(`+${fmt(each.in)}`, 'green') : 0), 'n'],
           ['出库', ({ out }) => (out ? tinted(`-${fmt(out)}`, 'red') : 0), 'n'],
           ['周转率', ({ turn }) => `${turn} 次`, 'n'],

@@ -13,6 +13,7 @@ import {
 import { arrivalFault, rejectRate } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES, RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { dayText } from '../../../api/times'
+import { piecesIn } from '../../../api/warehouse/units'
 import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
@@ -38,12 +39,10 @@ export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
 
 const USUAL_PLACE = 'A-05'
 
-const inspected = ARRIVAL_INSPECTIONS.telling(({ vid, vendor, total, good }) => ({
-  vid,
-  vendor,
-  total,
-  good,
-}))
+const inspected = ARRIVAL_INSPECTIONS.telling(({ vid, vendor, unit, total, good }) => {
+  const each = piecesIn(unit)
+  return { vid, vendor, total: total * each, good: good * each }
+})
 
 export const arrivals: Endpoints<ArrivalsApi> = {
   'GET /pur/receipt/quality': {
@@ -89,7 +88,18 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
       const no = await ARRIVAL_INSPECTIONS.newKey(change, (count) => `QC-${1125 + count}`)
-      await ARRIVAL_INSPECTIONS.put(change, { no, po, vid, vendor, sku, mat, total, good, at: dayText() })
+      await ARRIVAL_INSPECTIONS.put(change, {
+        no,
+        po,
+        vid,
+        vendor,
+        sku,
+        mat,
+        unit,
+        total,
+        good,
+        at: dayText(),
+      })
       await raiseInspection(
         change,
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },

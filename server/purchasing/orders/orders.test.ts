@@ -152,3 +152,32 @@ test('what was ordered before it had a price is bought at the material’s price
   )
   expect(await MATERIALS.get(within, tube)).toMatchObject({ price: 61.235 })
 })
+
+test('a supplier is rated by weight, not by the number of tons and kilograms', async () => {
+  const [texts, blank] = [
+    { spec: '', std: '', use: '', loc: '' },
+    { contact: '', phone: '', addr: '' },
+  ]
+  const { data: vendor } = await post('/pur/vendor/save', {
+    ...blank,
+    name: '澜海化工',
+    cat: '',
+    term: '',
+    mats: [],
+  })
+  for (const [name, unit, total, good] of [
+    ['钛白粉', '吨', 5, 5],
+    ['成膜助剂', '公斤', 150, 140],
+  ] as const) {
+    const fresh = { ...texts, name, unit, cat: '其他', min: 0, shelf: 0, price: 12 }
+    const { sku } = (await post('/mat/save', fresh)).data
+    const items = [{ sku, qty: total, price: 12 }]
+    const ordered = { supplier_id: vendor.id, expect_date: '', wh: 'WH-01', items }
+    const { id } = (await post('/pur/order/save', ordered)).data
+    const { iid } = (await linesOf(id))[0]!
+    const found = { total, good, why: good < total ? '规格不符' : '—' }
+    await post('/pur/receipt/create', { iid, got: 0, ...found, wh: 'WH-01', loc: '' })
+  }
+  const rated = (await app.call('GET /pur/receipt/quality', { token: app.admin })).data!
+  expect(rated.find(({ vid }) => vid === vendor.id)).toMatchObject({ batches: 2, total: 5150, good: 5140 })
+})

@@ -99,7 +99,9 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
       `\n${done} ｜ 良率 ${step.yield}% → 产出 ${fmt(goodOutput(step, qty))} ${step.outUnit}\n`,
       wage,
     ])
-  const used = ins.map((input) => `${input.name} ${fmt(takeable((input.qty * qty) / routing.base))} ${input.unit}`)
+  const used = ins.map(
+    (input) => `${input.name} ${fmt(takeable((input.qty * qty) / routing.base))} ${input.unit}`,
+  )
   const uses = used.length ? `消耗：${used.join('、')}\n` : ''
   return callout(
     [named, '· ', html`<b>不产出物料</b>`, `\n${done}（仅加工/上色，不产生半成品）\n${uses}`, wage],
