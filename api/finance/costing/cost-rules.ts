@@ -11,6 +11,7 @@ export interface Job {
   /** The planned pieces, and the good ones so far. */
   qty: number
   done: number
+  unit: string
   finished: boolean
   mats: IssuedMaterial[]
   /** The hours on the work order's own operations. `planned` marks standard hours that stand in for real ones. */
@@ -59,6 +60,7 @@ export function costOf(job: Job, config: CostConfig) {
 
   return {
     qty,
+    unit: job.unit,
     worked,
     finished,
     mat_cost: amountOf(job.mats),

@@ -17,6 +17,7 @@ const config: CostConfig = {
 const job: Job = {
   qty: 1000,
   done: 0,
+  unit: '件',
   finished: false,
   mats: [{ name: '纸', qty: 10, amount: 819 }],
   booked: [],

@@ -65,7 +65,7 @@ export interface SegmentCost {
 }
 
 export interface Flow {
-  wo: { wo_no: string; product: string; qty: number } & Pick<Stamps, 'demo'>
+  wo: { wo_no: string; product: string; qty: number; unit: string } & Pick<Stamps, 'demo'>
   segs: Segment[]
   step_count: number
   checkpoint_count: number

@@ -14,6 +14,8 @@ export interface WorkCost extends Pick<Stamps, 'demo'> {
   product_name: string
   /** The good pieces once the work is finished, and the planned ones until then. */
   qty: number
+  /** Missing until the next recalculation. */
+  unit?: string
   finished: boolean
   mat_cost: number
   labor_cost: number

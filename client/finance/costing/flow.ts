@@ -43,11 +43,12 @@ export function vOpFlow(wo_no: string) {
         may(COSTS) ? apiGet(`/prod/op/cost?${query}`) : NO_COSTS,
       ),
     content([{ wo, segs, step_count, checkpoint_count }, costs], { reload }) {
-      sub = `${wo.wo_no} · ${wo.product} · ${wo.qty} 件`
+      sub = `${wo.wo_no} · ${wo.product} · ${wo.qty} ${wo.unit}`
       const waiting = segs.filter(isWaiting).length
       const cards = segs.map((segment) =>
         segmentCard(
           segment,
+          wo.unit,
           costs?.segs.find(({ seg_no }) => seg_no === segment.seg_no),
           () => reportSegment(wo, segment, costs?.cfg.energy_price, reload),
         ),
@@ -96,7 +97,7 @@ function costFigures(costs: FlowCosts) {
   ]
 }
 
-function segmentCard(segment: Segment, cost: SegmentCost | undefined, report: () => void) {
+function segmentCard(segment: Segment, made: string, cost: SegmentCost | undefined, report: () => void) {
   const { seg_no, seg_name, steps, qc_status, good_qty, bad_qty, line_qty } = segment
   const colour = qc_status ? INSPECTION_STATES[qc_status].tone : 'gray'
   const bad = bad_qty ? tinted(` · 不良 ${bad_qty}`, 'red') : nothing
@@ -104,33 +105,37 @@ function segmentCard(segment: Segment, cost: SegmentCost | undefined, report: ()
     <h2>
       ${tag(`段${seg_no}`, 'blue')}${seg_name}<span class="more">${tag(qc_status ?? '未开始', colour)}</span>
     </h2>
-    <div>${steps.map(stepLine)}</div>
-    ${cost ? costBox(steps, cost) : nothing}
+    <div>${steps.map((step, at) => stepLine(step, at, steps, made))}</div>
+    ${cost ? costBox(steps, made, cost) : nothing}
     ${segment.done ? note(html`报工 ${good_qty}${bad}${tinted(` · 线边库 ${line_qty}`, colour)}`) : nothing}
-    ${dueAction(segment, report)}
+    ${dueAction(segment, made, report)}
   </section>`
 }
 
-function stepLine(step: Step, at: number, steps: Step[]) {
+function stepLine(step: Step, at: number, steps: Step[], made: string) {
   const mark = !at ? '┌' : at === steps.length - 1 ? '└' : '├'
   return line(
     html`${mark}
     ${step.is_checkpoint ? html`<b>${step.name}</b>` : step.name}${consumeOnlyTag(!step.is_checkpoint)}`,
-    html`<small>${stepRating(step)}${step.is_checkpoint ? tinted(' ●报工', 'red') : nothing}</small>`,
+    html`<small>${stepRating(step, made)}${step.is_checkpoint ? tinted(' ●报工', 'red') : nothing}</small>`,
   )
 }
 
-function costBox(steps: Step[], { hours, hours_src, material, labor, energy, total, unit }: SegmentCost) {
+function costBox(
+  steps: Step[],
+  made: string,
+  { hours, hours_src, material, labor, energy, total, unit }: SegmentCost,
+) {
   const { kW, men } = ratingOf(steps)
   const digits = unit < 0.01 ? 4 : 2
   return html`<div class="cost-box">
     ${line('段功率 / 人数 / 时长', `${kW.toFixed(1)} kW · ${men} 人 · ${hours} h${hours_src === 'est' ? '(估)' : ''}`)}
     ${line('料 / 工 / 费', `${yuan(material)} + ${yuan(labor)} + ${yuan(energy)} = ${yuan(total)}`)}
-    ${line('摊到单件', html`<b>¥${round(unit, digits).toFixed(digits)}</b> /件`)}
+    ${line('摊到单件', html`<b>¥${round(unit, digits).toFixed(digits)}</b> /${made}`)}
   </div>`
 }
 
-function dueAction(segment: Segment, report: () => void) {
+function dueAction(segment: Segment, made: string, report: () => void) {
   const { done, can_start, checkpoint_name, line_qty } = segment
   if (!done && can_start)
     return ifMay(
@@ -140,6 +145,6 @@ function dueAction(segment: Segment, report: () => void) {
   if (!done) return html`<button class="btn" disabled>🔒 上一段待质检</button>`
   if (isWaiting(segment)) return button(`🔍 去质检（${line_qty}）`, () => show('vQCInsp', true))
   return isReleased(segment)
-    ? callout(`✅ 已放行 ${line_qty} 件`, 'green')
+    ? callout(`✅ 已放行 ${line_qty} ${made}`, 'green')
     : callout('❌ 不合格，需返工', 'red')
 }

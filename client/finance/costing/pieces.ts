@@ -17,8 +17,9 @@ export const line = (name: View, figure: View, look: '' | 'sum' = '') =>
 export const consumeOnlyTag = (shown: boolean) => (shown ? html` ${tag('纯消耗')}` : nothing)
 export const unpricedTag = (shown?: boolean) => (shown ? html` ${tag('无单价，未计入', 'amber')}` : nothing)
 
-export const stepRating = ({ power_kw, speed, speed_unit, man_count }: TemplateStep) =>
-  `${power_kw}kW · ${speed}${speed_unit === 'm_min' ? 'm/min' : '件/h'} · ${man_count}人`
+/** `unit` is what the line's output is counted in. */
+export const stepRating = ({ power_kw, speed, speed_unit, man_count }: TemplateStep, unit: string) =>
+  `${power_kw}kW · ${speed}${speed_unit === 'm_min' ? 'm/min' : `${unit}/h`} · ${man_count}人`
 
 /** One of several options, each with its description. `advised` marks the one that the industry is advised. */
 export function choices<Key extends string>(

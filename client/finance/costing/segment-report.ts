@@ -94,7 +94,7 @@ export function reportSegment(
         note(`${steps.length} 个工步连续走料 · 段末出半成品`),
         html`<div class="cost-box">
           ${line('段功率', `${kW.toFixed(1)} kW`)} ${line('配置人数', `${men} 人`)}
-          ${isWeb ? line('走料速度', `${spd} m/min（瓶颈）`) : line('瓶颈节拍', `${spd} 件/h`)}
+          ${isWeb ? line('走料速度', `${spd} m/min（瓶颈）`) : line('瓶颈节拍', `${spd} ${wo.unit}/h`)}
           ${isWeb ? line('每件用纸', `${mpp} m/件`) : nothing}
         </div>`,
         isWeb

@@ -142,7 +142,7 @@ export async function vInitWiz(force = false) {
         : note('建一条主生产线，成本核算按它计算。以后再运行向导会替换它。'),
       card('', stack(lineForm.fields())),
     ],
-    () => segmentBoxes(ops, removeStep),
+    () => segmentBoxes(ops, cfg.meter_unit === 'ton' ? '吨' : '件', removeStep),
   ]
 
   function draw() {
@@ -168,11 +168,11 @@ export async function vInitWiz(force = false) {
   draw()
 }
 
-function segmentBoxes(ops: readonly TemplateStep[], remove: (op: TemplateStep) => void) {
+function segmentBoxes(ops: readonly TemplateStep[], made: string, remove: (op: TemplateStep) => void) {
   const segments = [...groupBy(ops, ({ seg_no }) => seg_no)]
   const opLine = (op: TemplateStep) =>
     line(
-      html`${op.name}${op.is_checkpoint ? ' 🔴报工' : ''}<br /><small>${stepRating(op)}</small>`,
+      html`${op.name}${op.is_checkpoint ? ' 🔴报工' : ''}<br /><small>${stepRating(op, made)}</small>`,
       html`<button class="icon toned red" aria-label="删除${op.name}" @click=${() => remove(op)}>×</button>`,
     )
   return [

@@ -86,7 +86,7 @@ function costRow(cost: WorkCost) {
   return row({
     title: cost.wo_no,
     text: [
-      `${cost.product_name} · ${cost.qty} 件 · 单位成本 ¥${cost.unit_cost}`,
+      `${cost.product_name} · ${cost.qty} ${cost.unit ?? '件'} · 单位成本 ¥${cost.unit_cost}`,
       shares(...parts.map(([, percent, colour]) => [percent, colour] as const)),
       parts.map(([name, percent, colour]) => tinted(`${name} ${percent}% `, colour)),
     ],
@@ -100,18 +100,19 @@ async function openDetail(wo_no: string) {
   if (!reply.ok) return toast(reply.msg || '无数据', false)
   const cost = inIndustryWords(reply.data.cost)
   const { consumeOnlyOps } = cost.detail
+  const { unit = '件' } = cost
   sheet(
     wo_no,
     (box) =>
       stack(
-        note(`${cost.product_name} · ${cost.qty} 件`),
+        note(`${cost.product_name} · ${cost.qty} ${unit}`),
         html`<div class="cost-rates">
           ${kpi('材料', yuan(cost.mat_cost))}${kpi('人工', yuan(cost.labor_cost))}
         </div>`,
         html`<div class="cost-rates">
           ${kpi('能耗', yuan(cost.energy_cost))}${kpi('制造', yuan(cost.oh_cost))}
         </div>`,
-        line('总成本 / 单位成本', `${yuan(cost.total_cost)} / ¥${cost.unit_cost}每件`, 'sum'),
+        line('总成本 / 单位成本', `${yuan(cost.total_cost)} / ¥${cost.unit_cost}每${unit}`, 'sum'),
         breakdown(cost.detail),
         button(
           `⚙ 查看工序流转（${consumeOnlyOps ? `${consumeOnlyOps} 道纯消耗` : '逐道报工+质检'}）`,

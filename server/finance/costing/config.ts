@@ -15,6 +15,7 @@ import {
   FirstLine,
 } from '../../../api/finance/costing/config'
 import { Editing } from '../../../api/schemas'
+import { inUnit } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
@@ -106,4 +107,11 @@ async function industryOf({ sql, session }: InCompany): Promise<CostIndustry> {
   return code === 'metal' ? 'machine' : Object.hasOwn(PRESETS, code) ? (code as CostIndustry) : 'general'
 }
 
-export const lineSteps = async (reading: InCompany) => (await LINE.get(reading, ONLY))?.ops ?? []
+/** The line's steps for output in that unit: one that is measured in tons makes 1,000 times as many kilograms. */
+export async function lineStepsFor(reading: InCompany) {
+  const [line, { meter_unit }] = [await LINE.get(reading, ONLY), await configOf(reading)]
+  return (unit: string) => {
+    const each = (meter_unit === 'ton' && inUnit(1, '吨', unit)) || 1
+    return (line?.ops ?? []).map((step) => ({ ...step, speed: step.speed * each }))
+  }
+}

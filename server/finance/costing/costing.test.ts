@@ -8,6 +8,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
 import { bookStock } from '../../warehouse/stock'
 import { postVoucher } from '../ledger/vouchers'
+import { lineStepsFor } from './config'
 import { WORK_COSTS } from './records'
 
 const app = await shareTestApp()
@@ -70,6 +71,15 @@ test('settings that are not sent stay, and the price of power is the factory’s
   await saveLine(2)
   await send('POST /cost/wizard/done', {})
   expect((await send('GET /cost/config')).config).toMatchObject({ loss_single: 0, wizard_done: true })
+})
+
+test('the speeds of a line that is measured in tons hold for kilograms too', async () => {
+  const measure = (was: string, now: string) =>
+    send('POST /cost/config', { was: { meter_unit: was }, now: { meter_unit: now } })
+  await measure('pcs', 'ton')
+  const stepsFor = await lineStepsFor({ sql: app.database.sql, session })
+  expect(['吨', '千克', '桶'].map((unit) => stepsFor(unit)[0]!.speed)).toEqual([1000, 1_000_000, 1000])
+  await measure('ton', 'pcs')
 })
 
 test('a trial prices the bill and the line’s hours, and its sheet is kept once', async () => {

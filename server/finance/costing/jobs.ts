@@ -13,7 +13,7 @@ import { materialPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { materialsByCode } from '../../warehouse/materials'
-import { lineSteps } from './config'
+import { lineStepsFor } from './config'
 import { SEGMENT_RUNS } from './records'
 
 interface NamedJob extends Job {
@@ -30,10 +30,10 @@ type Work = Omit<NamedJob, 'steps' | 'reports'>
 
 export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   const works = [...(await dispatchedWork(reading)), ...(await chainWork(reading))]
-  const line = await lineSteps(reading)
+  const stepsFor = await lineStepsFor(reading)
   const runs = new Map((await SEGMENT_RUNS.all(reading)).map((run) => [run.wo_no, run]))
   return works.map((work) => {
-    const { steps = line, reports = [] } = runs.get(work.wo_no) ?? {}
+    const { steps = stepsFor(work.unit), reports = [] } = runs.get(work.wo_no) ?? {}
     return { ...work, steps, reports }
   })
 }
@@ -50,7 +50,11 @@ export async function jobOf(reading: InCompany, no = ''): Promise<NamedJob> {
   const work =
     (await dispatchedWork(reading, no))[0] ?? (await chainWork(reading, no))[0] ?? refuse('工单不存在')
   const run = await SEGMENT_RUNS.get(reading, no)
-  return { ...work, steps: run?.steps ?? (await lineSteps(reading)), reports: run?.reports ?? [] }
+  return {
+    ...work,
+    steps: run?.steps ?? (await lineStepsFor(reading))(work.unit),
+    reports: run?.reports ?? [],
+  }
 }
 
 /** All of production's work orders, or the one of that number. Picks are priced as on production's own cost page. */
@@ -66,7 +70,8 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
     // An order for several products has no code of its own.
     const [product, another] = sold.get(order.order) ?? []
     // The shop floor may count in 万, while the order and the bill go by the piece.
-    const each = (product && inUnit(1, order.unit, product.unit)) ?? 1
+    const inOrder = product && inUnit(1, order.unit, product.unit)
+    const each = inOrder ?? 1
     const picked = groupBy(items, ({ sku, name }) => sku || name)
     return {
       wo_no: order.no,
@@ -75,6 +80,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       month: order.at.slice(0, 7),
       qty: round(order.qty * each, 4),
       done: round(order.done * each, 4),
+      unit: inOrder ? product!.unit : order.unit,
       finished: !WORK_ORDER_STATES[order.st].open,
       mats: [...picked.values()].map((same) =>
         priced(
@@ -97,13 +103,15 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
   if (!works.length) return []
   const orders = new Map((await CHAIN_ORDERS.all(reading)).map((order) => [order.id, order]))
   const materials = await materialsByCode(reading)
+  const itemOf = (work: (typeof works)[number]) => orders.get(work.order_id)?.items[work.item]
   return works.map((work) => ({
     wo_no: work.wo_no,
-    product_code: orders.get(work.order_id)?.items[work.item]?.product_code || work.product_name,
+    product_code: itemOf(work)?.product_code || work.product_name,
     product_name: work.product_name,
     month: work.ps.slice(0, 7),
     qty: work.qty,
     done: work.done_qty,
+    unit: itemOf(work)?.unit ?? '件',
     finished: !WO_STATES[work.status].open,
     mats: work.mats.flatMap(({ sku, mat_name, issued_qty }) => {
       const material = materials.get(sku)

@@ -16,11 +16,14 @@ export const segments: Endpoints<SegmentsApi> = {
   'GET /prod/op/list': {
     right: SEGMENTS,
     async run(reading) {
-      const { wo_no, product_name, qty, demo, steps, reports } = await jobOf(reading, reading.query.wo_no)
+      const { wo_no, product_name, qty, unit, demo, steps, reports } = await jobOf(
+        reading,
+        reading.query.wo_no,
+      )
       const { seesPrices } = reading.session
       const shown = seesPrices ? steps : steps.map((step) => ({ ...step, wage: 0 }))
       const segs = segmentsOf(shown, reports)
-      const wo = { wo_no, product: product_name, qty, demo: demo && ['product'] }
+      const wo = { wo_no, product: product_name, qty, unit, demo: demo && ['product'] }
       return { wo, segs, step_count: steps.length, checkpoint_count: segs.length }
     },
   },
@@ -70,6 +73,7 @@ export const segments: Endpoints<SegmentsApi> = {
         source_no: wo_no,
         mat_name: `${job.product_name} · 段${seg_no} ${seg_name}`,
         qty: good_qty,
+        unit: job.unit,
       }
       // Without a good piece there is nothing to inspect.
       const inspection = good_qty
@@ -91,7 +95,7 @@ export const segments: Endpoints<SegmentsApi> = {
       const reports = [...job.reports, report]
       await SEGMENT_RUNS.put(change, { wo_no, steps, reports })
       const kwh = round(kW * run_hours)
-      const made = { good: good_qty, bad: bad_qty, hours: run_hours, kwh }
+      const made = { good: good_qty, bad: bad_qty, unit: job.unit, hours: run_hours, kwh }
       await countOutput(change, { ...made, op: seg_name, demo: Boolean(job.demo) })
       await audit(change, '段末报工', `${wo_no} 段${seg_no} ${seg_name} 合格 ${good_qty} 不良 ${bad_qty}`)
 

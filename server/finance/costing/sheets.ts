@@ -9,11 +9,12 @@ import { materialFor } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
+import { usualUnit } from '../../shell/industries'
 import { audit } from '../../base/audit'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { declared } from '../../base/edits'
 import { materialsByCode } from '../../warehouse/materials'
-import { configOf, lineSteps } from './config'
+import { configOf, lineStepsFor } from './config'
 import { priced } from './jobs'
 import { COSTS, COSTS_EDIT, FINANCE, FINANCE_EDIT, SHEETS } from './records'
 
@@ -108,14 +109,16 @@ async function trialOf(reading: InCompany, { product_code, qty, oh_total }: Stat
     return { ...priced(name, materialFor(line, qty), price), unit }
   })
   // The trial is a work order that has made all its pieces, at the line's speeds.
+  const unit = await usualUnit(reading)
   const { mat_cost, labor_cost, detail } = costOf(
     {
       qty,
       done: qty,
+      unit,
       finished: true,
       mats: needs,
       booked: [],
-      steps: await lineSteps(reading),
+      steps: (await lineStepsFor(reading))(unit),
       reports: [],
     },
     await configOf(reading),

@@ -100,9 +100,9 @@ async function reckon(reading: InCompany) {
     const shares = sharedOverhead(overhead.get(month) ?? 0, costed, config.alloc_base)
     const costs = jobs.map(({ wo_no, product_code, product_name, demo }, at): Lists['workCosts'] => {
       const [cost, oh_cost] = [costed[at]!, shares[at]!]
-      const { qty, finished, mat_cost, labor_cost, energy_cost, detail } = cost
+      const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost
       const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }
-      return { wo_no, product_code, product_name, qty, finished, ...amounts, detail, demo }
+      return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, demo }
     })
     if (config.cost_method === 'variety') {
       for (const own of groupBy(costs, ({ product_code }) => product_code).values()) {
