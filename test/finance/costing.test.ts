@@ -101,7 +101,7 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
   await press(page, '提交检验结果')
   await sees(page, '检验完成：合格')
   await page.goBack()
-  await sees(page, '已放行 3000 件')
+  await sees(page, '已放行 3000 本')
   await press(page, '段末报工（烘干定型）')
   await page.getByLabel('开机时长').fill('2.5')
   await sees(page, '走料 13500 m ÷ 0.338 m/件 ≈ 39940 件')
