@@ -16,6 +16,7 @@ import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
+import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
@@ -148,6 +149,11 @@ async function bookGoods(
     rel: note ? `${NAMES[kind]}：${note}` : NAMES[kind],
     st: '已完成',
   })
+  if (kind === 'pick')
+    await postIssue(change, {
+      materials: [{ sku: goods.sku, name: goods.name, qty }],
+      summary: `现场领料 ${goods.name} ${user_name}`,
+    })
 }
 
 /** A code for goods that come in and that the stock has never held. */

@@ -457,6 +457,12 @@ describe('field records', () => {
     expect(await held('垫片')).toEqual([14])
   })
 
+  test('what is handed out on request goes into production in the books too', async () => {
+    await stock('色粉', 5)
+    await handle(await note({ kind: 'pick', sku: 'T-色粉', mat_name: '色粉', unit: '', qty: 2 }))
+    expect(await bookedFor(app, app.admin, '现场领料 色粉')).toEqual(['5001 29.2, 1403 -29.2'])
+  })
+
   test('a record names the goods of its code, whatever the device calls them', async () => {
     await stock('钛板', 5)
     const request = await note({ kind: 'out', sku: 'T-钛板', mat_name: '螺丝', qty: 1 })
