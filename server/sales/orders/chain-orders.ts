@@ -168,8 +168,8 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount, amount / rest)
       }
       const after = { ...order, items, billed: worth }
+      if (close || isWhole) await closeWork(change, order, isWhole)
       if (close && !isWhole) {
-        await closeWork(change, order)
         await addToTotals(change, party, { amt: round(worth - order.amount) })
         after.amount = worth
       }
@@ -237,10 +237,13 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
   }
 }
 
-/** Ends the work orders of an order that is closed short. One that has taken its materials has to be finished first. */
-async function closeWork(change: InCompany, { id }: ChainOrder) {
+/**
+ * Ends the work orders that nobody needs any more: the order is closed short, or the stock has served it whole. One that
+ * has taken its materials has to be finished, in the first case before the order is closed.
+ */
+async function closeWork(change: InCompany, { id }: ChainOrder, isWhole: boolean) {
   for (const work of await CHAIN_WORK.all(change, { of: id })) {
-    if (!WO_STATES[work.status].open) continue
+    if (!WO_STATES[work.status].open || (work.issued && isWhole)) continue
     if (work.issued) refuse(`工单 ${work.wo_no} 已领料，请先完工（报废的计入不良）再结单`)
     await CHAIN_WORK.put(change, { ...work, status: WO.closed })
   }

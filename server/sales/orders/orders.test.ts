@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { sum } from '../../../api/money'
 import { orderedAt } from '../../../api/sales/orders/rules'
+import { WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
@@ -336,6 +337,7 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   expect(await missing()).toBe(0)
 
   const other = await smallOrder(0)
+  await send('POST /so/to-wo', { order_id: other.order_id })
   const goods = { name: '画册', unit: '本', cat: '成品' }
   const { code } = other
   await app.database.change(({ sql }) =>
@@ -351,6 +353,9 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   expect([await other.missing(), (await other.listed()).status]).toEqual([0, 2])
   expect([await other.deliver(), await held(code, 'WH-02')]).toEqual([{ amount: 400 }, 0])
   expect([(await other.listed()).status, (await other.customer.account()).due]).toEqual([3, 1000])
+  // Nobody takes materials for what the stock has served.
+  const { wos } = await send('GET /so/detail', undefined, `?id=${other.order_id}`)
+  expect(WO_STATES[wos[0]!.status].open).toBeFalsy()
 })
 
 test('what a work order took to the line is its own, and what it spoilt has to be bought again', async () => {
