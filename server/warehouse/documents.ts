@@ -30,7 +30,7 @@ export const documents: Endpoints<DocumentsApi> = {
     right: edit,
     async run(change) {
       const low =
-        await change.sql<StockRow>`select qty, min from stock where company = ${change.session.company} and qty < min`
+        await change.sql<StockRow>`select qty, min, unit from stock where company = ${change.session.company} and qty < min`
       if (!low.length) refuse('无补货需求')
       const no = await documentNumber(change, 'PR', 1100)
       const summary = { mat: `${low.length} 项物料`, sku: '—', qty: sum(low, needOf), unit: '', loc: '—' }
