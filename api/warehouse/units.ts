@@ -40,9 +40,6 @@ export function inUnit(qty: number, from: string, to: string, kg = 0): number | 
 /** How many pieces or kilograms one of that unit is, where several are added up: 10,000 for 万件, and 1,000 for 吨. */
 export const piecesIn = (unit = '') => sizeOf(unit).size
 
-/** What work takes from the stock, down to 100 g of a material that is counted in tons. */
-export const takeable = (qty: number) => round(qty, 4)
-
 /** What else is only sold whole. */
 const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组', 'pcs', 'PCS']
 

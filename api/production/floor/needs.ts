@@ -1,7 +1,7 @@
 /** What a step needs of its materials, and which row of the stock serves it. */
+import { round } from '../../money'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
-import { takeable } from '../../warehouse/units'
 import type { StepInput } from '../structure/routings'
 
 /** An input is semi-finished goods from the line-side store, or comes from the raw-material store. */
@@ -30,5 +30,5 @@ export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: N
 /** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
 export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
   const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base
-  return batches && batches > 0 ? takeable(input.qty * batches) : undefined
+  return batches && batches > 0 ? round(input.qty * batches, 4) : undefined
 }

@@ -1,9 +1,9 @@
 /** The quality board: completed inspection orders and manual samplings, beside what production reported. */
 import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../api/equipment/quality'
+import { piecesIn } from '../../../api/warehouse/units'
 import { groupBy } from '../../../api/groups'
 import { round, strictPercent, sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
-import { piecesIn } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'

@@ -3,12 +3,12 @@ import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { FIRST_LINE, COST_TEMPLATES, stepsOf } from '../../../api/finance/costing/templates'
 import { dayText } from '../../../api/times'
+import { lineStepsFor } from './config'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
 import { bookStock } from '../../warehouse/stock'
 import { postVoucher } from '../ledger/vouchers'
-import { lineStepsFor } from './config'
 import { WORK_COSTS } from './records'
 
 const app = await shareTestApp()

@@ -1,7 +1,7 @@
 /** Reporting a routing's step, and what all reports add up to. */
 import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
-import { sum, toYuan } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import {
   type Consumed,
   type ProcessLogsApi,
@@ -10,7 +10,6 @@ import {
 } from '../../../api/production/structure/process-logs'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
-import { takeable } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
@@ -64,7 +63,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
 function consumablesOf({ base }: Routing, { ins }: RoutingStep, qty: number) {
   return ins
     .filter(({ kind }) => kind !== '半成品')
-    .map((input) => ({ ...input, qty: takeable((input.qty * qty) / base) }))
+    .map((input) => ({ ...input, qty: round((input.qty * qty) / base, 4) }))
     .filter((input) => input.qty > 0)
 }
 

@@ -8,7 +8,7 @@ import { weightFor } from '../../../warehouse/weights'
 import type { Weight } from '../../../warehouse/weights'
 import { LINE_STORE, RAW_STORE } from '../../../warehouse/rules'
 import type { StockRow } from '../../../warehouse/stock'
-import { inUnit, takeable } from '../../../warehouse/units'
+import { inUnit } from '../../../warehouse/units'
 import { servingRow } from '../../floor/needs'
 import { ASSEMBLY_STATES } from '../../states'
 import type { AssemblyRouting, FinishedGood, HourlyFigures, NewReport, Part } from './routings'
@@ -92,7 +92,7 @@ export function assemblyNeeds(
     const { kg } = weightFor(weights, row?.sku ?? '')
     // What can't be told in the other's unit is refused, with both units, when it is booked.
     const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? stocked
-    const need = takeable(part.per * qty)
+    const need = round(part.per * qty, 4)
     const taken = inUnit(need, part.unit, unit, kg) ?? need
     return { ...part, wantWh, row, okWh: row?.wh === wantWh, stock: inOwn(held), need, taken, held, inOwn }
   })

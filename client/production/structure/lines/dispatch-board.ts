@@ -1,12 +1,12 @@
 /** Which line makes what, with whom, and how far it has got. */
 import { PLANNING } from '../../../../api/production/duties'
 import { html } from 'lit-html'
+import { piecesIn } from '../../../../api/warehouse/units'
 import { sum } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
 import { dayText } from '../../../../api/times'
-import { piecesIn } from '../../../../api/warehouse/units'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'

@@ -1,6 +1,6 @@
 /** Reporting a routing's step, and the summary of all reports. */
 import { html, nothing } from 'lit-html'
-import { yuan } from '../../../../api/money'
+import { round, yuan } from '../../../../api/money'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
   goodOutput,
@@ -9,7 +9,6 @@ import {
   wageOf,
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
-import { takeable } from '../../../../api/warehouse/units'
 import { say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -100,7 +99,7 @@ function outputHint(routing: Routing, step: RoutingStep, qty = 0) {
       wage,
     ])
   const used = ins.map(
-    (input) => `${input.name} ${fmt(takeable((input.qty * qty) / routing.base))} ${input.unit}`,
+    (input) => `${input.name} ${fmt(round((input.qty * qty) / routing.base, 4))} ${input.unit}`,
   )
   const uses = used.length ? `消耗：${used.join('、')}\n` : ''
   return callout(
@@ -114,7 +113,7 @@ function receipt({ name, outKind }: RoutingStep, log: ProcessLog, consumed: Cons
   const taken = consumed.filter((each) => each.taken).map((each) => `${each.name} ${each.taken}${each.unit}`)
   const short = consumed
     .filter((each) => each.taken < each.used)
-    .map((each) => `${each.name} ${takeable(each.used - each.taken)}${each.unit}`)
+    .map((each) => `${each.name} ${round(each.used - each.taken, 4)}${each.unit}`)
   const warning = (text: string) => html`<span class="toned amber">${`${text}\n`}</span>`
   const makesNothing = outKind === 'none'
   return [
