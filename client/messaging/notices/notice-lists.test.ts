@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import type { ServerNotice } from '../../../api/messaging/notices'
 import { show } from '../../shell/routing'
 import { answer, openPage, refusal, standIns } from '../../testing/page'
-import { shortTime, titleWithSign, newestNotices } from './notice-lists'
+import { noticeTime, titleWithSign, newestNotices } from './notice-lists'
 import { loadServerNotices } from './notices'
 import { screens } from '../screens'
 
@@ -49,7 +49,7 @@ test.each([
 })
 
 test('a notice tells its day and time, or what stands there', () => {
-  expect(['2026-03-05 08:05:00', '2026年03月05日 08:05'].map(shortTime)).toEqual([
+  expect(['2026-03-05 08:05:00', '2026年03月05日 08:05'].map(noticeTime)).toEqual([
     '3-05 08:05',
     '03月05日 08:0',
   ])
