@@ -174,7 +174,7 @@ function marketPanel(request: QuoteRequest) {
   const entry = marketEntryOf(request.mat)
   if (!entry) return nothing
   const { lo, hi, unit, date, trend } = entry
-  const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${date} · ${trend}）`
+  const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${shortDay(date)} · ${trend}）`
   const caution = unit === request.unit ? '' : ' · 计量单位不同，仅供参考'
   return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', request.mat))])
 }

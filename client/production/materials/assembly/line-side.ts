@@ -113,8 +113,8 @@ function outputTable(outputs: SemiOutput[]) {
     outputs,
     [
       ['单号', ({ no }) => no],
-      ['半成品', nameCell],
-      ['数量', amount, 'n'],
+      ['半成品', nameCell, 'name'],
+      ['数量', amount, 'sum'],
       ['日期', ({ date }) => shortDay(date)],
     ],
     { none: '暂无记录' },

@@ -108,8 +108,8 @@ function pickTable(rows: PickRow[]) {
 function pickLog(picks: ConsumablePick[]) {
   return table(picks, [
     ['单号', ({ no }) => no],
-    ['耗材', ({ items }) => items.map(({ name }) => name).join('、')],
-    ['数量', ({ items }) => items.map(amount).join('、')],
+    ['耗材', ({ items }) => items.map(({ name }) => name).join('、'), 'name'],
+    ['数量', ({ items }) => items.map(amount).join('、'), 'sum'],
     ['时间', ({ at }) => shortTime(at)],
   ])
 }
