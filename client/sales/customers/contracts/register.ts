@@ -2,7 +2,7 @@
 import { sum, yuan } from '../../../../api/money'
 import { DUE_DAYS, isDueSoon } from '../../../../api/sales/customers/contract-rules'
 import { button } from '../../../kit/buttons'
-import { todayShort, ymd } from '../../../kit/dates'
+import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -124,7 +124,7 @@ function vContractNewDlg() {
           code: `HT-${ymd().replaceAll('-', '')}-${String(no).padStart(3, '0')}`,
           cus: cus || '-',
           amt: Math.trunc(amt),
-          sign: sign || todayShort(),
+          sign: sign || ymd(),
           due: due || '暂无',
           st: '执行中',
         })
