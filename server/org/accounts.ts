@@ -25,7 +25,7 @@ import { audit } from '../base/audit'
 import { notify, notifyAdmins } from '../messaging/notices'
 import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../base/sign-outs'
-import { timeText } from '../../api/times'
+import { shortTime, timeText } from '../../api/times'
 import { proveCode, spendCode } from '../base/sms-codes'
 import { handOver } from './duties'
 import { changeState, employeesOf } from './employees'
@@ -335,7 +335,7 @@ export async function accountsOf({ sql, session }: InCompany) {
     ...members.map(({ entered_at: at, ...member }): AccountRow => ({
       ...personOf(member),
       st: member.status === 1 ? '启用' : '禁用',
-      last: at ? timeText(at).slice(5, 16) : '—',
+      last: at ? shortTime(timeText(at)) : '—',
       isOwner: member.owner === 1,
     })),
     ...waiting.map((each): AccountRow => ({

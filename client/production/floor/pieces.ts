@@ -12,12 +12,11 @@ import {
   REPORT_STATES,
   type ReportState,
 } from '../../../api/production/states'
-import { timeText } from '../../../api/times'
+import { shortTime, timeText } from '../../../api/times'
 import type { RoutingStep } from '../../../api/production/structure/routings'
 import { button } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
-import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'
