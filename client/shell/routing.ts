@@ -182,11 +182,14 @@ export function screenNow(): () => boolean {
 
 const newestOf = new Map<string, unknown>()
 
-/** As `here`, and only for the newest request of that name: for a search whose replies may overtake each other. */
-export function newest<T>(name: string, work: Promise<T>): Promise<T> {
+/** Goes on only for the newest request of that name: for a search whose replies may overtake each other. */
+export function latest<T>(name: string, work: Promise<T>): Promise<T> {
   newestOf.set(name, work)
-  return new Promise((go) => void here(work).then((answer) => newestOf.get(name) === work && go(answer)))
+  return new Promise((go) => void settled(work).then((answer) => newestOf.get(name) === work && go(answer)))
 }
+
+/** As `latest`, and only while this screen is still shown. */
+export const newest = <T>(name: string, work: Promise<T>) => here(latest(name, work))
 
 /** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
 export const isDrawn = () => isInSight(opening)
