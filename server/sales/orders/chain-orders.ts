@@ -345,7 +345,7 @@ const STEPS = ['接单', '排产', '生产', '发货']
 export async function storeOrder(change: InCompany, order: ChainOrder) {
   await CHAIN_ORDERS.put(change, order)
   const { order_no: id, status, items } = order
-  const { st, open, step: reached } = SO_STATES[status]
+  const { st, step: reached } = SO_STATES[status]
   const before = await ORDERS.get(change, id)
   const ordered = sum(items, ({ qty }) => qty)
   const made = sum(items, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
@@ -369,7 +369,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     amount: order.amount,
     del: order.dd,
     st,
-    pg: open ? Math.floor(round((made / ordered) * 100)) : 100,
+    pg: Math.floor(round((made / ordered) * 100)),
     tl,
     demo: order.demo,
   })
