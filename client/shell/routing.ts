@@ -90,12 +90,13 @@ async function open(step: Step): Promise<void> {
     last.scrolled = scrollY
     last.passed ||= givesWay()
   }
+  // A screen that sets no key of its own, or hasn't yet, must not pass for the one before it.
+  const before = last ?? shown
+  const plainKey = keyOf(name) ?? name
+  if (state.v === (before.key ?? keyOf(before.name)) && name !== before.name) state.v = plainKey
   const mine = begin()
   shown = step
   beginOpening()
-  // A screen that sets no key of its own must not pass for the one before it.
-  const plainKey = keyOf(name) ?? name
-  if (last && state.v === last.key && name !== last.name) state.v = plainKey
   setBusy(true)
   // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
   $('#content')!.dataset.opened = name

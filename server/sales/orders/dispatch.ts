@@ -68,8 +68,9 @@ export async function orderShipped(
 ) {
   const order = await chainOrderOf(change, row)
   if (!order) return
+  const { name, open } = SO_STATES[order.status]
   // Nobody could bill the goods any more.
-  if (order.status === SO.closed) refuse(`订单 ${row.id} 已关闭，不能再发货`)
+  if (!open && order.status !== SO.sent) refuse(`订单 ${row.id} ${name}，不能再发货`)
   const named = order.items.findIndex((_, item) => goodsOf(order, item).sku === sku)
   // An order for one product is served by whatever is shipped for it, also under another code.
   const item = order.items.length > 1 ? named : 0

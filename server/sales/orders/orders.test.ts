@@ -309,6 +309,7 @@ test("the chain's newest orders and work orders come with all that are still ope
   expect(await shown()).toEqual([true, true, true])
   await old.deliver(true)
   expect([await shown(), (await old.listed()).status]).toEqual([[true, false, false], 4])
+  expect(await ORDERS.get(reading, old.order_no)).toMatchObject({ st: '已完成', pg: 0 })
 })
 
 test('an order is supplied by what its picks took, and by what was shipped from stock', async () => {
