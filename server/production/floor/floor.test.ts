@@ -437,8 +437,13 @@ test('an inspector reports on the operation that was given to them, and on no ot
   await post('/perm/assign', { uid: 3, roleId }, app.admin)
   const report = ({ id, seq, name }: typeof theirs & {}) =>
     post('/prodreport/save', {
-      ...{ wo_no: 'WO-9', op_id: id, op_seq: seq, op_name: name },
-      ...{ good_qty: 1, bad_qty: 0, remark: '' },
+      wo_no: 'WO-9',
+      op_id: id,
+      op_seq: seq,
+      op_name: name,
+      good_qty: 1,
+      bad_qty: 0,
+      remark: '',
     })
   expect(await report(theirs!)).toMatchObject({ ok: true })
   expect(await report(other!)).toMatchObject({ status: 403 })

@@ -140,10 +140,11 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
   expect(await pay(id, 4000)).toHaveProperty('question')
   expect(await pay(id, 4000, true)).toMatchObject({ due: 0 })
   expect(await account()).toMatchObject({ back: 5500, due: 0 })
-  expect((await bookedFor(app, token, '')).slice(-3)).toEqual([
-    '1001 1500, 1122 -1500',
+  expect((await bookedFor(app, token, '')).slice(-4)).toEqual([
+    '1001 1500, 2203 -1500',
+    '2203 1500, 1122 -1500',
     '1122 5000, 6001 -5000',
-    '1001 4000, 1122 -4000',
+    '1001 4000, 1122 -3500, 2203 -500',
   ])
 
   // A receivable typed by hand books nothing, and the health check says so.

@@ -1,7 +1,9 @@
 /** Brings rows of older versions up to date. */
+import { sum } from '../../../api/money'
 import { SO_STATES } from '../../../api/sales/orders/states'
 import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
+import { postNewAdvance } from '../../finance/ledger/automatic'
 import { CUSTOMERS } from '../customers/parties'
 import { useAdvances } from './bills'
 import { orderShipped } from './dispatch'
@@ -27,6 +29,12 @@ export const countShipments: Upgrade = async (change) => {
     for (const { sku = '', qtyN: qty = 0, unit = '' } of await SHIPMENTS.all(change, { of: order_no }))
       await orderShipped(change, row, { sku, qty, unit })
   }
+}
+
+/** The ledger held advances among the receivables. */
+export const bookAdvances: Upgrade = async (change) => {
+  const amount = sum(await PAYMENTS.all(change), ({ advance }) => advance)
+  await postNewAdvance(change, { amount, summary: '应收账款中的预收款转入预收账款' })
 }
 
 /** Bills that were typed in had left advances lying. */
