@@ -371,7 +371,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     amount: order.amount,
     del: order.dd,
     st: SO_STATES[status].st,
-    pg: SO_STATES[status].open ? Math.floor(round((made / ordered) * 100)) : 100,
+    pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
     tl,
     demo: order.demo,
   })

@@ -374,7 +374,7 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   expect(await listed()).toMatchObject({ status: 4, amount: 0, makeable: false })
   expect(await customer.account()).toMatchObject({ amt: 0, due: 0 })
   const { st, tl } = (await ORDERS.get(reading, order_no))!
-  expect([st, tl.map(([, , state]) => state)]).toEqual(['已完成', ['done', '', '', '']])
+  expect([st, tl.map(([, , state]) => state)]).toEqual(['已关闭', ['done', '', '', '']])
   expect((await dispatch(order_no, 1)).msg).toContain('已关闭')
   await app.database.change(({ sql }) =>
     bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 1, fresh: { name: '画册' } }]),
