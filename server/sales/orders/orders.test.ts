@@ -247,6 +247,16 @@ test('an order is made by the chain or by production, never by both, and is deli
   expect((await dispatch(order_no, 1)).msg).toContain('已发货')
 })
 
+test('an order of some pieces counts in the unit of production', async () => {
+  const { items, ...order } = orderOf(0)
+  const { order_no } = await send('POST /so/save', {
+    ...order,
+    items: [{ ...items[0]!, qty: 40, unit: '件' }],
+  })
+  await dispatch(order_no, 40, '把')
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ qty: '40 把' })
+})
+
 test('a shortage is ordered once, and above the limit it waits for approval', async () => {
   const { code, sku } = await newProduct(130, 200)
   await send('POST /so/save', orderOf(0, code))
