@@ -30,5 +30,5 @@ export function servingRow<Row extends StockRow>(stock: readonly Row[], goods: N
 /** How much of an input the work takes; nothing while the figure that it goes by is unknown. */
 export function neededOf(input: StepInput, base: number, work: { qty?: number; hours?: number }) {
   const batches = input.basis === 'hour' ? work.hours : (work.qty ?? 0) / base
-  return batches && batches > 0 ? round(input.qty * batches) : undefined
+  return batches && batches > 0 ? round(input.qty * batches, 4) : undefined
 }

@@ -369,7 +369,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     amount: order.amount,
     del: order.dd,
     st,
-    pg: Math.floor(round((made / ordered) * 100)),
+    pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
     tl,
     demo: order.demo,
   })

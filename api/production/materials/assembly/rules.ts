@@ -92,7 +92,7 @@ export function assemblyNeeds(
     const { kg } = weightFor(weights, row?.sku ?? '')
     // What can't be told in the other's unit is refused, with both units, when it is booked.
     const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? stocked
-    const need = round(part.per * qty)
+    const need = round(part.per * qty, 4)
     const taken = inUnit(need, part.unit, unit, kg) ?? need
     return { ...part, wantWh, row, okWh: row?.wh === wantWh, stock: inOwn(held), need, taken, held, inOwn }
   })
