@@ -34,7 +34,7 @@ export default defineConfig(({ command }) => ({
     target: 'es2022',
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    rolldownOptions: { input: command === 'build' ? PAGES : undefined },
+    rolldownOptions: { input: command === 'build' ? PAGES : undefined, checks: { bundlerTimings: false } },
   },
   plugins: [withoutSchemas(), loadAhead(), compress()],
 }))

@@ -22,6 +22,32 @@ export function instantOf(text: string) {
   return at && dayText(0, at) === day ? at : NaN
 }
 
+/** "03-12" of a day or time whose neighbours tell the year, as on a chart's axis. Anywhere else, take `shortDay`. */
+export const monthDay = (day: string) => day.slice(5, 10)
+
+/** A stored day or time as its day: "03-12", or "2024-03-12" of another year. Any other text stays as it is. */
+export const shortDay = (text: string) => withoutThisYear(text, 10)
+
+/** The same to the minute: "03-12 08:05", or "2024-03-12 08:05". */
+export const shortTime = (text: string) => withoutThisYear(text, 16)
+
+/** As much of the text as `end` says, in front of it the year only where it is another one. */
+export function withoutThisYear(text: string, end?: number) {
+  if (!/^\d{4}-\d\d-\d\d/.test(text)) return text
+  return text.slice(text.startsWith(dayText().slice(0, 5)) ? 5 : 0, end)
+}
+
+/** A typed "MM-DD" gets the year that puts it nearest to `near`. Any other text stays as it is. */
+export function wholeDate(typed: string, near: string) {
+  const [, month, day] = /^(\d\d?)-(\d\d?)$/.exec(typed) ?? []
+  if (!month || !day) return typed
+  const distance = (date: string) => Math.abs(instantOf(date) - instantOf(near))
+  const dates = [0, 1, -1].map(
+    (years) => `${Number(near.slice(0, 4)) + years}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`,
+  )
+  return dates.filter(instantOf).toSorted((a, b) => distance(a) - distance(b))[0] ?? typed
+}
+
 /** Whether it is YYYY-MM-DD of a day that the calendar has. */
 export const isDay = (text: string) => text.length === 10 && !Number.isNaN(instantOf(text))
 

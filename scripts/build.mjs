@@ -16,10 +16,8 @@ export function install() {
   if (isInstalled()) return
   console.log('正在安装依赖…')
   const windows = process.platform === 'win32'
-  execFileSync(windows ? 'npm.cmd' : 'npm', ['ci', '--include=dev', '--no-audit', '--no-fund'], {
-    stdio: 'inherit',
-    shell: windows,
-  })
+  const options = ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
+  execFileSync(windows ? 'npm.cmd' : 'npm', options, { stdio: 'inherit', shell: windows })
 }
 
 /** What npm noted in node_modules agrees with the lock file; packages for other systems may be missing. */

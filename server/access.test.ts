@@ -146,7 +146,26 @@ test('who has no right is refused, and changes nothing', async () => {
   expect(await dump()).toEqual(before)
 })
 
-describe('of two people who edit one record at once, each keeps the fields that they changed', () => {
+/**
+ * What an edit may name and no refusal tells back: secrets, what follows from another field, and, as `true`, where other
+ * kinds of records have fields of their own.
+ */
+const UNTOLD: Record<string, string[] | true | undefined> = {
+  'POST /archive/product/save': ['party'],
+  'POST /archive/save': true,
+  'POST /crm/product/save': ['customer_id'],
+  'POST /fac/save': true,
+  'POST /fin/voucher': ['period'],
+  'POST /home/config/save': ['tuya_secret', 'hass_token', 'mqtt_pass', 'http_token'],
+  'POST /hr/emp/save': ['userId'],
+  'POST /park/access/door/save': ['password'],
+  'POST /park/access/person/save': ['emp'],
+  'POST /park/cam/save': ['password'],
+  'POST /shop/platform/save': ['app_secret'],
+  'POST /shop/product/save': ['site_id', 'cat_name'],
+}
+
+describe('an edit loses no field, and of two people who edit one record at once, each keeps theirs', () => {
   const edits = guarded.filter(
     ([key, { body }]) =>
       body?.properties?.was &&
@@ -180,6 +199,18 @@ describe('of two people who edit one record at once, each keeps the fields that 
       [one]: valueOf(one, 1) || undefined,
       [other]: valueOf(other, 2) || undefined,
     })
+
+    const untold = UNTOLD[key] ?? []
+    const told = changeable(body!.properties.now).filter((name) => untold !== true && !untold.includes(name))
+    const lost = []
+    for (const name of told) {
+      const set = (was: unknown, count: number) =>
+        edit({ [name]: was }, { [name]: madeUp(body!.properties.now.properties[name], count) })
+      const stands = async () => (await set('-', 7)).stands?.[name]
+      const { ok } = await set(await stands(), 6)
+      if (ok && (await stands()) === undefined) lost.push(name)
+    }
+    expect(lost).toEqual([])
   })
 
   /** The fields that any text or number fits. */

@@ -37,6 +37,8 @@ export interface Looks {
   setsUpCosting?: boolean
   /** The industry in whose words the device speaks; printing without it. */
   industry?: string
+  /** The test moves this device's time by `page.clock`, which can't stop a timer that began before it was installed. */
+  ownClock?: boolean
 }
 
 export interface House {
@@ -137,10 +139,18 @@ async function openDevice(
   address: string,
   faults: string[],
   lead: number,
-  { size = 'phone', theme = 'light', isNew = false, setsUpCosting = false, industry = 'print' }: Looks,
+  {
+    size = 'phone',
+    theme = 'light',
+    isNew = false,
+    setsUpCosting = false,
+    industry = 'print',
+    ownClock = false,
+  }: Looks,
 ) {
   // Devices stand where the company does. In the machine's zone, their day could differ from the back end's.
   const context = await browser.newContext({ ...SIZES[size], locale: 'zh-CN', timezoneId: 'Asia/Shanghai' })
+  if (ownClock) await context.clock.install()
   if (lead) await context.addInitScript(`(${shiftClock})(() => ${lead})`)
   const known = isNew ? {} : { ly_welcome_ok: '1', ly_privacy_ok: '1', ly_industry: industry }
   // A new company's managers are led into the costing wizard a moment after they sign in, whatever they are doing.

@@ -61,6 +61,8 @@ function withheld(income: number, insured: number) {
 /** Whoever began or left within the month is paid by the day for it, up to the salary. */
 export function salaryDue(salary: number, month: string, stay: Stay) {
   const last = lastDayOf(month)
+  const { join = '', left = '' } = stay
+  if (join < month && (!left || left > last)) return salary
   const days = workDaysOf(month, stay, last)
   if (days === workDaysOf(month, {}, last)) return salary
   return Math.min(salary, (salary / STANDARD_DAYS) * days)

@@ -15,7 +15,7 @@ export interface AccountRow {
   n: string
   r: RoleText
   st: '启用' | '禁用' | '待审核'
-  /** "MM-DD HH:MM" of the last sign-in, or "—". */
+  /** When they last signed in, as `shortTime` writes it, or "—". */
   last: string
   ph: string
   dept: string

@@ -20,6 +20,10 @@ const isSameThing = (one: string, other: string) =>
   one === other ||
   (PIECES.includes(one) && PIECES.includes(other) && [one, other].some((each) => PIECE.includes(each)))
 
+/** Of two units for the same pieces, the one that says more: 把 rather than 件. */
+export const clearerUnit = (one: string, other: string) =>
+  PIECE.includes(one) && isSameThing(one, other) ? other : one
+
 /**
  * The quantity in the unit `to`; nothing when no factor is known. `kg` is what one unit of the material weighs, in
  * which its stock is kept.

@@ -4,7 +4,6 @@ import type { Position } from '../../api/hr/assessments'
 import { FACTORY_COORD, isCoord } from '../../api/hr/attendance-rules'
 import { timeText } from '../../api/times'
 import { mapLink } from '../kit/links'
-import { shortTime } from '../kit/texts'
 import { isDemoCompany } from '../shell/storage/lists'
 
 declare const FALLBACK_ADDRESS: string
@@ -37,7 +36,7 @@ export async function takePosition(): Promise<Position | undefined> {
   const found = await Promise.race([locate(3500), new Promise<undefined>((done) => setTimeout(done, 4000))])
   const [lng = '', lat = ''] = (found?.coord ?? plant().coord).split(',')
   if (!lat) return undefined
-  const at = shortTime(timeText())
+  const at = timeText()
   return found
     ? { lat, lng, at, addr: `经纬度 ${lat}, ${lng}`, acc: found.accuracy }
     : { lat, lng, at, addr: plant().address, mock: true }

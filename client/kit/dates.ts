@@ -2,9 +2,10 @@ const WEEKDAYS = '日一二三四五六'
 
 const two = (value: number) => String(value).padStart(2, '0')
 
-/** 3月5日 周三 */
+/** 3月5日 周三, and of another year 2024年3月5日 周二 */
 export function today(now = new Date()) {
-  return `${now.getMonth() + 1}月${now.getDate()}日 周${WEEKDAYS[now.getDay()]}`
+  const year = now.getFullYear() === new Date().getFullYear() ? '' : `${now.getFullYear()}年`
+  return `${year}${now.getMonth() + 1}月${now.getDate()}日 周${WEEKDAYS[now.getDay()]}`
 }
 
 /** 03-05 */

@@ -34,6 +34,7 @@ export const part = directive(
     private draw = () => this.setValue(this.view())
 
     render(view: () => View, parts: Parts) {
+      if (parts !== this.parts) this.parts.delete(this.draw)
       this.view = view
       this.parts = parts
       parts.add(this.draw)

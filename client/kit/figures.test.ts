@@ -1,7 +1,9 @@
 import { render } from 'lit-html'
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { nowHM, today, todayShort, withWeekday } from './dates'
 import { barRow, fmt } from './figures'
+
+afterEach(() => void vi.useRealTimers())
 
 test.each([
   [0, '0'],
@@ -27,9 +29,11 @@ test.each([
 
 test('dates read as people write them', () => {
   const morning = new Date(2025, 2, 5, 8, 5)
+  vi.useFakeTimers({ toFake: ['Date'], now: morning })
   expect([today(morning), todayShort(morning), nowHM(morning)]).toEqual(['3月5日 周三', '03-05', '08:05'])
-  expect(['2025-03-05', '2025-03-05 08:05', '3月5日 周三'].map(withWeekday)).toEqual([
+  expect(['2025-03-05', '2024-03-05', '2025-03-05 08:05', '3月5日 周三'].map(withWeekday)).toEqual([
     '3月5日 周三',
+    '2024年3月5日 周二',
     '3月5日 周三 08:05',
     '3月5日 周三',
   ])

@@ -14,6 +14,3 @@ export function decodeText(bytes: ArrayBuffer | Uint8Array) {
 
 /** 2025-03-05 08:05, from a record's time. */
 export const minuteOf = (at: string) => at.slice(0, 16)
-
-/** 03-05 08:05, from a record's time. */
-export const shortTime = (at: string) => at.slice(5, 16)

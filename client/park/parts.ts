@@ -67,6 +67,3 @@ export function demoNotice(hasDemo: boolean, text: string, clear: () => unknown)
     'gray',
   )
 }
-
-/** MM-DD HH:MM:SS of a whole time text. */
-export const shortTime = (time: string) => time.slice(5)

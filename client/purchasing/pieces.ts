@@ -26,9 +26,6 @@ export const hint = (text: View) => (text ? note(text) : nothing)
 
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
 
-/** MM-DD of a date. */
-export const monthDay = (date: string) => date.slice(5, 10)
-
 /** Stands in place of a screen for who lacks the price right. */
 export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string) {
   c(page(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。')))

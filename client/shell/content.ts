@@ -1,5 +1,5 @@
 /** What stands in the content area, and what "加载中…" has replaced there for as long as a screen loads. */
-import { keyed } from 'lit-html/directives/keyed.js'
+import { nothing } from 'lit-html'
 import { $ } from '../kit/dom'
 import { render } from '../kit/render'
 import { trail } from './trail'
@@ -12,10 +12,12 @@ export const isInSight = (opening: number) => sight.opening === opening
 
 /** Drawing for the same opening again updates the page in place. */
 export function drawContent(opening: number, view: unknown, screen = '') {
+  const content = $('#content')!
+  // Emptied first, the parts of the page before hear that they have gone; "keyed" wouldn't tell them.
+  if (!isInSight(opening)) render(nothing, content)
   sight = { opening, view }
   replaced = undefined
-  const content = $('#content')!
-  render(keyed(opening, view), content)
+  render(view, content)
   content.dataset.screen = screen
 }
 

@@ -133,6 +133,9 @@ const PLAIN = new Map(
     .map((row) => row.split(' ') as [general: string, plain: string]),
 )
 
+/** Whoever makes things in general may work in wood or plastics, where nothing is cooled while it is cut. */
+const GENERAL_INDUSTRY = new Map([['切削液', '辅料']])
+
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
   /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|套印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机/
@@ -141,7 +144,8 @@ const KEYWORDS =
 export function worded<T>(text: T, industry = INDUSTRY): T | string {
   if (typeof text !== 'string' || industry === 'print') return text
   const words = industry === 'electron' ? ELECTRONICS : GENERAL
-  const plain = PLAIN_INDUSTRIES.includes(industry) ? PLAIN : words
+  const plain =
+    industry === 'general' ? GENERAL_INDUSTRY : PLAIN_INDUSTRIES.includes(industry) ? PLAIN : words
   return text.replace(PRINTING_WORD, (word) => {
     const own = words.get(word) ?? word
     return plain.get(own) ?? own

@@ -46,6 +46,16 @@ test('the newest opening wins over a module that loads slowly', async () => {
   expect(shown()).toBe('vFast')
 })
 
+test('a screen that a link opens over an unfinished workbench never passes for the workbench', async () => {
+  own.vMytask = () => later({ vMytask: () => c('vMytask') }, 30)
+  state.role = 'staff'
+  const workbench = nav('wk')
+  const linked = open('vLinked')
+  expect(state.v).toBe('vLinked')
+  await Promise.all([workbench, linked])
+  expect(shown()).toBe('vLinked')
+})
+
 test('a sheet that loads slowly stands over the screen from which it was opened', async () => {
   let close = () => {}
   own.vSlowSheet = async () => {

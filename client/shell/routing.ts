@@ -90,12 +90,13 @@ async function open(step: Step): Promise<void> {
     last.scrolled = scrollY
     last.passed ||= givesWay()
   }
+  // A screen that sets no key of its own, or hasn't yet, must not pass for the one before it.
+  const before = last ?? shown
+  const plainKey = keyOf(name) ?? name
+  if (state.v === (before.key ?? keyOf(before.name)) && name !== before.name) state.v = plainKey
   const mine = begin()
   shown = step
   beginOpening()
-  // A screen that sets no key of its own must not pass for the one before it.
-  const plainKey = keyOf(name) ?? name
-  if (last && state.v === last.key && name !== last.name) state.v = plainKey
   setBusy(true)
   // Unlike `data-screen`, this also names a screen that is a sheet or only leads on.
   $('#content')!.dataset.opened = name
@@ -182,11 +183,14 @@ export function screenNow(): () => boolean {
 
 const newestOf = new Map<string, unknown>()
 
-/** As `here`, and only for the newest request of that name: for a search whose replies may overtake each other. */
-export function newest<T>(name: string, work: Promise<T>): Promise<T> {
+/** Goes on only for the newest request of that name: for a search whose replies may overtake each other. */
+export function latest<T>(name: string, work: Promise<T>): Promise<T> {
   newestOf.set(name, work)
-  return new Promise((go) => void here(work).then((answer) => newestOf.get(name) === work && go(answer)))
+  return new Promise((go) => void settled(work).then((answer) => newestOf.get(name) === work && go(answer)))
 }
+
+/** As `latest`, and only while this screen is still shown. */
+export const newest = <T>(name: string, work: Promise<T>) => here(latest(name, work))
 
 /** Whether the open screen has drawn itself. What it loads from then on ends in a sheet, or in drawing it anew. */
 export const isDrawn = () => isInSight(opening)

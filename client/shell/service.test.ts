@@ -13,6 +13,7 @@ import { service, together } from './service'
 
 let asked: ((reply: Reply<string[]>) => void)[] = []
 let tab: 'devices' | 'alarms' = 'devices'
+let letGo = () => {}
 let screen: { redraw(): void; reload(): Promise<void> }
 
 function vFire() {
@@ -45,6 +46,10 @@ beforeEach(async () => {
     vFire: async () => ({ vFire }),
     vOther: async () => ({ vOther: () => c('别的页面') }),
     vSheet: async () => ({ vSheet: () => void sheet('新增设备', () => '') }),
+    vSlowSheet: async () => {
+      await new Promise<void>((go) => (letGo = go))
+      return { vSlowSheet: () => void sheet('新增设备', () => '') }
+    },
   })
   open('vFire')
   await new Promise((go) => setTimeout(go))
@@ -86,6 +91,22 @@ test.each([
   await new Promise((go) => setTimeout(go))
   expect(shown()).toMatch(text)
 })
+
+test.each(['vSheet', 'vSlowSheet'])(
+  'a screen whose content comes after %s was opened shows it below',
+  async (name) => {
+    const opening = show(name as ScreenName & 'vMine')
+    if (name === 'vSlowSheet') await expect.poll(shown).toBe('加载中…')
+    await answer(0, { ok: true, data: ['烟感一'] })
+    letGo()
+    await opening
+    expect(shown()).toMatch('：烟感一')
+    await tap('关闭')
+    await tap('刷新')
+    await answer(1, { ok: true, data: ['烟感二'] })
+    expect(shown()).toMatch('：烟感二')
+  },
+)
 
 test('several requests answer together, or with the first refusal', async () => {
   const two = Promise.resolve<Reply<number>>({ ok: true, data: 2 })

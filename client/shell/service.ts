@@ -1,7 +1,8 @@
 import type { Reply } from '../../api/contract'
 import { rightsFollowed, settled } from './rest'
-import { c, newest, screenNow } from './routing'
+import { c, latest, screenNow } from './routing'
 import { state } from './state'
+import { part, type Parts } from '../kit/drawing'
 import { failed, loading, type View } from '../kit/page'
 
 interface Shown {
@@ -29,17 +30,18 @@ interface Screen<Data> {
 export function service<Data>({ frame, waiting, load, content }: Screen<Data>): Promise<void> {
   const key = `service ${state.v}`
   const stillShown = screenNow()
-  // A sheet that is opened by name counts as the next screen, although this one stays on the page below it.
-  const onPage = document.createComment('')
-  const isInSight = () => stillShown() || onPage.isConnected
+  // A sheet that is opened by name counts as the next screen, although this one stays on the page below it, or comes
+  // back to it once the sheet has loaded.
+  const places: Parts = new Set()
   let view: () => View
   const screen: Shown = {
     redraw() {
-      if (isInSight()) c([frame(view(), screen), onPage])
+      if (stillShown()) c(part(() => frame(view(), screen), places))
+      else for (const draw of places) draw()
     },
     async reload() {
-      if (!isInSight()) return
-      const reply = await newest(key, load().finally(rightsFollowed))
+      if (!stillShown() && !places.size) return
+      const reply = await latest(key, load().finally(rightsFollowed))
       view = () => (reply.ok ? content(reply.data, screen) : failed(reply.msg || '加载失败', begin))
       screen.redraw()
     },

@@ -36,6 +36,7 @@ const FUNCTIONS = [
   tile('💰', '成本', 'vStoreCost', 'store'),
   tile('🛒', '采购', 'vStoreCost', 'store'),
   tile('📦', '库存', 'vStoreStock', 'store'),
+  tile('🏬', '门店版', 'vStore', 'store'),
 ]
 
 export function vStoreDash(): Promise<void> {

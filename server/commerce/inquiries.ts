@@ -8,6 +8,7 @@ import type { Endpoints } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
+import { settleNoticesOf } from '../messaging/notices'
 import { found, MOST_LISTED } from './checks'
 
 export const inquiriesTables = [
@@ -72,6 +73,7 @@ export const inquiries: Endpoints<InquiriesApi> = {
       const { customer, status, quote } = edited(InquiryStep, inquiry, body)
       await sql`update inquiries set status = ${status}, quote = ${round(quote)}
         where company = ${session.company} and id = ${body.id}`
+      await settleNoticesOf(change, '询价', body.id)
       await audit(change, '客户询价', `${customer} ${status}`)
       return null
     },

@@ -12,13 +12,13 @@ import { hashPassword, madeUpPassword } from '../base/passwords'
 import { decipher } from '../base/secrets'
 import { onlyOperator } from '../commerce/operator'
 import { audit } from '../base/audit'
-import { notify, notifyAdmins } from '../messaging/notices'
+import { notify, notifyAdmins, settleNoticesOf } from '../messaging/notices'
 import { hasSmsGateway, sendSms } from '../outside/sms'
+import { caseKey, KINDS } from './operator'
 import { addAccount, setPassword, unusedCode } from './providers/sellers'
 import { papersOf } from './verification'
 
 const right = { role: 'admin' } as const
-const KINDS = { person: '实名认证', company: '企业认证', provider: '服务商申请' }
 const STALE = '该申请已被处理或已更新，请刷新后再试'
 
 export const decisions: Endpoints<DecisionsApi> = {
@@ -116,6 +116,11 @@ async function newPassword() {
 type Decided = Verdict & { remark: string }
 const outcome = ({ pass, remark }: Decided) => (pass ? '已通过' : `未通过：${remark}`)
 
+async function close(change: Acting, verdict: Decided, what: string) {
+  await settleNoticesOf(change, '平台审核', caseKey(verdict))
+  await audit(change, `审核${KINDS[verdict.kind]}`, `${what} ${outcome(verdict)}`)
+}
+
 async function decidePerson(change: Acting, verdict: Decided) {
   const { sql } = change
   const { id, pass, remark } = verdict
@@ -127,7 +132,7 @@ async function decidePerson(change: Acting, verdict: Decided) {
   await sql`update real_names set status = ${pass ? 2 : 0}, remark = ${remark}, idno = ${pass ? claim.idno : ''},
     decided_at = ${Date.now()} where user_id = ${id}`
   await notify({ sql, session: { company: claim.asked_in } }, id, '🪪 实名认证', outcome(verdict), '实名认证')
-  await audit(change, '审核实名认证', `${claim.name} ${outcome(verdict)}`)
+  await close(change, verdict, claim.name)
   return null
 }
 
@@ -141,7 +146,7 @@ async function decideCompany(change: Acting, verdict: Decided) {
   await sql`update companies set verify_status = ${pass ? 2 : 3} where id = ${id}`
   await sql`update company_papers set remark = ${remark}, decided_at = ${Date.now()} where company = ${id}`
   await notifyAdmins({ sql, session: { company: id } }, '🛡 企业认证', outcome(verdict), '企业认证')
-  await audit(change, '审核企业认证', `${asked.name} ${outcome(verdict)}`)
+  await close(change, verdict, asked.name)
   return null
 }
 
@@ -157,7 +162,7 @@ async function decideApplication(
     select name, phone from providers where id = ${id} and stage = ${stage} and stage <> 'open'`
   if (!asked) return refuse(STALE)
   const { name, phone } = asked
-  await audit(change, '审核服务商申请', `${name} ${STAGES[stage]} ${outcome(verdict)}`)
+  await close(change, verdict, `${name} ${STAGES[stage]}`)
   if (!pass) {
     await sql`delete from providers where id = ${id}`
     await tellApplicant(change, phone, `您的服务商申请${outcome(verdict)}`)

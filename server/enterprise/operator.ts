@@ -1,4 +1,5 @@
 /** The company that operates the platform. Its administrators decide on what people and companies hand in. */
+import type { Case } from '../../api/enterprise/decisions'
 import type { Sql } from '../base/database'
 import type { InCompany } from '../base/lists'
 import { notifyAdmins } from '../messaging/notices'
@@ -9,8 +10,18 @@ const operatorOf = async (sql: Sql) =>
 /** Without an operator nobody would decide, so nothing is taken in. */
 export const hasOperator = async (sql: Sql) => (await operatorOf(sql)) !== undefined
 
+export const KINDS = { person: '实名认证', company: '企业认证', provider: '服务商申请' }
+
+/** What a notice of a case carries as its record. */
+export const caseKey = ({ kind, id }: Pick<Case, 'kind' | 'id'>) => `${kind} ${id}`
+
 /** Tells the operator's administrators that a case waits for them. */
-export async function tellOperator({ sql }: Pick<InCompany, 'sql'>, title: string, text: string) {
+export async function tellOperator(
+  { sql }: Pick<InCompany, 'sql'>,
+  asked: Pick<Case, 'kind' | 'id' | 'name'>,
+) {
   const company = await operatorOf(sql)
-  if (company) await notifyAdmins({ sql, session: { company } }, title, text, '平台审核')
+  const title = `有${KINDS[asked.kind]}待审核`
+  if (company)
+    await notifyAdmins({ sql, session: { company } }, title, asked.name, '平台审核', caseKey(asked))
 }

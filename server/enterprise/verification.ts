@@ -53,7 +53,7 @@ export const verification: Endpoints<VerificationApi> = {
           status = 1, remark = '', asked_at = excluded.asked_at
         where real_names.status = 0 returning user_id`
       if (!taken) refuse('实名认证已提交，无需重复提交')
-      await tellOperator(change, '有实名认证待审核', name)
+      await tellOperator(change, { kind: 'person', id: session.user, name })
       return null
     },
   },
@@ -98,7 +98,7 @@ export const verification: Endpoints<VerificationApi> = {
           asked_at = excluded.asked_at, decided_at = 0`
       const [company] = await sql<{ name: string }>`
         update companies set verify_status = 1 where id = ${session.company} returning name`
-      await tellOperator(change, '有企业认证待审核', company!.name)
+      await tellOperator(change, { kind: 'company', id: session.company, name: company!.name })
       await audit(change, '提交企业认证', letter ? '营业执照、授权书' : '营业执照')
       return null
     },

@@ -66,9 +66,9 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
     where company = ${session.company} and day >= ${from} and day <= ${to}`
 }
 
-/** A row for each day on which somebody was on leave in that month. */
+/** The days of a month on which somebody was on leave. */
 export function leaveIn({ sql, session }: InCompany, month: string) {
-  return sql<Pick<Day, 'emp'>>`select emp from attendance
+  return sql<Day>`select day, emp, came, came_st, went, went_st, vouched_in, vouched_out, on_leave from attendance
     where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)} and on_leave <> ''`
 }
 

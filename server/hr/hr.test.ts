@@ -14,6 +14,7 @@ import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
 import { person } from '../testing/people'
 import { bookedFor } from '../testing/books'
 import { OFFICE_HOURS } from './office-hours'
+import { LEAVES } from './request-records'
 
 const app = await shareTestApp()
 afterEach(() => vi.useRealTimers())
@@ -193,6 +194,25 @@ test('leave is each person’s own, comes back with a withdrawal or rejection, a
   expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
   await boss.must('POST /approval/decide', { no: second, step: 1, ok: false, op: '' })
   expect([await used(), await waiting()]).toEqual([0, []])
+})
+
+test('a leave whose document is missing or has ended is settled by an administrator', async () => {
+  const company = { company: OTHER_COMPANY }
+  const ask = (day: string) =>
+    worker.must('POST /hr/leave/submit', { type: '病假', from: day, to: day, reason: '' })
+  const [lost, ended] = [await ask(`${month}-20`), await ask(`${month}-21`)]
+  await boss.must('POST /approval/decide', { no: ended.no, step: 0, ok: false, op: '' })
+  await app.database.change(async ({ sql }) => {
+    await sql`delete from approval_documents where company = ${OTHER_COMPANY} and no = ${lost.no}`
+    await LEAVES.put({ sql, session: company }, ended)
+  })
+  for (const { no } of [lost, ended]) {
+    expect((await head.call('POST /hr/leave/decide', { no, ok: true })).msg).toContain('请由管理层在此处理')
+    expect(await boss.must('POST /hr/leave/decide', { no, ok: no === lost.no })).toEqual({
+      st: no === lost.no ? '已通过' : '已驳回',
+    })
+  }
+  expect(await worker.must('GET /hr/balance')).toMatchObject({ quota: { sick: { used: 1 } } })
 })
 
 test('passed overtime is credited once, and exchanged once', async () => {

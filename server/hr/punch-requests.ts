@@ -19,7 +19,7 @@ import { type Acting, type InCompany, list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
-import { notify } from '../messaging/notices'
+import { notify, settleNoticesOf } from '../messaging/notices'
 import { employeeByNo, ownRecord } from '../org/employees'
 import { headsOf, membersWho, ownerOf, turnsOf } from '../org/people'
 import { keepFile } from '../shell/files'
@@ -121,6 +121,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       if (punch.st !== '待确认') refuse(`该记录已处理（${punch.st}），确认人 ${punch.approver}`)
       const op = change.body.op.trim()
       if (!ok && !op) refuse('驳回请填写原因')
+      await settleNoticesOf(change, '外勤', no)
       const { name: approver, user: approverId } = change.session
       await FIELD_PUNCHES.put(change, {
         ...punch,
@@ -160,6 +161,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
         `🩹 ${own.name} 申请补卡，请审批`,
         `${date} ${period} · ${reason}`,
         '补卡',
+        id,
       )
       return FIX_CARDS.put(change, { id, ...personOf(own), date, period, reason, st: '待审批' })
     },
@@ -174,6 +176,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
       if (change.session.role !== 'admin' && card.emp === (await ownRecord(change))?.no)
         refuse('不能审批自己的申请')
+      await settleNoticesOf(change, '补卡', no)
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
       if (ok && card.date)
         await vouch(change, card.emp, card.date, card.period !== '下班卡', card.period !== '上班卡')

@@ -3,7 +3,14 @@
  * general approval form makes a request too, and every request follows its document.
  */
 import { isWorking } from '../../api/org/employee-rules'
-import { type ApprovalDocument, awaitedAt, isMyTurn, stateOf } from '../../api/approval/documents/record'
+import {
+  type ApprovalDocument,
+  awaited,
+  awaitedAt,
+  isMyTurn,
+  stateOf,
+  type Status,
+} from '../../api/approval/documents/record'
 import { EMPTY, HR_FIELDS } from '../../api/approval/templates'
 import { LEAVE_TYPES } from '../../api/hr/choices'
 import type { Stamps } from '../../api/lists'
@@ -23,6 +30,7 @@ import { carryOut } from '../approval/documents/decisions'
 import { fileDocument, onForm, onStatus } from '../approval/documents/door'
 import { findDocument } from '../approval/documents/store'
 import { checkedDay } from '../base/days'
+import { audit } from '../base/audit'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
@@ -171,12 +179,23 @@ follow('transfer', 'transfer', TRANSFER)
  * A decision on one of this subsystem's own screens. A supervisor takes the place of the flow's first approver, and an
  * administrator that of any; the later levels of the flow still follow.
  */
-export async function decide<Row extends Request>(change: Acting & { body: Verdict }, { rows }: Kind<Row>) {
+export async function decide<Row extends Request>(
+  change: Acting & { body: Verdict },
+  { rows, settle }: Kind<Row>,
+) {
   const { no, ok } = change.body
   const { user: id, name, role } = change.session
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
   if (!stateOf(row.st).waits) refuse(`该申请${row.st}，无需再处理`)
-  const doc = (await findDocument(change, no)) ?? refuse('申请不存在')
+  const doc = await findDocument(change, no)
+  if (!doc || !awaited(doc).length) {
+    // The document is missing or has ended without its request. Nobody is asked there, so the request is settled here.
+    if (role !== 'admin') refuse('该申请没有待审批的单据，请由管理层在此处理')
+    const st: Status = ok ? '已通过' : '已驳回'
+    await settle(change, { ...row, st })
+    await audit(change, ok ? '通过申请' : '驳回申请', `${no} · ${row.name}`)
+    return { st }
+  }
   const isOwn = doc.byId === id || row.emp === (await ownRecord(change))?.no
   const isAsked = isMyTurn(doc, id)
   if (isOwn && !isAsked && role !== 'admin') refuse('不能审批自己的申请')

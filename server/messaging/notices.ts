@@ -28,6 +28,7 @@ export const noticesTables = [
   create index audit_of_devices on audit_log (company, user_id, id) where device_at is not null`,
   `alter table notices add column record text`,
   `create index audit_by_time on audit_log (company, at)`,
+  `create index notices_unread on notices (company, record) where is_read = 0`,
 ]
 
 /** The kinds that a device may give a notice. The others, such as "fire", have signs and screens of the system. */
@@ -98,7 +99,8 @@ export const notices: Endpoints<NoticesApi> = {
 
 /**
  * Sends a notice to members, by user id, as part of the change. Ids of people who aren't members are passed over.
- * `record` is the key of the one record that the notice speaks of: a tap on the notice opens it.
+ * `record` is the key of the one record that the notice speaks of: a tap on the notice opens it, and once it has been
+ * decided on, the notice counts as read.
  */
 export async function notify(
   change: InCompany,
@@ -116,6 +118,16 @@ export async function notify(
 export async function readNoticesOf({ sql, session }: Acting, kind: NoticeKind, record: string | number) {
   await sql`update notices set is_read = 1 where company = ${session.company} and user_id = ${session.user}
     and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
+}
+
+/** A record has been decided on, so everybody who was asked to is done with it. Call this before telling the outcome. */
+export async function settleNoticesOf(
+  { sql, session }: InCompany,
+  kind: NoticeKind,
+  record: string | number,
+) {
+  await sql`update notices set is_read = 1
+    where company = ${session.company} and is_read = 0 and kind = ${kind} and record = ${record.toString()}`
 }
 
 export async function notifyAdmins(

@@ -8,7 +8,7 @@ import type { Waiting } from '../base/subsystem'
 import { activeMembers, memberById } from '../org/people'
 import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
 import { audit } from '../base/audit'
-import { notify, notifyAdmins } from './notices'
+import { notify, notifyAdmins, settleNoticesOf } from './notices'
 
 interface Row extends Pick<Release, 'id' | 'content' | 'st'> {
   user_id: number
@@ -54,7 +54,7 @@ export const releases: Endpoints<ReleasesApi> = {
       await sql`insert into release_requests (company, id, user_id, content, at, ckey)
         values (${session.company}, ${id}, ${session.user}, ${content}, ${Date.now()}, ${ckey})`
       const text = `${session.name} 申请发送含敏感词的消息（编号 ${id}），请到「管理后台 → 消息放行」处理`
-      await notifyAdmins(change, '🛡 消息放行申请', text, '放行')
+      await notifyAdmins(change, '🛡 消息放行申请', text, '放行', id)
       return { auditId: id }
     },
   },
@@ -92,6 +92,7 @@ export const releases: Endpoints<ReleasesApi> = {
       const [request] = await sql<Row>`update release_requests set st = ${st}, decided_by = ${name}
         where company = ${company} and id = ${id} and st = '待审批' returning user_id, ckey, content`
       if (!request) refuse('这条申请已被处理')
+      await settleNoticesOf(change, '放行', id)
       const { user_id: user, ckey, content } = request
       if (pass) {
         if (!(await memberById(change, user))) refuse('申请人已离开企业，只能驳回')

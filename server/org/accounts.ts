@@ -25,7 +25,7 @@ import { audit } from '../base/audit'
 import { notify, notifyAdmins } from '../messaging/notices'
 import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../base/sign-outs'
-import { timeText } from '../../api/times'
+import { shortTime, timeText } from '../../api/times'
 import { proveCode, spendCode } from '../base/sms-codes'
 import { handOver } from './duties'
 import { changeState, employeesOf } from './employees'
@@ -180,9 +180,10 @@ export const accounts: Endpoints<AccountsApi> = {
         if (taken) refuse('该账号已被注册')
         const [user] = await sql`select id from users where phone = ${phone}`
         if (user) refuse('该手机号已有账号，请直接登录，或向管理员索取邀请码')
+        const id = newId()
         const [kept] = await sql`
           insert into applications (company, id, account, phone, name, dept, role, password, created_at)
-          values (${company}, ${newId()}, ${account}, ${phone}, ${name}, ${dept || '未分部门'}, ${roleOf(text)}, ${hash},
+          values (${company}, ${id}, ${account}, ${phone}, ${name}, ${dept || '未分部门'}, ${roleOf(text)}, ${hash},
             ${Date.now()})
           on conflict (company, phone) do nothing returning id`
         if (!kept) refuse('该手机号的注册申请正在等待审核')
@@ -192,6 +193,7 @@ export const accounts: Endpoints<AccountsApi> = {
           '📝 新账号待审核',
           `${account}（${name}）申请${text} 角色`,
           '账号',
+          id,
         )
       })
       return null
@@ -335,7 +337,7 @@ export async function accountsOf({ sql, session }: InCompany) {
     ...members.map(({ entered_at: at, ...member }): AccountRow => ({
       ...personOf(member),
       st: member.status === 1 ? '启用' : '禁用',
-      last: at ? timeText(at).slice(5, 16) : '—',
+      last: at ? shortTime(timeText(at)) : '—',
       isOwner: member.owner === 1,
     })),
     ...waiting.map((each): AccountRow => ({

@@ -17,6 +17,7 @@ import { pruning } from '../base/jobs'
 import { hashPassword } from '../base/passwords'
 import { checkPassword, TOO_MANY_GUESSES } from '../base/guesses'
 import { DAY, timeText } from '../../api/times'
+import { settleNoticesOf } from '../messaging/notices'
 import { logOrg } from './log'
 import { checkRole } from './members'
 import { checkedName } from './people'
@@ -178,6 +179,7 @@ async function takeApplication(sql: Sql, company: number, id: number) {
   const [asked] = await sql<Asked>`
     delete from applications where company = ${company} and id = ${id}
     returning user_id, account, name, phone, password`
+  await settleNoticesOf({ sql, session: { company } }, '账号', id)
   return asked ?? refuse('该申请已被处理')
 }
 

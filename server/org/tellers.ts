@@ -1,7 +1,7 @@
 /** What the to-do board and the workbench hear about the company's people. */
 import type { Figure, Reminder } from '../../api/workbench/workbench'
 import type { Teller, Waiting } from '../base/subsystem'
-import { timeText } from '../../api/times'
+import { shortTime, timeText } from '../../api/times'
 import { departmentsOf } from './departments'
 
 /** Newcomers who wait for somebody to let them in. */
@@ -21,7 +21,7 @@ export const applicants: Waiting<'join'> = {
       items: rows.map(({ name, dept, created_at }) => ({
         name,
         dept,
-        date: timeText(created_at).slice(5, 16),
+        date: shortTime(timeText(created_at)),
       })),
     }
   },

@@ -2,6 +2,7 @@
 import { BUYING } from '../../api/purchasing/duties'
 import { Editing, Filled } from '../../api/schemas'
 import { NewVendor, VendorFields, type VendorsApi } from '../../api/purchasing/vendors'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { padded } from '../base/numbers'
 import { audit } from '../base/audit'
@@ -13,23 +14,23 @@ export const vendors: Endpoints<VendorsApi> = {
     right: BUYING,
     body: NewVendor,
     async run(change) {
-      const { name, cat, contact, phone, addr, term, mats } = change.body
+      const body = declared(NewVendor, change.body)
       const vendor = await VENDORS.put(change, {
+        ...body,
         id: await VENDORS.newKey(change, (count) => `S-${padded(count)}`),
-        name: checkedName(name, '供应商名称'),
-        cat: cat.trim() || '其他',
-        contact: contact.trim() || '—',
-        phone: phone.trim(),
-        addr: addr.trim(),
+        name: checkedName(body.name, '供应商名称'),
+        cat: body.cat.trim() || '其他',
+        contact: body.contact.trim() || '—',
+        phone: body.phone.trim(),
+        addr: body.addr.trim(),
         credit: 'B',
-        term: term.trim() || '月结 30 天',
+        term: body.term.trim() || '月结 30 天',
         st: '合作中',
         amt: 0,
         paid: 0,
         star: 3,
         orders: 0,
         note: '',
-        mats,
       })
       await audit(change, '新增供应商', vendor.name)
       return vendor

@@ -9,7 +9,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
 import { firstOf, type Waiting } from '../base/subsystem'
 import { audit } from '../base/audit'
-import { notify } from '../messaging/notices'
+import { notify, settleNoticesOf } from '../messaging/notices'
 import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
 import { type Booked, bookStock, type NewDocument, stockAt } from './stock'
@@ -70,7 +70,14 @@ export const counts: Endpoints<CountsApi> = {
       const found = `${warehouse.name} ${count.items} 项差异`
       const approver = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '提交盘点单', found)
-      await notify(change, approver.id, '📋 盘点单待审批', `${count.no} · ${found}，净${count.diff}`, '盘点')
+      await notify(
+        change,
+        approver.id,
+        '📋 盘点单待审批',
+        `${count.no} · ${found}，净${count.diff}`,
+        '盘点',
+        count.no,
+      )
       return { count, approver: approver.name }
     },
   },
@@ -94,6 +101,7 @@ export const counts: Endpoints<CountsApi> = {
       await bookStock(change, [], countDocument(count, name, booked))
       await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
       await audit(change, '审批盘点单', count.no)
+      await settleNoticesOf(change, '盘点', count.no)
       await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点')
       return null
     },
@@ -108,6 +116,7 @@ export const counts: Endpoints<CountsApi> = {
       const reason = change.body.reason.trim() || refuse('驳回必须填写原因')
       await STOCK_COUNTS.put(change, { ...count, st: '已驳回' })
       await audit(change, '驳回盘点单', `${count.no} ${reason}`)
+      await settleNoticesOf(change, '盘点', count.no)
       await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点')
       return null
     },

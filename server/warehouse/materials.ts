@@ -12,7 +12,7 @@ import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
 import { vendorName, VENDORS } from './vendors'
 import { demoMaterials } from './demo'
-import { bookStock, followMaster, stockRows } from './stock'
+import { bookStock, followMaster, stockRowOf, stockRows } from './stock'
 
 /** `{ of: name }` finds a material by its name. */
 export const MATERIALS = list('materials', {
@@ -108,14 +108,24 @@ export const forgetMadeUpLines: Upgrade = async (change) => {
   }
 }
 
-/** A material that nobody has priced takes the price of its first delivery. At 0, it would be used free of charge. */
+/**
+ * A material that nobody has priced takes the price of its first delivery, and goods that are only in the stock are
+ * entered with it. At 0, they would be used free of charge.
+ */
 export async function takeFirstPrice(
   change: InCompany,
   { sku, unit, price = 0 }: { sku: string; unit: string; price?: number },
 ) {
-  const material = await MATERIALS.get(change, sku)
+  const material = (await MATERIALS.get(change, sku)) ?? (await onlyInStock(change, sku))
   const bought = material && !material.price && inUnit(1, material.unit, unit)
   if (bought && price > 0) await MATERIALS.put(change, { ...material, price: round(price * bought, 4) })
+}
+
+async function onlyInStock(reading: InCompany, sku: string): Promise<Material | undefined> {
+  const row = await stockRowOf(reading, sku)
+  if (!row) return undefined
+  const { name, cat, unit, loc, min } = row
+  return { sku, name, cat, unit, loc, min, shelf: 0, vendor: '', spec: '—', std: '—', use: '—' }
 }
 
 export async function materialsByCode(reading: InCompany) {

@@ -1,6 +1,7 @@
 /** The warehouses and their keepers. */
 import { GOODS_STORE, LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
 import { NewWarehouse, type Warehouse, type WarehousesApi } from '../../api/warehouse/stock'
+import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, isDemoCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
@@ -37,18 +38,16 @@ export const warehouses: Endpoints<WarehousesApi> = {
     right: { module: 'wms', edit: true },
     body: NewWarehouse,
     async run(change) {
-      const { name, type, mgr, loc, area, stack, stacks, cap } = change.body
+      const body = declared(NewWarehouse, change.body)
       const warehouse = await WAREHOUSES.put(change, {
-        name: name.trim() || refuse('请填写仓库名称'),
+        ...body,
+        name: body.name.trim() || refuse('请填写仓库名称'),
         id: await WAREHOUSES.newKey(change, (count) => `WH-${padded(count, 2)}`),
-        type: type.trim() || '其他',
-        mgr: mgr.trim() || '—',
-        mgrId: (await memberByName(change, mgr))?.id,
-        cap,
-        loc: loc.trim(),
-        area,
-        stack: stack.trim() || '—',
-        stacks,
+        type: body.type.trim() || '其他',
+        mgr: body.mgr.trim() || '—',
+        mgrId: (await memberByName(change, body.mgr))?.id,
+        loc: body.loc.trim(),
+        stack: body.stack.trim() || '—',
       })
       await audit(change, '新增仓库', warehouse.name)
       return warehouse

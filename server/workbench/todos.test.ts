@@ -76,6 +76,18 @@ test('what a colleague has to decide on waits on their board, and on no other, u
     ['release', 1, expect.any(String)],
   ])
   expect(await told(worker)).toEqual([])
+  /** What still asks for something, or tells of a record. */
+  const unread = async ({ token }: typeof boss) =>
+    (await app.call('GET /notice/list', { token }))
+      .data!.list.filter(({ is_read, record }) => !is_read && record)
+      .map(({ kind, record }) => `${kind} ${record}`)
+  expect(await unread(boss)).toEqual([
+    `放行 ${message.auditId}`,
+    `补卡 ${fix.id}`,
+    `外勤 ${punch.no}`,
+    `采购 ${purchase.id}`,
+    `盘点 ${count.no}`,
+  ])
 
   await boss.must('POST /wms/count/approve', { no: count.no })
   await boss.must('POST /pur/order/status', { id: purchase.id, status: 1 })
@@ -83,4 +95,5 @@ test('what a colleague has to decide on waits on their board, and on no other, u
   await boss.must('POST /att/fix/decide', { no: fix.id, ok: true })
   await boss.must('POST /msg/force/decide', { id: message.auditId, pass: false })
   expect(await told(boss)).toEqual([])
+  expect([await unread(boss), await unread(worker)]).toEqual([[], ['消息 all', `外勤 ${punch.no}`]])
 })

@@ -18,8 +18,7 @@ async function answer(page: Page, question: string, text: string | null) {
 test('a new merchant opens a shop, hears of a stranger’s order and hands it over', async () => {
   const merchant = await newCompany(house, '王小卤', 'shop')
   await merchant.send('POST /store/stock/in', { name: '卤料', unit: 'kg', qty: 5, price: 20, note: '' })
-  const page = await merchant.open()
-  await page.clock.install()
+  const page = await merchant.open('', { ownClock: true })
   // The wizard's module is slow to come, as on a poor line.
   await page.route('**/wizard-*.js', (route) =>
     page.waitForSelector('#content > .empty').then(() => route.continue()),
@@ -62,7 +61,7 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   await page.click('.tab:has-text("订单")')
   await sees(page, '还没有订单')
 
-  const phone = await house.open()
+  const phone = await house.open({ ownClock: true })
   const loaded: string[] = []
   phone.on('request', (request) => loaded.push(request.url()))
   await phone.goto(new URL('/shop/laowang', house.address).href)
@@ -81,7 +80,6 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   expect(loaded.filter((address) => address.includes('/factory/'))).toEqual([])
 
   // The order's page follows the order, but keeps the code while the back end doesn't answer.
-  await phone.clock.install()
   await phone.reload()
   await phone.route('**/order/*', (route) => route.fulfill({ status: 502 }), { times: 1 })
   await Promise.all([phone.waitForEvent('response'), phone.clock.fastForward(30_000)])
@@ -137,8 +135,7 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
 
 test('a shop is kept up: a product is edited, given a picture and exported while orders come and go', async () => {
   const merchant = await newCompany(house, '林小果', 'shop')
-  const page = await merchant.open('go=shop')
-  await page.clock.install()
+  const page = await merchant.open('go=shop', { ownClock: true })
   for (const step of ['一键开通向导', '生鲜果蔬', '下一步']) await tap(page, step)
   await page.getByLabel('店名').fill('小果')
   for (const step of ['创建店铺', '手动加一个']) await tap(page, step)

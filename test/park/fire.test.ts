@@ -7,8 +7,7 @@ const KEY = '0123456789abcdef01234567'
 
 test('a gateway raises one alarm that reaches people, and a fan runs only after its receipt', async () => {
   const { token, open } = await newCompany(house)
-  const page = await open()
-  await page.clock.install()
+  const page = await open('', { ownClock: true })
   async function send(path: string, body?: object) {
     const headers = { 'x-gw-key': KEY, authorization: `Bearer ${token}`, 'content-type': 'application/json' }
     const asked = { headers, ...(body && { method: 'POST', body: JSON.stringify(body) }) }

@@ -123,8 +123,7 @@ test('a user signs another device out', async () => {
 })
 
 test('whoever leaves the device alone is signed out before they are told', async () => {
-  const page = await house.open()
-  await page.clock.install()
+  const page = await house.open({ ownClock: true })
   await signIn(page, 'staff')
   await page.clock.fastForward('29:00')
   expect(await page.evaluate(() => Boolean(localStorage.ly_token))).toBe(true)

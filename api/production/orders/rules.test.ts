@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { marginOf, materialCost, operationCost, overrunsOf } from './cost-rules'
-import { barOf, percentDone, quantityOf, unitPrice, wholeDate } from './rules'
+import { barOf, percentDone, quantityOf, unitPrice } from './rules'
 import type { Operation } from './work-orders'
 
 test.each([
@@ -29,15 +29,6 @@ test.each([
   ['若干', '若干', undefined],
 ])('96,000 yuan for "%s" make one %s cost %s', (qty, unit, price) => {
   expect(unitPrice({ qty, amount: 96_000 }, unit)).toBe(price)
-})
-
-test.each([
-  ['1-5', '2027-01-05'],
-  ['12-20', '2026-12-20'],
-  ['02-30', '02-30'],
-  ['春节前', '春节前'],
-])('the due date "%s", typed in December, is %s', (typed, date) => {
-  expect(wholeDate(typed, '2026-12-26')).toBe(date)
 })
 
 test.each([

@@ -52,20 +52,6 @@ export function unitPrice({ qty: text, amount }: { qty: string; amount?: number 
   return amount && qty ? round(amount / qty, 4) : undefined
 }
 
-/** A typed "MM-DD" gets the year that puts it nearest to `near`. Any other text stays as it is. */
-export function wholeDate(typed: string, near: string) {
-  const [, month, day] = /^(\d\d?)-(\d\d?)$/.exec(typed) ?? []
-  if (!month || !day) return typed
-  const distance = (date: string) => Math.abs(instantOf(date) - instantOf(near))
-  const dates = [0, 1, -1].map(
-    (years) => `${Number(near.slice(0, 4)) + years}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`,
-  )
-  return dates.filter(instantOf).toSorted((a, b) => distance(a) - distance(b))[0] ?? typed
-}
-
-/** "12-26" of a whole date; a due date that was typed in words stays. */
-export const shortDate = (text: string) => (instantOf(text) ? text.slice(5, 10) : text)
-
 /** The days that a bar covers, counted from the axis's first day. Without a due date it covers one. */
 export function barOf({ plan, due }: Pick<WorkOrder, 'plan' | 'due'>, firstDay: string) {
   const column = (day: string) => Math.max(Math.floor((instantOf(day) - instantOf(firstDay)) / DAY) || 0, 0)

@@ -31,7 +31,7 @@ export const ByIndustry = Type.Object({ code: Filled('行业') })
 export interface OperationLibraryApi {
   /** `?code=`; nothing is known of an unknown code. */
   'GET /ind/detail': { data: Partial<Pick<Industry, 'name' | 'fields'>> }
-  'GET /routing/list': { data: { list: StandardOperation[]; industry: string } }
+  'GET /routing/list': { data: { list: StandardOperation[]; industry: string; industryName: string } }
   'POST /routing/save': { body: Saving<ById, OperationFields>; data: ById }
   /** Replaces the whole library by an industry's operations. */
   'POST /routing/apply': { body: Static<typeof ByIndustry>; data: { count: number } }

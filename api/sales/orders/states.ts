@@ -1,7 +1,7 @@
 /** What each state of orders, shipments and sales invoices means. */
-type Tone = 'amber' | 'blue' | 'green' | 'pur' | 'red'
+type Tone = 'amber' | 'blue' | 'gray' | 'green' | 'pur' | 'red'
 
-export type OrderState = '待报价' | '待审核' | '待排产' | '待备料' | '生产中' | '已完成'
+export type OrderState = '待报价' | '待审核' | '待排产' | '待备料' | '生产中' | '已完成' | '已关闭'
 interface Order {
   tone: Tone
   /** It counts among the orders in hand. */
@@ -18,6 +18,7 @@ export const ORDER_STATES: Record<OrderState, Order> = {
   待备料: { tone: 'pur', open: true },
   生产中: { tone: 'blue', open: true },
   已完成: { tone: 'green' },
+  已关闭: { tone: 'gray' },
 }
 
 /** The numbers by which an order of the chain tells how far it is. */
@@ -32,13 +33,15 @@ interface ChainOrderState {
   open?: true
   /** Products are still to be made for it. */
   unmade?: true
+  /** The last step of its timeline that it has done. Without one, the timeline stays where it was. */
+  step?: 0 | 1 | 2 | 3
 }
 export const SO_STATES: Record<ChainOrderStatus, ChainOrderState> = {
-  [SO.taken]: { name: '待生产', colour: '#94a3b8', st: '待排产', open: true, unmade: true },
-  [SO.making]: { name: '生产中', colour: '#3b82f6', st: '生产中', open: true, unmade: true },
-  [SO.made]: { name: '已完工', colour: '#8b5cf6', st: '生产中', open: true },
-  [SO.sent]: { name: '已发货', colour: '#16a34a', st: '已完成' },
-  [SO.closed]: { name: '已关闭', colour: '#64748b', st: '已完成' },
+  [SO.taken]: { name: '待生产', colour: '#94a3b8', st: '待排产', open: true, unmade: true, step: 0 },
+  [SO.making]: { name: '生产中', colour: '#3b82f6', st: '生产中', open: true, unmade: true, step: 1 },
+  [SO.made]: { name: '已完工', colour: '#8b5cf6', st: '生产中', open: true, step: 2 },
+  [SO.sent]: { name: '已发货', colour: '#16a34a', st: '已完成', step: 3 },
+  [SO.closed]: { name: '已关闭', colour: '#64748b', st: '已关闭' },
 }
 
 /** The same for the chain's work orders. */

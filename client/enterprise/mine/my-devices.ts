@@ -1,12 +1,12 @@
 /** The devices on which the account is signed in, and how to sign them out from here. */
 import { nothing } from 'lit-html'
 import type { SignInDevice } from '../../../api/shell/devices'
+import { shortTime } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
-import { shortTime } from '../../kit/texts'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { deviceId, deviceType } from '../../shell/platform/identity'

@@ -16,8 +16,5 @@ export const missing = (text: string) =>
 export const lineNote = ({ stoppedLine }: Reported, before: string) =>
   stoppedLine ? `${before}产线 ${stoppedLine} 已转停机维护` : ''
 
-/** MM-DD of a whole date. */
-export const short = (date: string) => date.slice(5)
-
 /** A sentence in a table's cell. */
 export const wrapped = (text: string) => html`<span class="dev-text">${text}</span>`

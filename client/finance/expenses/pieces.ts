@@ -5,6 +5,7 @@ import './expenses.css'
 import { html, nothing } from 'lit-html'
 import type { BudgetRequest, Place, Usage } from '../../../api/finance/expenses/budgets'
 import { rateOf } from '../../../api/finance/expenses/rules'
+import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import type { Layer } from '../../kit/dialogs'
@@ -55,7 +56,11 @@ export function usageRow(
   return row({ title, mark: [mark, toned(rate, colour)], text: [bar, spread(...figures)], buttons, open })
 }
 
-export const periodOf = ({ month }: BudgetRequest) => (month ? `${month}月` : '年度')
+/** 3月 or 年度; of another year, 2025年3月 or 2025年度. */
+export function periodOf({ year, month }: BudgetRequest) {
+  const told = String(year) === dayText().slice(0, 4) ? '' : year
+  return month ? `${told && `${told}年`}${month}月` : `${told}年度`
+}
 
 export const changeOf = ({ oldV, newV }: BudgetRequest) =>
   html`${yuan(oldV)} → ${toned(yuan(newV), newV > oldV ? 'red' : 'green')}`

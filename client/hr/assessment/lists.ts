@@ -1,6 +1,7 @@
 /** The list of assessments, one of them, and the user's own. */
 import { html, nothing } from 'lit-html'
 import type { Assessment, Position } from '../../../api/hr/assessments'
+import { shortTime } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
 import { menu } from '../../kit/dialogs'
@@ -154,7 +155,7 @@ export async function vAssessDetail(id: string) {
 }
 
 const place = ({ addr, lat, lng, at, mock }: Position) =>
-  over(`📍 ${addr}${mock ? '（模拟位置）' : ''}`, `定位时间 ${at || '—'} ｜ ${lat}, ${lng}`)
+  over(`📍 ${addr}${mock ? '（模拟位置）' : ''}`, `定位时间 ${shortTime(at) || '—'} ｜ ${lat}, ${lng}`)
 
 export async function vMyAssess() {
   state.v = 'myassess'

@@ -4,6 +4,7 @@ import { groupBy } from '../../../api/groups'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
+import { shortDay } from '../../../api/times'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
@@ -133,7 +134,7 @@ export async function vFieldStats() {
       title: `${type} · ${kind}`,
       mark: stateTag(st),
       text: [
-        `${date.slice(5)} ${hm} ｜ ${no} ｜ 确认人 ${approver}`,
+        `${shortDay(date)} ${hm} ｜ ${no} ｜ 确认人 ${approver}`,
         `事由：${reason}`,
         `位置：${loc} ｜ 照片：${photo}`,
       ],
@@ -193,7 +194,7 @@ export async function vFieldConfirm(no: string) {
       card('', [
         facts(
           ['提交人', `${name}（${shownName(dept)}）`],
-          ['打卡时间', `${date.slice(5)} ${hm}`],
+          ['打卡时间', `${shortDay(date)} ${hm}`],
           ['打卡类型', kind],
           ['外勤类型', type],
           ['事由', reason],

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { Hours, MyAttendance } from '../../../api/hr/attendance'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
+import { shortDay } from '../../../api/times'
 import { actions, button, link } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -67,7 +68,7 @@ export async function vAtt() {
         table(
           log,
           [
-            ['日期', ({ day }) => day.slice(5)],
+            ['日期', ({ day }) => shortDay(day)],
             ['上班', (line) => line.in],
             ['下班', ({ out }) => out],
             ['状态', ({ st }) => tag(st, st === '正常' ? 'green' : st === '迟到' ? 'amber' : 'blue')],
@@ -126,7 +127,7 @@ function fieldCard(punches: FieldPunch[]) {
     '我的外勤打卡',
     [
       rows(punches.slice(0, 3), ({ date, hm, type, st }) =>
-        row({ title: `${date.slice(5)} ${hm} · ${type}`, end: stateTag(st) }),
+        row({ title: `${shortDay(date)} ${hm} · ${type}`, end: stateTag(st) }),
       ),
       waiting ? note(`⏳ ${waiting} 条待主管确认，确认后才计入考勤`) : nothing,
     ],

@@ -1,6 +1,6 @@
 /** The day's attendance, and the month's report. */
 import type { Anomaly, DayStatistics } from '../../../api/hr/statistics'
-import { monthBefore, thisMonth } from '../../../api/times'
+import { monthBefore, monthDay, thisMonth } from '../../../api/times'
 import { percent } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { shownName } from '../../org/departments/departments'
@@ -73,7 +73,7 @@ export async function vAttStat() {
             anomalyTable(day.abnormal.filter((each) => type === '全部' || each.type === type)),
           ),
         ),
-        card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [day.slice(5), came]))),
+        card('近 7 日出勤趋势', columns(day.trend.map(({ day, came }) => [monthDay(day), came]))),
       ),
     )
   draw()

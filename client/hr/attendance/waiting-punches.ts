@@ -1,6 +1,7 @@
 /** The approval centre's block of field punches that wait for the user. */
 import { html, nothing } from 'lit-html'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
+import { shortDay } from '../../../api/times'
 import { tag } from '../../kit/figures'
 import { card } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -15,7 +16,7 @@ function punchRow({ no, type, name, date, hm, kind, reason, loc, photo, anomaly 
   return row({
     title: `${type} · ${name}`,
     mark: tag('待确认', 'amber'),
-    text: [`${no} ｜ ${date.slice(5)} ${hm} ｜ ${kind}`, reason, `📍 ${loc} ｜ 📷 ${photo}`, ...hints],
+    text: [`${no} ｜ ${shortDay(date)} ${hm} ｜ ${kind}`, reason, `📍 ${loc} ｜ 📷 ${photo}`, ...hints],
     open: () => show('vFieldConfirm', no),
   })
 }

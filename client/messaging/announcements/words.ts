@@ -1,6 +1,6 @@
 /** What several screens say of an announcement alike. */
 import type { Announcement } from '../../../api/messaging/announcements'
-import { shortTime } from '../../kit/texts'
+import { shortTime } from '../../../api/times'
 import { show } from '../../shell/routing'
 
 export const TO_LIST = ['返回公告列表', (): Promise<void> => show('vAnnList')] as const

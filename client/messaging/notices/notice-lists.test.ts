@@ -2,12 +2,14 @@ import { render } from 'lit-html'
 import { beforeEach, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ServerNotice } from '../../../api/messaging/notices'
+import { dayText } from '../../../api/times'
 import { show } from '../../shell/routing'
 import { answer, openPage, refusal, standIns } from '../../testing/page'
-import { shortTime, titleWithSign, newestNotices } from './notice-lists'
+import { noticeTime, titleWithSign, newestNotices } from './notice-lists'
 import { loadServerNotices } from './notices'
 import { screens } from '../screens'
 
+const YEAR = dayText().slice(0, 4)
 let notices: ServerNotice[]
 let isBroken = false
 
@@ -20,7 +22,7 @@ beforeEach(async () => {
     kind: kind!,
     title: title!,
     content: content!,
-    created_at: '2026-03-05 08:05:00',
+    created_at: `${YEAR}-03-05 08:05:00`,
     is_read: false,
   }))
   answer({
@@ -49,10 +51,8 @@ test.each([
 })
 
 test('a notice tells its day and time, or what stands there', () => {
-  expect(['2026-03-05 08:05:00', '2026年03月05日 08:05'].map(shortTime)).toEqual([
-    '3-05 08:05',
-    '03月05日 08:0',
-  ])
+  const times = [`${YEAR}-03-05 08:05:00`, '2024-03-05 08:05:00', '2026年03月05日 08:05']
+  expect(times.map(noticeTime)).toEqual(['3-05 08:05', '2024-03-05 08:05', '03月05日 08:0'])
 })
 
 test('a tap marks a notice read and opens what it speaks of; "all read" is claimed only when it is true', async () => {

@@ -1,8 +1,8 @@
 /** The lists of notices: those that the back end holds for the user, and those that this device's operations wrote. */
 import { html, nothing } from 'lit-html'
 import type { ServerNotice } from '../../../api/messaging/notices'
+import { instantOf, shortTime } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
-import { nowHM } from '../../kit/dates'
 import { tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -40,7 +40,7 @@ export function newestNotices(): View {
         row({
           title: titleWithSign(notice),
           text: notice.content.replace(/\n/g, ' ').slice(0, 48),
-          end: shortTime(notice.created_at),
+          end: noticeTime(notice.created_at),
           edge: notice.is_read ? undefined : 'red',
           open,
         }),
@@ -79,7 +79,7 @@ function serverNoticeRow(notice: ServerNotice, reload: Open) {
       title: titleWithSign(notice),
       text: [
         html`<span class="lines">${content}</span>`,
-        html`${shortTime(created_at)} ｜ ${is_read ? '已读' : html`<span class="bad">未读</span>`}`,
+        html`${noticeTime(created_at)} ｜ ${is_read ? '已读' : html`<span class="bad">未读</span>`}`,
       ],
       edge: is_read ? undefined : 'red',
       open: is_read && !subject ? undefined : () => readAndOpen(id, subject, reload),
@@ -104,12 +104,8 @@ export function titleWithSign({ kind, title }: Pick<ServerNotice, 'kind' | 'titl
   return /^\p{Extended_Pictographic}/u.test(title) ? title : `${signOf(kind)} ${title}`
 }
 
-/** 3-05 08:05 */
-export function shortTime(text: string) {
-  const at = new Date(text.replace(' ', 'T'))
-  if (isNaN(Number(at))) return text.slice(5, 16)
-  return `${at.getMonth() + 1}-${String(at.getDate()).padStart(2, '0')} ${nowHM(at)}`
-}
+/** 3-05 08:05, or 2025-03-05 08:05 */
+export const noticeTime = (at: string) => (instantOf(at) ? shortTime(at).replace(/^0/, '') : at.slice(5, 16))
 
 /** What this page's operations have told, then the back end's notices of approvals. */
 export function vNoticeAll() {

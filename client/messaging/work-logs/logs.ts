@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { hasDifficulty } from '../../../api/messaging/work-log-rules'
 import type { WorkLog } from '../../../api/messaging/work-logs'
+import { shortDay } from '../../../api/times'
 import { actionBar, actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { todayShort } from '../../kit/dates'
@@ -70,7 +71,7 @@ function logRow({ id, name, dept, date, values }: WorkLog) {
       html`<span class="two-lines">${values.done?.slice(0, 60)}</span>`,
       `工时 ${values.hours || '—'} h${hasDifficulty(values) ? ' · ⚠️ 有困难' : ''}`,
     ],
-    end: date.slice(5),
+    end: shortDay(date),
     open: () => show('vWorklogView', id),
   })
 }
@@ -86,7 +87,7 @@ export async function vWorklogView(id: number) {
       {
         back: ['返回列表', toList],
         title: html`${name} 的工作日志`,
-        sub: html`${dept} · ${date.slice(5)} · 工时 ${values.hours || '—'}h`,
+        sub: html`${dept} · ${shortDay(date)} · 工时 ${values.hours || '—'}h`,
       },
       WORK_LOG_FIELDS.filter(({ key }) => values[key]).map(({ key, label }) =>
         card(label, html`<p class="written">${values[key]}</p>`),

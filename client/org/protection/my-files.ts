@@ -25,7 +25,6 @@ interface MyFile {
   size: number
   type: string
   time: number
-  timeStr: string
   owner: string
   /** The owner's id, which stays when they sign in by another phone number. */
   user?: number
@@ -109,11 +108,11 @@ function list(shown: MyFile[]) {
 }
 
 function fileRow(file: MyFile) {
-  const { id, name, size, timeStr, enc } = file
+  const { id, name, size, time, enc } = file
   return row({
     icon: fileMeta(name)[0],
     title: name,
-    text: `${fmtSize(size)} · ${timeStr}${enc ? ' · 🔒已加密' : ''}`,
+    text: `${fmtSize(size)} · ${today(new Date(time))}${enc ? ' · 🔒已加密' : ''}`,
     buttons: [
       isPictureName(name) ? button('预览', () => preview(file), 'small') : nothing,
       button('下载', () => downloadFile(id), 'small'),
@@ -155,7 +154,7 @@ async function keepFile(file: File, encrypts: boolean) {
     const { name, size, type } = file
     return await FILES.put([
       id,
-      { id, name, size, type, time, timeStr: today(), owner: signInName(), user: myUser().id, ...content },
+      { id, name, size, type, time, owner: signInName(), user: myUser().id, ...content },
     ])
   } catch {
     // What should be encrypted and can't be isn't stored in the clear.

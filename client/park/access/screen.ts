@@ -1,6 +1,7 @@
 /** Access control: today's figures, and six tabs. */
 import { html } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
+import { withoutThisYear } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { tabs } from '../../kit/choices'
 import { kpi, kpisInLine, tag } from '../../kit/figures'
@@ -10,7 +11,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
-import { demoMark, demoNotice, type Reload, shortTime, toPark, tools } from '../parts'
+import { demoMark, demoNotice, type Reload, toPark, tools } from '../parts'
 import { inDeviceWords } from '../../shell/mirrors'
 import { attendanceTab } from './attendance'
 import { doorsTab } from './doors'
@@ -86,7 +87,7 @@ function passagesTab(passages: Passage[], reload: Reload) {
       '',
       passages.length
         ? table(passages, [
-            ['时间', ({ at }) => html`<span class="park-time">${shortTime(at)}</span>`],
+            ['时间', ({ at }) => html`<span class="park-time">${withoutThisYear(at)}</span>`],
             ['人员', who, 'name'],
             ['门禁点', ({ door_name }) => door_name],
             ['方向', ({ direction }) => tag(direction === 'out' ? '出' : '进', 'blue')],

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { DECISIONS, WHEREABOUTS } from '../../../api/park/access/labels'
 import type { Visitor } from '../../../api/park/access/visitors'
+import { withoutThisYear } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
@@ -11,7 +12,7 @@ import { row, rows } from '../../kit/rows'
 import { ifMay } from '../../shell/may'
 import { apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
-import { demoMark, dialog, type Reload, shortTime, tools } from '../parts'
+import { demoMark, dialog, type Reload, tools } from '../parts'
 import { setEscalation } from './escalation'
 import { checkPass, inviteVisitors, loadHosts } from './visitor-tools'
 
@@ -51,7 +52,7 @@ function visitorRow(visitor: Visitor, reload: Reload) {
     mark: [tag(gate, colour), tag(status, standing), demoMark(visitor)],
     text: [
       `事由：${reason || '—'} · 被访：${host || '—'}${phone && ` · ${phone}`}`,
-      `进入 ${shortTime(in_time) || '—'} · 离开 ${shortTime(out_time) || '—'} · 通行码 ${qr}`,
+      `进入 ${withoutThisYear(in_time) || '—'} · 离开 ${withoutThisYear(out_time) || '—'} · 通行码 ${qr}`,
     ],
     buttons: [
       notice(),

@@ -12,13 +12,12 @@ import {
   REPORT_STATES,
   type ReportState,
 } from '../../../api/production/states'
-import { timeText } from '../../../api/times'
+import { shortTime, timeText } from '../../../api/times'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { button } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
-import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'

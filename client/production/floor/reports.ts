@@ -12,7 +12,7 @@ import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
 import { worded } from '../../shell/industry-words'
-import { ifMay, may } from '../../shell/may'
+import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -80,7 +80,7 @@ export async function vReport(filledIn?: number) {
       mine.length
         ? heading(`我的工序（${mine.length}）`)
         : callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray'),
-      (may('mes.edit') ? mine : []).map((job, at) => {
+      mine.map((job, at) => {
         const { no, prod, qty, unit } = job.order
         const { seq, name, machine } = job.op
         const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`

@@ -1,14 +1,14 @@
 /** The list of work orders: the hub from which each of them is moved on. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
-import { percentDone, shortDate, spoiltOf } from '../../../api/production/orders/rules'
+import { percentDone, spoiltOf } from '../../../api/production/orders/rules'
 import type { MaterialPick, WorkOrder } from '../../../api/production/orders/work-orders'
 import { LINE_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import { shortDay, shortTime } from '../../../api/times'
 import { link, links } from '../../kit/buttons'
 import { fmt, kpi, kpis, toned } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
-import { shortTime } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
@@ -80,7 +80,7 @@ function workOrderTable(workOrders: WorkOrder[]) {
         'n',
       ],
       [worded('机台/班组'), ({ machine, team }) => named(machine, team)],
-      ['交期', ({ due }) => shortDate(due)],
+      ['交期', ({ due }) => shortDay(due)],
       ['状态', statusTag],
       ['操作', nextSteps, 'acts'],
     ],

@@ -4,7 +4,6 @@ import {
   goodsName,
   percentDone,
   quantityOf,
-  shortDate,
   spoiltOf,
   takesGoods,
 } from '../../../api/production/orders/rules'
@@ -16,6 +15,7 @@ import type {
   WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { shortDay } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
 import { say } from '../../kit/dialogs'
@@ -51,7 +51,7 @@ export async function vDispatch(orderId: string) {
     machine: firstOf(worded('机台'), machineChoices()),
     team: firstOf('班组', teamChoices()),
     plan: field.date('计划开工', { value: ymd() }),
-    due: field.text('交期', { value: shortDate(order.del), max: 40 }),
+    due: field.text('交期', { value: shortDay(order.del), max: 40 }),
   })
   return c(
     page(

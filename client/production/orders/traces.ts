@@ -2,7 +2,8 @@
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
 import type { Batch, NamedOrders } from '../../../api/production/orders/overviews'
-import { percentDone, shortDate } from '../../../api/production/orders/rules'
+import { percentDone } from '../../../api/production/orders/rules'
+import { shortDay, shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
 import { search } from '../../kit/choices'
 import { type Parts, part } from '../../kit/drawing'
@@ -11,7 +12,6 @@ import { fmt } from '../../kit/figures'
 import { callout, card, empty, note, notes, page, type View } from '../../kit/page'
 import { row, rows, timeline } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { shortTime } from '../../kit/texts'
 import { toast } from '../../kit/toast'
 import { worded } from '../../shell/industry-words'
 import { inIndustryWords, windowOf } from '../../shell/mirrors'
@@ -123,7 +123,7 @@ async function fullChain(no: string) {
       row({
         title: titleLine(workOrder),
         text: [
-          `数量 ${amount(workOrder)} ｜ 已完成 ${fmt(done)} ｜ 状态 ${st} ｜ 交期 ${shortDate(due) || '—'}`,
+          `数量 ${amount(workOrder)} ｜ 已完成 ${fmt(done)} ｜ 状态 ${st} ｜ 交期 ${shortDay(due) || '—'}`,
           `客户 ${cus} ｜ 工艺 ${rt}`,
         ],
       }),
@@ -202,7 +202,7 @@ export async function vQTrace(woNo?: string) {
           step(
             '① 销售订单',
             order &&
-              `${order.id} · ${order.prod} · ${order.cus}${order.del && ` · 交期 ${shortDate(order.del)}`}`,
+              `${order.id} · ${order.prod} · ${order.cus}${order.del && ` · 交期 ${shortDay(order.del)}`}`,
             '—',
             order?.st ?? '—',
           ),

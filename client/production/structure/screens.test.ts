@@ -32,7 +32,10 @@ test('setting the wages together sends those that were changed', async () => {
     name: `工序${at + 1}`,
     wage,
   }))
-  const sent = answer({ 'GET /routing/list': { list, industry: '' }, 'POST /routing/wage/batch': null })
+  const sent = answer({
+    'GET /routing/list': { list, industry: '', industryName: '' },
+    'POST /routing/wage/batch': null,
+  })
   await show('vIndRouting')
   await tap('批量设工价')
   await page.getByRole('textbox', { name: '工序2' }).fill('32')

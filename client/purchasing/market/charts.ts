@@ -1,8 +1,9 @@
 import { html, nothing, svg } from 'lit-html'
 import { round, yuan } from '../../../api/money'
+import { monthDay } from '../../../api/times'
 import { toned } from '../../kit/figures'
 import { empty } from '../../kit/page'
-import { hint, monthDay, pair } from '../pieces'
+import { hint, pair } from '../pieces'
 import { byDate, midOf, percentFrom } from './prices'
 import type { Point } from './tables'
 

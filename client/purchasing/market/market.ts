@@ -1,6 +1,7 @@
 /** Market prices: the reference commodities, one commodity's comparison, and news about anything else. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
+import { shortDay } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
@@ -82,7 +83,7 @@ function referenceRow({ kw, trend, lo, hi, unit, date, src, hist = [lo, hi] }: R
     mark: trendTag(trend),
     text: [
       html`${toned(`${yuan(lo)} ~ ${yuan(hi)}`, 'blue')} 元/${unit}`,
-      pair(`${date} · ${marketWord(src)}`, miniChart(hist)),
+      pair(`${shortDay(date)} · ${marketWord(src)}`, miniChart(hist)),
     ],
     open: () => show('vMarketDetail', kw),
   })
@@ -134,7 +135,7 @@ export function vMarketDetail(text: string) {
         kpis(
           kpi('市场区间', words(`${yuan(low)}~${fmt(high)}`), `元/${unit}`, `综合 ${quotes.length} 个来源`),
           kpi('最低报价', words(lowest?.p ?? '—')),
-          kpi('价格走势', words(trend), '', `${date} · ${marketWord(src)}`),
+          kpi('价格走势', words(trend), '', `${shortDay(date)} · ${marketWord(src)}`),
           kpi('来源数量', quotes.length, '个', '含批发平台'),
         ),
         card(
@@ -149,7 +150,7 @@ export function vMarketDetail(text: string) {
               ['平台/来源', ({ p, url }) => html`${p} ${outsideLink('原文', url)}`],
               ['报价', ({ price, unit }) => `¥${price} ${unit}`, 'n'],
               ['规格', ({ spec }) => named(marketWord(spec))],
-              ['日期', (quote) => quote.date],
+              ['日期', ({ date }) => shortDay(date)],
             ],
             { none: '暂无来源报价' },
           ),
@@ -222,7 +223,7 @@ function futures() {
   const { name, src, date, price, unit, chg } = FUTURES
   return stack(
     pair(html`<b>${name}</b>`, html`<b>${yuan(price)} ${unit}</b>`),
-    pair(tinted(`${src} · ${date}`, 'gray'), tinted(chg, 'green')),
+    pair(tinted(`${src} · ${shortDay(date)}`, 'gray'), tinted(chg, 'green')),
     hint('纸浆期货是纸张的原料成本先行指标，期货上涨通常 1-2 个月后传导至成品纸价'),
   )
 }

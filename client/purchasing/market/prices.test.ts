@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { byPeriod, entriesOf, marketEntryOf, rangeOf, splitPrices, trendOf } from './prices'
 import { MARKET_SRC } from './tables'
+
+afterEach(() => void vi.useRealTimers())
 
 test('a material finds its commodity and the span of its sources', () => {
   expect(marketEntryOf('双胶纸')).toBeUndefined()
@@ -21,12 +23,16 @@ test.each([
 })
 
 test('a week ends on Sunday, and each period is compared with the one before', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-01-04') })
   const point = (d: string, mid: number) => ({ d, lo: mid - 100, hi: mid + 100, src: d.slice(-2) })
-  const points = [point('2026-12-07', 4100), point('2026-12-06', 4000), point('2026-12-14', 4100)]
+  const points = [point('2026-12-28', 4100), point('2026-12-27', 4000), point('2027-01-04', 4100)]
   expect(byPeriod(points, 'w').map(({ label, change }) => `${label} ${change}`)).toEqual([
-    '周 11/30~12/06 —',
-    '周 12/07~12/13 +2.50%',
-    '周 12/14~12/20 持平',
+    '周 2026/12/21~12/27 —',
+    '周 2026/12/28~01/03 +2.50%',
+    '周 01/04~01/10 持平',
   ])
-  expect(byPeriod(points, 'm')).toMatchObject([{ low: 3900, high: 4200, average: 4067, sources: '06/07/14' }])
+  expect(byPeriod(points, 'm')).toMatchObject([
+    { low: 3900, high: 4200, average: 4050, sources: '27/28' },
+    { low: 4000 },
+  ])
 })

@@ -1,7 +1,7 @@
 /** Look-ups in the reference figures, and what follows from a commodity's history. */
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { DAY } from '../../../api/times'
+import { DAY, monthDay, shortDay } from '../../../api/times'
 import { worded } from '../../shell/industry-words'
 import { device } from '../../shell/storage/device'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -54,7 +54,7 @@ function weekOf(date: string) {
   const [first = '', last = ''] = [monday, monday + 6 * DAY].map((at) =>
     new Date(at).toISOString().slice(0, 10),
   )
-  return { k: first, l: `${first.slice(5)}~${last.slice(5)}`.replaceAll('-', '/') }
+  return { k: first, l: `${shortDay(first)}~${monthDay(last)}`.replaceAll('-', '/') }
 }
 
 const PERIODS = {

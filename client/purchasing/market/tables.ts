@@ -27,7 +27,7 @@ export const REFERENCES: Reference[] = (
   lo,
   hi,
   trend,
-  date: '12-05',
+  date: '2026-12-05',
   src,
   hist: [...hist],
 }))
@@ -42,15 +42,15 @@ export interface SourceQuote {
   url: string
 }
 
-const quote = (p: string, price: string, unit: string, spec: string, date = '12-05'): SourceQuote => {
+const quote = (p: string, price: string, unit: string, spec: string, date = '2026-12-05'): SourceQuote => {
   return { p, price, unit: `元/${unit}`, spec, date, url: '' }
 }
 
 export const MARKET_SRC: Record<string, SourceQuote[]> = {
   铜版纸: [
     quote('行业资讯', '4,200-4,600', '吨', '157g 出厂含税'),
-    quote('批发平台', '4,350-4,550', '吨', '250g 整件自提', '12-04'),
-    quote('期货交易所', '4,722', '吨', '纸浆主力合约', '11-27'),
+    quote('批发平台', '4,350-4,550', '吨', '250g 整件自提', '2026-12-04'),
+    quote('期货交易所', '4,722', '吨', '纸浆主力合约', '2026-11-27'),
   ],
   联纸: [
     quote('行业资讯', '4,000-4,300', '吨', '70g 双胶纸'),
@@ -58,15 +58,15 @@ export const MARKET_SRC: Record<string, SourceQuote[]> = {
   ],
   瓦楞纸板: [
     quote('行业资讯', '2,692', '吨', '120g 高强瓦楞均价'),
-    quote('批发平台', '2,750-2,801', '吨', 'B 级 含税到厂', '12-03'),
+    quote('批发平台', '2,750-2,801', '吨', 'B 级 含税到厂', '2026-12-03'),
   ],
   胶印油墨: [
     quote('批发平台', '22-45', 'kg', '四色快干墨'),
-    quote('行业资讯', '28-36', 'kg', '大豆油墨', '12-02'),
+    quote('行业资讯', '28-36', 'kg', '大豆油墨', '2026-12-02'),
   ],
   烫金箔: [
     quote('批发平台', '50-265', '卷', '640mm×120m'),
-    quote('行业资讯', '120-190', '卷', '通用金色', '12-01'),
+    quote('行业资讯', '120-190', '卷', '通用金色', '2026-12-01'),
   ],
 }
 
@@ -136,6 +136,6 @@ export const FUTURES = {
   price: 4722,
   unit: '元/吨',
   chg: '+0.81%',
-  date: '11-27',
+  date: '2026-11-27',
   src: '上海期货交易所',
 }

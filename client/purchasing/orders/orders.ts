@@ -7,7 +7,7 @@ import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
 import { statesWith } from '../../../api/states'
-import { dayText } from '../../../api/times'
+import { dayText, shortDay } from '../../../api/times'
 import { button, link, links, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
@@ -27,7 +27,7 @@ import { state } from '../../shell/state'
 import { MATERIALS } from '../../warehouse/materials/records'
 import { amount } from '../../warehouse/stock/pieces'
 import { goodsChoices, WAREHOUSES, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
-import { below, lockPanel, monthDay, named, pair } from '../pieces'
+import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import { RETURNS } from '../records'
 
@@ -88,7 +88,7 @@ function orderTable(lines: Purchase[]) {
       ['数量', (line) => [amount(line), line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing], 'n'],
       ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
       ['金额', (line) => yuan(amountOf([line])), 'sum'],
-      ['交期', ({ due }) => monthDay(due)],
+      ['交期', ({ due }) => shortDay(due)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep, 'acts'],
     ],
@@ -212,7 +212,7 @@ export async function vPoNew() {
         done: ({ no, due, waits }) =>
           waits
             ? `采购单已提交：${no}\n${told}\n\n⚠ 超过 ${yuan(APPROVAL_LIMIT)} 限额，需总经理审批后下单`
-            : `采购单已生成：${no}\n${told}\n交期：${monthDay(due)}\n\n金额在限额内，已直接下单`,
+            : `采购单已生成：${no}\n${told}\n交期：${shortDay(due)}\n\n金额在限额内，已直接下单`,
         next: () => show(seesOrders ? 'vPurchases' : 'vMaterials'),
       })
     },

@@ -10,7 +10,7 @@ import {
   withTax,
 } from '../../../api/purchasing/quotations/rules'
 import { shortName } from '../../../api/warehouse/vendors'
-import { dayText } from '../../../api/times'
+import { dayText, shortDay } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -24,7 +24,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { materialChoices, MATERIALS } from '../../warehouse/materials/records'
-import { below, lockPanel, monthDay, named, pair } from '../pieces'
+import { below, lockPanel, named, pair } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import { SUPPLIER_QUOTATIONS } from '../records'
 
@@ -70,8 +70,8 @@ export async function vQuotation() {
               html`<span>${shortName(vendor)}</span> ${isLowest ? tag('最低价', 'green') : ''}`,
           ],
           ['含税单价', ({ price, taxIn }) => [`¥${price}`, below(`含税 ¥${taxIn}`)], 'sum'],
-          ['报价日期', ({ quoteDate }) => monthDay(quoteDate)],
-          ['有效期', ({ valid }) => monthDay(valid)],
+          ['报价日期', ({ quoteDate }) => shortDay(quoteDate)],
+          ['有效期', ({ valid }) => shortDay(valid)],
           ['状态', ({ status }) => tag(status, COLOURS[status])],
           [
             '对比',
@@ -89,7 +89,7 @@ export async function vQuotation() {
           ['单价', ({ price }) => `¥${price}`, 'n'],
           ['税率', ({ taxRate }) => `${taxRate}%`, 'n'],
           ['含税价', ({ taxIn }) => html`<b>¥${taxIn}</b>`, 'sum'],
-          ['有效期', ({ valid }) => monthDay(valid)],
+          ['有效期', ({ valid }) => shortDay(valid)],
         ]),
       ),
     ),

@@ -1,6 +1,7 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
 import { round, sum, yuan } from '../../../api/money'
+import { shortDay } from '../../../api/times'
 import { button, link, links } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -19,7 +20,7 @@ import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { goodsNames, stockRowOf, WSTOCK } from '../../warehouse/stock/records'
 import { marketEntryOf } from '../market/prices'
-import { below, monthDay, named, tools } from '../pieces'
+import { below, named, tools } from '../pieces'
 import { vendorChoices, VENDORS } from '../../warehouse/vendors'
 import {
   averageSaving,
@@ -84,7 +85,7 @@ function requestCard(request: QuoteRequest) {
     title: mat,
     mark: stateTag(request),
     text: [
-      dotted(id, `数量 ${qty} ${unit}`, `需求日 ${monthDay(need) || '—'}`, spec),
+      dotted(id, `数量 ${qty} ${unit}`, `需求日 ${shortDay(need) || '—'}`, spec),
       dotted(
         `报价 ${quotes.length} 家`,
         `最低 ${low === null ? '—' : `¥${low}`}`,
@@ -111,7 +112,7 @@ function drawRequest(id: string) {
       { back: back(), title: html`💱 ${mat} ${stateTag(request)}` },
       card(
         '',
-        facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', monthDay(need)], ['规格', spec]),
+        facts(['询价单号', id], ['需求数量', `${qty} ${unit}`], ['需求日期', shortDay(need)], ['规格', spec]),
       ),
       quotes.length
         ? [card('报价对比（按单价升序）', quoteTable(request)), conclusion(request), marketPanel(request)]
@@ -173,7 +174,7 @@ function marketPanel(request: QuoteRequest) {
   const entry = marketEntryOf(request.mat)
   if (!entry) return nothing
   const { lo, hi, unit, date, trend } = entry
-  const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${date} · ${trend}）`
+  const range = `📈 市场参考价：¥${fmt(lo)} ~ ¥${fmt(hi)} 元/${unit}（${shortDay(date)} · ${trend}）`
   const caution = unit === request.unit ? '' : ' · 计量单位不同，仅供参考'
   return callout([`${range}${caution}\n`, link('查看市场行情 →', () => show('vMarketHome', request.mat))])
 }

@@ -12,6 +12,7 @@ import {
   totalOf,
 } from '../../../api/purchasing/vendor-quality'
 import { RETURN_STATES } from '../../../api/purchasing/orders/states'
+import { shortDay } from '../../../api/times'
 import { shortName, VENDOR_STATES } from '../../../api/warehouse/vendors'
 import { button } from '../../kit/buttons'
 import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -24,7 +25,7 @@ import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { monthDay, named } from '../pieces'
+import { named } from '../pieces'
 import { goodsNames, WSTOCK } from '../../warehouse/stock/records'
 import { namesApart, VENDORS } from '../../warehouse/vendors'
 import { PRICE_BOOK, priceBook, SUPPLIER_QUOTATIONS, RETURNS } from '../records'
@@ -88,7 +89,7 @@ export async function vQCTrend() {
           ['来料', ({ total, unit = '' }) => `${total} ${unit}`, 'n'],
           ['合格', ({ good }) => good, 'n'],
           ['合格率', (entry) => rated(passRate(entry)), 'n'],
-          ['日期', ({ at }) => monthDay(at)],
+          ['日期', ({ at }) => shortDay(at)],
         ]),
       ),
       notes('等级：A+ ≥ 99% · A ≥ 97% · B ≥ 95% · C ≥ 90% · D < 90%', '连续两批 D 级建议暂停下单并要求整改'),

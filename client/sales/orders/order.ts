@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import { roundedYuan } from '../../../api/money'
 import type { OrderExpense, SalesOrder } from '../../../api/sales/orders/orders'
+import { shortDay, shortTime } from '../../../api/times'
 import { statusTag } from '../../approval/documents/centre/items'
 import { button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
@@ -18,7 +19,7 @@ import { apiGet } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
-import { amountOf, money, monthDay, orderTag } from './pieces'
+import { amountOf, money, orderTag } from './pieces'
 
 const STEP_COLOURS = { done: 'green', cur: 'blue', '': undefined } as const
 
@@ -34,13 +35,13 @@ export async function openOrder(id: string) {
   if (!order) return c(page({ back, title: '订单详情' }, empty('订单不存在')))
   const { del, cus, amount, prod, qty, size, paper, proc, pg, tl, note } = order
   const steps = tl.map(([title, time, reached]) => {
-    return { title, text: time.replace(/^\d{4}-/, ''), colour: STEP_COLOURS[reached] }
+    return { title, text: shortTime(time), colour: STEP_COLOURS[reached] }
   })
   return c(
     page(
       { back, title: '订单详情', tools: orderTag(order) },
       html`<div class="two">
-        ${card('', facts(['订单号', id], ['交期', monthDay(del)], ['客户', cus], ['订单金额', money(amount)]))}
+        ${card('', facts(['订单号', id], ['交期', shortDay(del) || '—'], ['客户', cus], ['订单金额', money(amount)]))}
         ${card('产品与工艺', facts(['产品', prod], ['数量', qty], ['成品尺寸', size], [inTrade('用纸', '用料'), paper], ['工艺', proc]))}
       </div>`,
       card(`生产进度 ${pg}%`, [barRow('总进度', pg, 100, 'blue', `${pg}%`), timeline(steps)]),

@@ -17,13 +17,11 @@ import { saved } from '../../shell/saving'
 import { loadOrdersOf } from './records'
 import './sales.css'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
+import { shortDay } from '../../../api/times'
 
 export const amountOf = (records: readonly { amount?: number }[]) => sum(records, ({ amount = 0 }) => amount)
 
 export const money = (amount?: number) => (amount === undefined ? '—' : roundedYuan(amount))
-
-/** "12-26" of a whole date. */
-export const monthDay = (day: string) => day.slice(5, 10) || '—'
 
 export const firstWord = (name: string) => name.split(' ')[0]!
 
@@ -51,7 +49,7 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
         ? ['客户 / 产品', ({ cus, prod }) => over(marketOf(cus) || '—', prod), 'name']
         : ['产品', ({ prod }) => prod, 'name'],
       ['金额', ({ amount }) => money(amount), 'sum'],
-      ['交期', ({ del }) => monthDay(del)],
+      ['交期', ({ del }) => shortDay(del) || '—'],
       ['状态', orderTag],
     ],
     { open: ({ id }) => show('openOrder', id), none: withCustomer ? noOrders() : '暂无订单' },
@@ -69,7 +67,7 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true) {
       ...(withCustomer ? [customer] : []),
       ['金额', ({ amount }) => roundedYuan(amount), 'sum'],
       ['方式', ({ way }) => way],
-      [withCustomer ? '日期' : '时间', ({ at }) => monthDay(at)],
+      [withCustomer ? '日期' : '时间', ({ at }) => shortDay(at)],
       ['说明', ({ note }) => note],
     ],
     { none: '暂无回款' },

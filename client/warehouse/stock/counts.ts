@@ -15,6 +15,7 @@ import { field, form } from '../../kit/form'
 import { card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../../api/numbers'
+import { shortDay } from '../../../api/times'
 import { ifMay, may } from '../../shell/may'
 import { loadLists } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -122,7 +123,7 @@ function history(decided: () => unknown) {
     ['单号', ({ no }) => no],
     ['仓库', ({ wh }) => whOf(wh).name],
     ['盘点人', ({ by }) => by],
-    ['日期', ({ at }) => at.slice(5)],
+    ['日期', ({ at }) => shortDay(at)],
     ['项数', ({ items }) => items, 'n'],
     ['差异', ({ diff }) => toned(diff, diff.startsWith('+') ? 'green' : 'red'), 'n'],
     ['状态', ({ st }) => tag(st, COLOURS[st])],

@@ -1,6 +1,7 @@
 /** The warehouses: their list, one warehouse, its stack map, and a new one. */
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../api/money'
+import { shortTime } from '../../../api/times'
 import {
   isLow,
   occupancy,
@@ -17,7 +18,6 @@ import { field, form } from '../../kit/form'
 import { card, facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { shortTime } from '../../kit/texts'
 import { ifMay } from '../../shell/may'
 import { windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'

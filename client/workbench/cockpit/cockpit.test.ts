@@ -4,7 +4,6 @@ import { show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { answer, enter, openPage } from '../../testing/page'
 import { screens } from '../screens'
-import { isDueInRegister } from './sections'
 
 const EMPTY: Cockpit = {
   sales: { received: 0, payments: 0, inHand: 0, open: 0 },
@@ -60,16 +59,4 @@ test('risks come in their order, and a real company is told nothing that nobody 
     accounts: { ...EMPTY.accounts, count: 2 },
   })
   expect(shown.textContent).toMatch(/风险预警 3 项.*冲床.*纸、墨.*账号停用 1 个.*1箱 \/ 安全 5箱/s)
-})
-
-test.each([
-  ['12-20', '2026-12-20', true],
-  ['12-20', '2026-11-20', true],
-  ['12-20', '2026-11-19', false],
-  ['12-20', '2026-12-21', false],
-  ['01-19', '2026-12-21', true],
-  ['2026-01-19', '2026-12-21', false],
-  ['暂无', '2026-12-21', false],
-])('a contract due %s, seen on %s, is warned of: %s', (due, today, isDue) => {
-  expect(isDueInRegister(due, today)).toBe(isDue)
 })

@@ -1,8 +1,7 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
 import { percentOf } from '../../../api/finance/costing/cost-rules'
 import { inWan, round, strictPercent, sum } from '../../../api/money'
-import { daysLeft, isDueSoon } from '../../../api/sales/customers/contract-rules'
-import { dayText } from '../../../api/times'
+import { isDueSoon } from '../../../api/sales/customers/contract-rules'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { checkedPieces, QUALITY_LOG } from '../../equipment/quality/records'
 import { fmt, kpi } from '../../kit/figures'
@@ -13,7 +12,7 @@ import {
   PLANNED_ORDERS,
   SEMI_FINISHED,
 } from '../../production/orders/schedule/records'
-import { CONTRACTS, isCarriedOut } from '../../sales/customers/contracts/register-rows'
+import { CONTRACTS, daysToEnd, isCarriedOut } from '../../sales/customers/contracts/register-rows'
 import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -30,18 +29,9 @@ const partly = (isOnDevice: unknown) => (isOnDevice ? ' · 含本机记录' : ''
 const onDevice = (label: string, value: number, unit: string, note: string) =>
   isLocked() ? kpi(label, '—', '', '在数据保险箱中') : kpi(label, fmt(value), unit, `${note} · 本机`)
 
-/** The register's dates are as they were typed. One without a year is the next such day. */
-export function isDueInRegister(text: string, today = dayText()) {
-  const [, year, day] = /\b(?:(\d{4})-)?(\d\d-\d\d)/.exec(text) ?? []
-  const thisYear = Number(today.slice(0, 4))
-  return (year ? [year] : [thisYear, thisYear + 1]).some((each) =>
-    isDueSoon(daysLeft(`${each}-${day}`, today)),
-  )
-}
-
 export function risks({ faultyDevices, stock, contracts, accounts }: Cockpit) {
   const low = stock?.low ?? []
-  const dueOnDevice = CONTRACTS.filter(({ due }) => isDueInRegister(due))
+  const dueOnDevice = CONTRACTS.filter((contract) => isDueSoon(daysToEnd(contract)))
   const due = [...contracts.due, ...dueOnDevice]
   const stopped = accounts.count - accounts.enabled
   const all = [

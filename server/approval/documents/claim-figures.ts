@@ -14,6 +14,8 @@ export const claimFiguresTables = [
   `alter table claim_figures add column dept_id bigint not null default 0`,
   `create index claim_figures_by_project on claim_figures (company, project, doc)`,
   `create index claim_figures_by_filer on claim_figures (company, by_id, doc)`,
+  // The invoice ledger adds up and compares them all from this index alone.
+  `create index claim_figures_by_backing on claim_figures (company, handed_on, backing, backed_cents, invoice_no)`,
 ]
 
 /** A claim's value for a label. One that was left out is empty. */

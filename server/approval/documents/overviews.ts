@@ -18,7 +18,7 @@ import {
 } from '../../../api/approval/documents/record'
 import { seesAllDocuments } from '../../../api/approval/templates'
 import { sum } from '../../../api/money'
-import { dayText } from '../../../api/times'
+import { dayText, shortDay } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
@@ -169,7 +169,7 @@ export const waitingDocuments: Waiting<'appr'> = {
       by,
       no,
       dept,
-      date: dayText(0, since).slice(5),
+      date: shortDay(dayText(0, since)),
     }))
     return { count: rows[0]?.count ?? 0, items }
   },

@@ -12,6 +12,7 @@ import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { settleNoticesOf } from '../../messaging/notices'
 import { setTakings } from '../../park/store/costs'
 import { bookStoreStock } from '../../park/store/stock'
 import { found, MOST_LISTED } from '../checks'
@@ -137,6 +138,7 @@ export const waitingOrders: Waiting<'shop'> = {
 /** Ingredients are used up once, at the first completion; no later step brings them back or takes them again. */
 async function moveOrder(change: Acting, order: StoredOrder, status: OrderStatus) {
   if (status === order.status) return
+  await settleNoticesOf(change, '网店', order.order_no)
   let lines: OrderLine[] = JSON.parse(order.lines)
   const isDone = status === '已完成'
   if (status === '已取消') lines = await putBack(change, lines)

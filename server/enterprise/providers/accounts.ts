@@ -78,11 +78,12 @@ export const providerAccounts: Endpoints<ProviderAccountsApi> = {
       if (!license_img) refuse('请上传营业执照照片')
       checkedName(told.owner_name, '负责人姓名')
       return change(async ({ sql }) => {
+        const id = newId()
         const [added] = await sql`insert into providers (id, name, phone, level, data, license_img, asked_at)
-          values (${newId()}, ${name}, ${told.phone}, ${told.level}, ${JSON.stringify(told)}, ${license_img}, ${Date.now()})
+          values (${id}, ${name}, ${told.phone}, ${told.level}, ${JSON.stringify(told)}, ${license_img}, ${Date.now()})
           on conflict (phone) do nothing returning id`
         if (!added) refuse('该手机号已提交过申请，请勿重复提交')
-        await tellOperator({ sql }, '有服务商申请待审核', name)
+        await tellOperator({ sql }, { kind: 'provider', id, name })
         return null
       })
     },

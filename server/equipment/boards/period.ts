@@ -1,6 +1,6 @@
 /** What both boards share: who may use them, and the days that they cover. */
 import { groupBy } from '../../../api/groups'
-import { dayText } from '../../../api/times'
+import { dayText, monthDay } from '../../../api/times'
 import { limitOf } from '../../base/input'
 import type { InCompany, List } from '../../base/lists'
 
@@ -27,5 +27,5 @@ export async function since<Row extends { date: string }>(list: List<Row>, readi
 export function byDay<Row extends { date: string }>(rows: Row[]) {
   return [...groupBy(rows, ({ date }) => date)]
     .sort(([a], [b]) => a.localeCompare(b))
-    .map(([date, ofDay]) => ({ d: date.slice(5), ofDay }))
+    .map(([date, ofDay]) => ({ d: monthDay(date), ofDay }))
 }

@@ -4,7 +4,7 @@ import { maintenanceStats } from '../../../api/equipment/devices/costs'
 import type { MaintenancePlan } from '../../../api/equipment/devices/records'
 import { isDue } from '../../../api/equipment/devices/rules'
 import { sum } from '../../../api/money'
-import { dayText, thisMonth } from '../../../api/times'
+import { dayText, shortDay, thisMonth } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -57,7 +57,7 @@ export const maintenance: Endpoints<MaintenanceApi> = {
         change,
         plan.ownerId ?? [],
         '🗓 保养完成',
-        `${name} ${type} 已完成，下次 ${next.slice(5)}`,
+        `${name} ${type} 已完成，下次 ${shortDay(next)}`,
         '设备',
         dev,
       )

@@ -20,7 +20,7 @@ import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
@@ -130,6 +130,7 @@ export const repairs: Endpoints<RepairsApi> = {
       await REPAIRS.put(change, { ...repair, st: '维修中', assignee, assigneeId, estH, at2: dayText() })
       const device = await DEVICES.get(change, repair.dev)
       if (device) await move(change, device, 'assign')
+      await settleNoticesOf(change, '报修', id)
       await audit(change, '维修指派', `${id} → ${assignee}`)
       const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}（预计 ${estH}h）`
       await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '维修')

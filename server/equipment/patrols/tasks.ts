@@ -79,7 +79,7 @@ export const tasks: Endpoints<TasksApi> = {
     right: 'member',
     body: Located,
     async run(change) {
-      const loc = { ...declared(Position, change.body.loc), at: timeText().slice(5, 16) }
+      const loc = { ...declared(Position, change.body.loc), at: timeText() }
       return PATROL_TASKS.put(change, { ...(await taskToDo(change, change.body.id)), loc })
     },
   },

@@ -3,7 +3,7 @@ import { NewSampling, type QualityBoard, type QualityBoardApi } from '../../../a
 import { piecesIn } from '../../../api/warehouse/units'
 import { groupBy } from '../../../api/groups'
 import { round, strictPercent, sum } from '../../../api/money'
-import { dayText } from '../../../api/times'
+import { dayText, monthDay, shortDay } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
@@ -132,7 +132,7 @@ function defectsOf(found: Finding[]) {
 function trendOf(found: Finding[]) {
   return [...groupBy(found, ({ day }) => day)].map(([day, own]) => {
     const { checked, rate } = totalOf(own)
-    return { d: day.slice(5), checked, rate }
+    return { d: monthDay(day), checked, rate }
   })
 }
 
@@ -140,5 +140,5 @@ function recentOf(row: OrderColumns): QualityBoard['recent'][number] {
   const { mat_name, sku, hat, batch_no, defect_type, inspector, ok_qty, qty, ng_qty, result, demo } =
     orderOf(row)
   const goods = { mat: mat_name, sku, batch: batch_no, qty, demo: demo && ['mat'] }
-  return { ...goods, d: hat.slice(5, 10), defect: defect_type, by: inspector, ok: ok_qty, ng: ng_qty, result }
+  return { ...goods, d: shortDay(hat), defect: defect_type, by: inspector, ok: ok_qty, ng: ng_qty, result }
 }

@@ -8,8 +8,10 @@ import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
 import { bookStock } from '../../warehouse/stock'
+import { WORKORDERS } from '../../production/orders/records'
+import { postWages } from '../ledger/automatic'
 import { postVoucher } from '../ledger/vouchers'
-import { WORK_COSTS } from './records'
+import { SEGMENT_RUNS, WORK_COSTS } from './records'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -148,6 +150,38 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   await send('POST /cost/wo/calc', {})
   await send('POST /cost/wo/to-sheet', {})
   expect((await sheets()).list).toMatchObject([{ qty: 500, total_cost: 190.5 }])
+})
+
+test('wages count once: as the labour of work orders, and beyond that as overhead', async () => {
+  const month = '2015-06'
+  const slip = { base: 10_000, ot: 0, perf: 0, bonus: 0, ins: 0, fund: 0, tax: 0, deduct: 0, subject: '5101' }
+  await app.database.change(async ({ sql }) => {
+    const ops = [{ id: 1, seq: 1, name: '打磨' }]
+    const order = { no: 'WO-1', prod: '花瓶', qty: 1, done: 1, st: '已完工', ops, at: `${month}-10 08:00` }
+    await WORKORDERS.put({ sql, session }, order as never)
+    await SEGMENT_RUNS.put({ sql, session }, { wo_no: 'WO-1', steps: [], reports: [] })
+    const lines = [
+      { code: '5101', debit: 30_000 },
+      { code: '1002', credit: 30_000 },
+    ]
+    await postVoucher({ sql, session }, { source: 'manual', date: `${month}-05`, summary: '维修', lines })
+  })
+  let was = 0
+  /** The labour and the overhead of the month's only work order, after so many hours at 45 yuan. */
+  const costAfter = async (actH: number) => {
+    await send('POST /prod/op/hours', { no: 'WO-1', id: 1, was: { actH: was }, now: { actH } })
+    was = actH
+    await send('POST /cost/wo/calc', {})
+    const { cost } = await send('GET /cost/wo/detail', undefined, '?wo_no=WO-1')
+    return [cost.labor_cost, cost.oh_cost]
+  }
+  expect(await costAfter(100)).toEqual([4500, 300])
+  await app.database.change(({ sql }) => postWages({ sql, session }, month, [slip]))
+  expect(await costAfter(100)).toEqual([4500, 5800])
+  expect(await costAfter(300)).toEqual([13_500, 300])
+  expect(await costAfter(0)).toEqual([0, 10_300])
+  await app.database.change(({ sql }) => postWages({ sql, session }, month, [], [slip]))
+  expect(await costAfter(100)).toEqual([4500, 300])
 })
 
 test('a segment is reported once, and the next only after its inspection', async () => {

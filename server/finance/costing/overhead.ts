@@ -1,12 +1,26 @@
-import { toYuan } from '../../../api/money'
+import { toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 
 /** 制造费用 in the chart of accounts. */
 const OVERHEAD = '5101'
+/** 应付职工薪酬. Whatever a voucher charges against it are wages. */
+const WAGES_OWED = '2211'
 
-/** What the ledger has charged to overhead in each month, in yuan. Credits only carry it on, so they don't count. */
-export async function overheadByMonth({ sql, session }: InCompany) {
-  const months = await sql<{ period: string; debit: number }>`
-    select period, debit from fin_totals where company = ${session.company} and code = ${OVERHEAD} and debit > 0`
-  return new Map(months.map(({ period, debit }) => [period, toYuan(debit)]))
+/**
+ * Answers a month's overhead in yuan: what the ledger has charged to it, without the wages that its work orders already
+ * bear as `labor`. Credits only carry overhead on, so they don't count.
+ */
+export async function overheadBesideLabor({ sql, session }: InCompany) {
+  const months = await sql<{ period: string; debit: number; wages: number }>`
+    select period, debit, (
+      select coalesce(sum(line.debit), 0) from fin_lines line
+      where line.company = fin_totals.company and line.period = fin_totals.period and line.code = fin_totals.code
+        and exists (select 1 from fin_lines owed where owed.company = line.company and owed.voucher = line.voucher
+          and owed.code = ${WAGES_OWED} and owed.credit <> 0)
+    ) as wages from fin_totals where company = ${session.company} and code = ${OVERHEAD}`
+  const charged = new Map(months.map((month) => [month.period, month]))
+  return (month: string, labor: number) => {
+    const { debit, wages } = charged.get(month) ?? { debit: 0, wages: 0 }
+    return toYuan(Math.max(0, debit - Math.min(wages, toCents(labor))))
+  }
 }

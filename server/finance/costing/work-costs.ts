@@ -10,7 +10,7 @@ import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { configOf } from './config'
 import { allJobs } from './jobs'
-import { overheadByMonth } from './overhead'
+import { overheadBesideLabor } from './overhead'
 import { COSTS, COSTS_EDIT, SHEETS, WORK_COSTS } from './records'
 import { keepSheet } from './sheets'
 
@@ -94,10 +94,11 @@ export const workCosts: Endpoints<WorkCostsApi> = {
 /** The work orders that were made in a month share that month's overhead. */
 async function reckon(reading: InCompany) {
   const config = await configOf(reading)
-  const overhead = await overheadByMonth(reading)
+  const overheadOf = await overheadBesideLabor(reading)
   return [...groupBy(await allJobs(reading), ({ month }) => month)].flatMap(([month, jobs]) => {
     const costed = jobs.map((job) => costOf(job, config))
-    const shares = sharedOverhead(overhead.get(month) ?? 0, costed, config.alloc_base)
+    const labor = sum(costed, ({ labor_cost }) => labor_cost)
+    const shares = sharedOverhead(overheadOf(month, labor), costed, config.alloc_base)
     const costs = jobs.map(({ wo_no, product_code, product_name, demo }, at): Lists['workCosts'] => {
       const [cost, oh_cost] = [costed[at]!, shares[at]!]
       const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost

@@ -17,12 +17,10 @@ export const invoiceLedger: Endpoints<LedgerApi> = {
       const { kind = '', search = '' } = reading.query
       const [word, most] = [search.trim().toLowerCase(), mostOf(reading.query)]
       const purchases = await purchaseLines(reading)
-      const wanted = purchases.filter(
-        (line) =>
-          (!kind || kind === line.kind) &&
-          [line.no, line.seller, line.source].some((text) => text.toLowerCase().includes(word)),
-      )
-      const found = [...wanted, ...(await claimLines(reading, kind, word, most + 1))]
+      const has = ({ no, seller, source }: LedgerLine) =>
+        [no, seller, source].some((text) => text.toLowerCase().includes(word))
+      const wanted = kind && kind !== '采购发票' ? [] : word ? purchases.filter(has) : purchases
+      const found = [...wanted.slice(0, most + 1), ...(await claimLines(reading, kind, word, most + 1))]
       return { list: found.slice(0, most), more: found.length > most, ...(await figures(reading, purchases)) }
     },
   },
@@ -33,6 +31,7 @@ const purchaseInvoices = SUPPLIER_PAYMENTS.telling(
     return { kind: '采购发票', no, amt, date, seller: sup || '—', source, imgs: img }
   },
 )
+const purchaseNumbers = SUPPLIER_PAYMENTS.telling(({ invoice }) => plainInvoiceNo(invoice.no))
 
 async function purchaseLines(reading: Acting): Promise<LedgerLine[]> {
   return reading.session.seesPrices ? (await purchaseInvoices(reading)).toReversed() : []
@@ -62,9 +61,11 @@ function claimLine(doc: ApprovalDocument): LedgerLine {
 }
 
 async function figures(
-  { sql, session: { company } }: InCompany,
+  reading: Acting,
   purchases: LedgerLine[],
 ): Promise<Pick<Ledger, 'totals' | 'repeats'>> {
+  const { sql, session } = reading
+  const { company, seesPrices } = session
   const sums = await sql<{ backing: string; count: number; cents: number }>`
     select backing, count(*) as count, cast(sum(backed_cents) as bigint) as cents from claim_figures
     where company = ${company} and handed_on = 0 group by backing`
@@ -74,7 +75,10 @@ async function figures(
   }
   const claimed = await sql<{ no: string }>`
     select invoice_no as no from claim_figures where company = ${company} and handed_on = 0 and backing = '费用发票'`
-  const numbers = [...purchases, ...claimed].map(({ no }) => plainInvoiceNo(no))
+  const numbers = [
+    ...(seesPrices ? await purchaseNumbers(reading) : []),
+    ...claimed.map(({ no }) => plainInvoiceNo(no)),
+  ]
   return {
     totals: {
       采购发票: { count: purchases.length, amt: sum(purchases, ({ amt }) => amt) },

@@ -115,8 +115,26 @@ export function postSalesTax(change: InCompany, { amount, summary }: Event) {
   return postUnlessEmpty(change, { source: 'sale', summary, lines })
 }
 
-export const postReceipt = (change: InCompany, receipt: Paid) =>
-  transfer(change, 'receipt', moneySubject(receipt.way, '1121'), '1122', receipt)
+/** A customer paid `amount`, of which `advance` is for goods that have not been billed yet. */
+export function postReceipt(
+  change: InCompany,
+  { amount, advance, way, ...head }: Paid & { advance: number },
+) {
+  const lines = [
+    { code: moneySubject(way, '1121'), debit: toCents(amount) },
+    { code: '1122', credit: toCents(amount) - toCents(advance) },
+    { code: '2203', credit: toCents(advance) },
+  ]
+  return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
+}
+
+/** What a customer had paid in advance settled a bill. */
+export const postUsedAdvance = (change: InCompany, used: Event) =>
+  transfer(change, 'receipt', '2203', '1122', used)
+
+/** What had settled a customer's bill is an advance. */
+export const postNewAdvance = (change: InCompany, advance: Event) =>
+  transfer(change, 'receipt', '1122', '2203', advance)
 
 /** `subject` is the account of the department's wages. */
 type Slip = Figures & { subject?: string }

@@ -2,13 +2,12 @@
 import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/ledger/health'
 import { isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
-import { round, sum, toYuan } from '../../../api/money'
+import { sum, toYuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/bills'
-import { paid } from '../../sales/orders/records'
 import { configOf } from '../costing/config'
 import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
@@ -119,7 +118,7 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
   const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
   const leftOver = toYuan(overhead.open - overhead.credit)
-  const owed = round((await owedInAll(reading)) - sum(await paid(reading), ({ advance }) => advance))
+  const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
   return checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
@@ -133,11 +132,11 @@ async function closingChecks(reading: InCompany, balances: Balances) {
       leftOver > 0 && ['part', `以前月份的 ${leftOver.toFixed(2)} 元还没有结转，仍计在存货里`],
     ),
     应收账款: judged(
-      '应收台账减预收款等于应收账款科目余额',
+      '应收台账等于应收账款科目余额',
       !owed && !booked && ['na', '没有应收余额'],
       owed !== booked && [
         'part',
-        `应收台账减预收款 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
+        `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
       ],
     ),
   })

@@ -291,7 +291,7 @@ test('payments, receipts and wages go to the accounts that their way calls for',
   await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY } }
     await postPayment(change, { amount: 70, offset: 30, way: '现金', date: '2015-06-01', summary: '' })
-    await postReceipt(change, { amount: 50, way: '承兑汇票', date: '2015-06-02', summary: '' })
+    await postReceipt(change, { amount: 50, advance: 20, way: '承兑汇票', date: '2015-06-02', summary: '' })
     await postWages(change, '2015-06', [slip, slip])
     await postWages(change, '2015-06', [slip], [slip])
     await postWages(change, '2015-06', [], [slip])
@@ -301,7 +301,7 @@ test('payments, receipts and wages go to the accounts that their way calls for',
   )
   expect(lines.toReversed()).toEqual([
     '2202 100, 1001 -70, 1123 -30',
-    '1121 50, 1122 -50',
+    '1121 50, 1122 -30, 2203 -20',
     '6602 13000, 2211 -13000',
     '6602 -6500, 2211 6500',
   ])

@@ -18,7 +18,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { type Acting, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { enrolMembers } from '../../org/employees'
-import { daysIn } from '../days'
+import { leaveIn } from '../days'
 import { demoWork } from '../demo'
 import { hoursToPay } from '../overtime'
 import { ROSTER } from '../roster'
@@ -105,7 +105,7 @@ async function workIn(reading: Acting, month: string, employees: Parameters<type
   const [tallyOf, hoursOf, offOf] = [
     await talliesOf(reading, month),
     await hoursToPay(reading, month),
-    await leaveIn(reading, month),
+    await missedIn(reading, month),
   ]
   return (no: string): Work => ({
     ...piecesOf(no),
@@ -118,7 +118,7 @@ async function workIn(reading: Acting, month: string, employees: Parameters<type
 const PAID_LEAVE: string[] = [QUOTAS.annual, QUOTAS.comp]
 
 /** Answers a function that tells on how many working days somebody had leave, and how much of it was without pay. */
-async function leaveIn(reading: Acting, month: string) {
+async function missedIn(reading: Acting, month: string) {
   const classes = new Map(
     (await ROSTER.all(reading, { during: month })).map(({ date, emp, cls }) => [date + emp, cls]),
   )
@@ -126,8 +126,8 @@ async function leaveIn(reading: Acting, month: string) {
     const cls = classes.get(day + emp)
     return cls ? cls !== '休息' : isWorkDay(day)
   }
-  const missed = (await daysIn(reading, month)).filter(
-    (each) => each.on_leave && !hasCome(each) && isExpected(each.day, each.emp),
+  const missed = (await leaveIn(reading, month)).filter(
+    (each) => !hasCome(each) && isExpected(each.day, each.emp),
   )
   const byPerson = groupBy(missed, ({ emp }) => emp)
   return (no: string) => {

@@ -38,16 +38,16 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const names = await departmentNames(reading)
       const seen = all.filter(({ deptId }) => scope.all || deptId === undefined || deptId === scope.dept)
       for (const { no, dept, deptId = 0, by, st } of seen) {
-        const { cur, nodes, log } = (await findDocument(reading, no))!
+        const doc = await findDocument(reading, no)
         calcs.unshift({
           no,
           month,
           dept: names.get(deptId) ?? dept,
           by,
           st,
-          cur,
-          nodes: nodes.length,
-          op: log.findLast(({ ok }) => !ok)?.op ?? '',
+          cur: doc?.cur ?? 0,
+          nodes: doc?.nodes.length ?? 0,
+          op: doc?.log.findLast(({ ok }) => !ok)?.op ?? '',
         })
       }
       const approved = await approvedIn(reading, month)

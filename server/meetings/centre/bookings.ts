@@ -18,7 +18,7 @@ import { newId } from '../../base/ids'
 import type { Job } from '../../base/jobs'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { memberById } from '../../org/people'
 import { officeDevices, switchDevice } from './park'
 import { peopleOf } from './people'
@@ -299,6 +299,7 @@ async function tellAdmins(change: Acting, row: Row, title: string) {
     title,
     `${await bookerOf(change, row)}：${describe(row)}`,
     '会议室',
+    row.id,
   )
 }
 
@@ -343,6 +344,7 @@ async function find({ sql, session }: Acting, id: number) {
 
 const mustFind = async (reading: Acting, id: number) => (await find(reading, id)) ?? refuse('预约不存在')
 
-async function setStatus({ sql }: Acting, { company, id }: Row, status: BookingStatus) {
-  await sql`update meet_bookings set status = ${status} where company = ${company} and id = ${id}`
+async function setStatus(change: Acting, { company, id }: Row, status: BookingStatus) {
+  await settleNoticesOf(change, '会议室', id)
+  await change.sql`update meet_bookings set status = ${status} where company = ${company} and id = ${id}`
 }

@@ -132,6 +132,17 @@ test('only the room’s administrator decides, once; a refusal frees the hours',
   })
 })
 
+test('once a room’s administrator has decided, the others have nothing left to read about it', async () => {
+  const unread = () =>
+    Promise.all([admin, manager, staff].map(async (who) => (await who('GET /notice/list')).data!.unread))
+  const room = await newRoom({ need_approve: 1, admin_ids: [1, 2] })
+  const [first, second, third] = await unread()
+  const id = await book(room)
+  expect(await unread()).toEqual([first! + 1, second! + 1, third])
+  await manager('POST /meet/approve', { id, action: 'ok' })
+  expect(await unread()).toEqual([first, second, third! + 1])
+})
+
 test('a booking reminds once, unless it was cancelled', async () => {
   const room = await newRoom()
   await book(room, { title: '提醒甲' })

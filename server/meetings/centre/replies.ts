@@ -4,7 +4,7 @@ import { Decision } from '../../../api/meetings/fields'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
-import { notify } from '../../messaging/notices'
+import { notify, readNoticesOf } from '../../messaging/notices'
 import { named, peopleOf } from './people'
 import { addAttendee, attendeesOf, detailsOf, mustFindSession, mustHost, tellAttendees } from './sessions'
 
@@ -51,6 +51,7 @@ export const replies: Endpoints<RepliesApi> = {
       const delegate = body.status === 'ok' ? '' : body.delegate_name.trim() || refuse('请输入代会人姓名')
       await sql`update meet_attendees set reply = ${body.status}, delegate_name = ${delegate}
         where company = ${row.company} and session_id = ${row.id} and user_id = ${session.user}`
+      await readNoticesOf(change, '会议', row.id)
       return null
     },
   },
@@ -85,6 +86,7 @@ export const replies: Endpoints<RepliesApi> = {
         delete from meet_invites where company = ${session.company} and id = ${body.id} returning session_id, to_id`
       if (!invite) refuse('该邀请已处理')
       const row = await mustHost(change, invite.session_id)
+      await readNoticesOf(change, '会议', row.id)
       if (body.action === 'no') return null
       await addAttendee(change, row, invite.to_id)
       await tellAttendees(change, row, '📅 邀请你参加会议', [invite.to_id])

@@ -9,7 +9,7 @@ import {
   type WorkLogsApi,
 } from '../../../api/messaging/work-logs'
 import { ById, Saving } from '../../../api/schemas'
-import { dayText } from '../../../api/times'
+import { dayText, shortDay } from '../../../api/times'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -75,7 +75,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
       }
       const date = dayText()
       await keepLog(change, user, deptId, { id: newId(), name, dept, date, values })
-      await audit(change, '提交工作日志', `${name} ${date.slice(5)}`)
+      await audit(change, '提交工作日志', `${name} ${shortDay(date)}`)
       return null
     },
   },

@@ -18,6 +18,7 @@ import type { Sql } from '../../base/database'
 import type { Waiting } from '../../base/subsystem'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
@@ -156,6 +157,7 @@ export const visitors: Endpoints<VisitorsApi> = {
       if (!DECISIONS[visit.approve_status].open) refuse('该访客已经处理过了')
       await sql`update visitors set approve_status = ${pass ? 1 : 2}, approve_by = ${session.name},
         approve_at = ${timeText().slice(0, 16)} where company = ${session.company} and id = ${id}`
+      await settleNoticesOf({ sql, session }, '接待', id)
       if (visit.demo) return null
       const title = pass ? `✅ ${session.name}同意接待，请放行` : `⛔ ${session.name}不接待，请拦截`
       await tellGate(sql, visit, title, visitText(visit))

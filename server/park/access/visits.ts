@@ -96,7 +96,7 @@ export async function hostOf(
 export async function tellHost(sql: Sql, visit: StoredVisit) {
   const { company, id, host_id } = visit
   const text = `${visitText(visit)}\n请在「消息 → 待我确认接待」中确认`
-  await notify({ sql, session: { company } }, host_id, '🚪 有访客等待你确认接待', text, '接待')
+  await notify({ sql, session: { company } }, host_id, '🚪 有访客等待你确认接待', text, '接待', id)
   const now = Date.now()
   await sql`update visitors set told_at = ${now}, due_at = ${Math.max(now, instantOf(visit.visit_at))},
     escalated = 0, gate_reminded = 0,

@@ -427,6 +427,29 @@ test('reports count on their work order when they are confirmed, each once', asy
   expect((await get('/prodreport/list?mine=1', app.manager)).list).toEqual([])
 })
 
+test('an inspector reports on the operation that was given to them, and on no other', async () => {
+  const { ops, ...order } = (await inside((change) => WORKORDERS.get(change, 'WO-2201')))!
+  const [theirs, other] = [3, 2].map((ownerId, at) => ({ ...ops[at]!, ownerId, st: '进行中' as const }))
+  await inside((change) => WORKORDERS.put(change, { ...order, no: 'WO-9', ops: [theirs!, other!] }))
+  await post('/perm/role/save', { name: '质检员', note: '', perms: ['qc.edit', 'mes.view'] }, app.admin)
+  const { roles } = await get('/perm/members', app.admin)
+  const { id: roleId } = roles.find(({ name }: { name: string }) => name === '质检员')
+  await post('/perm/assign', { uid: 3, roleId }, app.admin)
+  const report = ({ id, seq, name }: typeof theirs & {}) =>
+    post('/prodreport/save', {
+      wo_no: 'WO-9',
+      op_id: id,
+      op_seq: seq,
+      op_name: name,
+      good_qty: 1,
+      bad_qty: 0,
+      remark: '',
+    })
+  expect(await report(theirs!)).toMatchObject({ ok: true })
+  expect(await report(other!)).toMatchObject({ status: 403 })
+  await post('/perm/assign', { uid: 3, roleId: 0 }, app.admin)
+})
+
 describe('field records', () => {
   async function note(record: object) {
     const saved = await post('/ops/save', { mat_name: '垫片', unit: 'kg', wh: 'WH-01', ...record })

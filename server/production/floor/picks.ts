@@ -22,7 +22,7 @@ import { nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
@@ -67,7 +67,7 @@ export const picks: Endpoints<PicksApi> = {
       })
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
       await audit(change, '扫码领料', `${routing.prod} ${step.name} ${by} 领${inputs.length}项 → 仓管`)
-      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '领料')
+      await notify(change, keeper.id, '📦 领料单待发料', `${no} · ${step.name} · ${by}`, '领料', no)
       return { no }
     },
   },
@@ -91,6 +91,7 @@ export const picks: Endpoints<PicksApi> = {
       // The worker's next report needn't take from the stock what they have been given here.
       const duty = await ON_DUTY.get(change, dutyKey(code, worker))
       if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
+      await settleNoticesOf(change, '领料', no)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
       const voucher = await postIssue(change, { materials: items, summary: `领料 ${no} ${step}` })
       return { vno: voucher?.vno ?? '' }

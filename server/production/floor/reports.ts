@@ -8,7 +8,7 @@ import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
 import { dayText, timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { mayUse } from '../../base/caller'
-import { type Endpoints, refuse } from '../../base/endpoints'
+import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Waiting } from '../../base/subsystem'
@@ -39,13 +39,17 @@ export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: num
 
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
-    right: { module: 'mes', edit: true },
+    right: { module: 'mes' },
     body: NewReport,
     async run(change) {
       const { sql, session, body } = change
       if (!body.good_qty && !body.bad_qty) refuse('请填写完成数量')
       const order = await workOrderOf(change, body.wo_no)
       const op = operationOf(order, body)
+      // An inspector who was made responsible for an operation reports on it without the right to change production.
+      const me = { id: session.user, name: session.name }
+      if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
+        demand(session, { module: 'mes', edit: true })
       const now = timeText()
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
           good_qty, bad_qty, remark, wd, hm, status, demo)

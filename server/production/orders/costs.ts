@@ -18,6 +18,7 @@ import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
+import { reckonedFrom } from '../../base/reports'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { ORDERS } from '../../sales/orders/orders'
 import { demoMaterials } from '../../warehouse/demo'
@@ -54,37 +55,14 @@ export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/margins': {
     right: priced,
     async run(reading) {
-      const all = await worked(reading)
-      const sharing = groupBy(all, ({ order }) => order)
-      const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
-      const { costs, unpriced } = await pickedCosts(reading)
-      const rows = all.toReversed().map((workOrder): Margin => {
-        const { no, prod, order, operations, demo } = workOrder
-        const paid = orders.get(order)
-        return {
-          no,
-          prod,
-          order: paid ? order : '',
-          revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
-          material: costs.get(no) ?? 0,
-          operations,
-          demo: demo && ['prod'],
-        }
-      })
-      const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])
+      const { rows, low, ...all } = await margins(reading)
       const newest = limitOf(reading.query.newest, Number.MAX_SAFE_INTEGER)
-      const low = rows.filter((each) => marginOf(each).isLow)
       return {
+        ...all,
         rows: rows.slice(0, newest),
         more: rows.length > newest,
-        total: {
-          revenue: totalOf('revenue'),
-          material: totalOf('material'),
-          operations: totalOf('operations'),
-        },
         low: low.length,
         warned: low.slice(0, newest),
-        unpriced,
       }
     },
   },
@@ -106,6 +84,41 @@ export const costs: Endpoints<CostsApi> = {
     },
   },
 }
+
+/** All margins, newest first, and those that are low. */
+const margins = reckonedFrom(
+  ['workOrders', 'orders', 'picks', 'materials', 'supplierQuotations', 'priceBook'],
+  async (reading) => {
+    const all = await worked(reading)
+    const sharing = groupBy(all, ({ order }) => order)
+    const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
+    const { costs, unpriced } = await pickedCosts(reading)
+    const rows = all.toReversed().map((workOrder): Margin => {
+      const { no, prod, order, operations, demo } = workOrder
+      const paid = orders.get(order)
+      return {
+        no,
+        prod,
+        order: paid ? order : '',
+        revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
+        material: costs.get(no) ?? 0,
+        operations,
+        demo: demo && ['prod'],
+      }
+    })
+    const totalOf = (part: 'revenue' | 'material' | 'operations') => sum(rows, (each) => each[part])
+    return {
+      rows,
+      low: rows.filter((each) => marginOf(each).isLow),
+      total: {
+        revenue: totalOf('revenue'),
+        material: totalOf('material'),
+        operations: totalOf('operations'),
+      },
+      unpriced,
+    }
+  },
+)
 
 /** What the picks of each work order cost, and whether one of them holds a material without a price. */
 async function pickedCosts(reading: InCompany) {

@@ -1,8 +1,8 @@
 /** What lists, boards, traces and the to-do board read of the work orders. */
 import { percent, strictPercent } from '../../../api/money'
 import type { Batch, OverviewsApi } from '../../../api/production/orders/overviews'
-import { shortDate } from '../../../api/production/orders/rules'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { shortDay } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -113,7 +113,7 @@ export const openWorkOrders: Waiting<'wo'> = {
     if (session.role === 'staff') return { count: 0, items: [] }
     const unfinished = (await unfinishedWorkOrders({ sql, session })).toReversed()
     const items = unfinished.slice(0, most).map(({ no, prod, qty, due, st }) => {
-      return { no, name: prod, qty, due: shortDate(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
+      return { no, name: prod, qty, due: shortDay(due), status: WORK_ORDER_STATES[st].begun ? 1 : 0 }
     })
     return { count: unfinished.length, items }
   },

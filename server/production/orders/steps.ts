@@ -1,7 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
 import { userOf } from '../../../api/production/floor/crews'
-import { goodsName, shortDate, takesGoods, unitPrice, wholeDate } from '../../../api/production/orders/rules'
+import { goodsName, takesGoods, unitPrice } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   NewPick,
@@ -11,7 +11,7 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
-import { dayText, instantOf, timeText } from '../../../api/times'
+import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
@@ -71,7 +71,7 @@ export const steps: Endpoints<StepsApi> = {
       await orderDispatched(change, order, unit)
       await audit(change, '派工', `${no} ${order.id}`)
       const people = await membersOfTeam(change, team)
-      const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')}${due && ` · 交期 ${shortDate(due)}`}`
+      const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')}${due && ` · 交期 ${shortDay(due)}`}`
       await notify(change, people, '🏭 新工单派工', told, '生产', no)
       return { ...forCaller(change, workOrder), told: people.length }
     },

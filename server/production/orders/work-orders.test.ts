@@ -191,6 +191,8 @@ test('prices, rates and margins stay with those who may see them', async () => {
   // The top of the list comes with the figures of the whole.
   const top = { rows: [margins.rows[0]], warned: margins.warned.slice(0, 1), more: true }
   expect(await get('/prod/wo/margins?newest=1')).toEqual({ ...margins, ...top })
+  await pick(no, 2)
+  expect((await get('/prod/wo/margins')).total.material).toBe(margins.total.material + 160)
   const overruns = await get('/prod/wo/overruns')
   expect(overruns).toMatchObject({ count: 2, high: 1, over: 5, extra: 510 })
   expect(overruns.rows[0]).toMatchObject({ no, percent: 30, extra: 300 })

@@ -14,6 +14,7 @@ import {
   NewLine,
 } from '../../../api/production/structure/lines'
 import { Editing } from '../../../api/schemas'
+import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
@@ -37,20 +38,17 @@ export const lines: Endpoints<LinesApi> = {
     right: PLANNING,
     body: NewLine,
     async run(change) {
-      const { name, type, machines, team, cap } = change.body
-      if (!name.trim()) refuse('请输入产线名称')
-      if (cap <= 0) refuse('请输入日产能')
-      const leader = await workerMeant(change, change.body.leader)
+      const body = declared(NewLine, change.body)
+      if (!body.name.trim()) refuse('请输入产线名称')
+      if (body.cap <= 0) refuse('请输入日产能')
+      const leader = await workerMeant(change, body.leader)
       const line = await addLine(change, {
-        name: checkedName(name, '产线名称'),
-        type,
+        ...body,
+        name: checkedName(body.name, '产线名称'),
         wsId: FIRST_WORKSHOP,
         leader,
         members: [leader],
-        machines,
-        team,
-        deptId: await departmentNamed(change, team),
-        cap,
+        deptId: await departmentNamed(change, body.team),
         unit: '万印/日',
       })
       await audit(change, '新增产线', `${line.id} ${line.name}`)

@@ -35,7 +35,8 @@ export const operationLibrary: Endpoints<OperationLibraryApi> = {
       const [company] = await sql<{
         industry: string
       }>`select industry from companies where id = ${session.company}`
-      return { list, industry: company?.industry ?? '' }
+      const industry = company?.industry ?? ''
+      return { list, industry, industryName: INDUSTRIES.find(({ code }) => code === industry)?.name ?? '' }
     },
   },
 

@@ -5,6 +5,7 @@ import { dayText } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { openCompany } from '../../testing/company'
+import { MATERIALS } from '../../warehouse/materials'
 import { stockRows } from '../../warehouse/stock'
 import { demoFiles, demoPayments } from './demo'
 import { saveOrder } from './records'
@@ -93,7 +94,11 @@ test('every step from the order to the payment counts once when two people send 
     { source_type: 'purchase', result: '部分合格', qty: 125, ng_qty: 30 },
     { result: '合格', qty: 95 },
   ])
-  expect(await stocked('哑膜')).toMatchObject([{ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' }])
+  const [film] = await stocked('哑膜')
+  expect(film).toMatchObject({ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' })
+  // What nobody had entered is worth what was paid for it.
+  const company = { sql: app.database.sql, session: { company: COMPANY } }
+  expect(await MATERIALS.get(company, film!.sku)).toMatchObject({ name: '哑膜', price: 14.6 })
 
   await byBoth('/pur/prepay/save', prepayment('S003', 900))
   expect((await post('/pur/pay/request', request(po, 1387, '10000001'))).msg).toContain(

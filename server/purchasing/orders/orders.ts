@@ -15,7 +15,7 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
 import { materialsByCode } from '../../warehouse/materials'
 import { stockRowOf } from '../../warehouse/stock'
@@ -99,6 +99,7 @@ export const orders: Endpoints<OrdersApi> = {
       const waiting = await PURCHASES.all(change, { of: id })
       const { no, st, byId } = waiting[0] ?? refuse('采购单不存在')
       if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
+      await settleNoticesOf(change, '采购', id)
       const lines = status === 1 ? await priced(change, waiting) : waiting
       for (const line of lines)
         await PURCHASES.put(change, { ...line, st: status === 1 ? '已下单' : '已驳回' })
@@ -171,7 +172,7 @@ export async function raisePurchase(
       ? `${amount > APPROVAL_LIMIT ? '' : '同批'}超 ${yuan(APPROVAL_LIMIT)}`
       : '有物料未定价'
     const told = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（${why}）`
-    await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购')
+    await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购', oid)
   } else await countForVendor(change, stored)
   return { id: oid, no: head.no, due: head.due, waits }
 }

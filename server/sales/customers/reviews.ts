@@ -21,7 +21,7 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { notify, notifyAdmins } from '../../messaging/notices'
+import { notify, notifyAdmins, settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, memberById, turnsOf } from '../../org/people'
 import { countSpace } from '../../base/space'
 import { type Access, hasAllContracts } from './contracts'
@@ -296,6 +296,7 @@ function nodesOf({
 
 /** Stores the review's new state, and tells whose turn it is or, at the end, who filed it. */
 async function moveOn(change: InCompany, review: Review) {
+  await settleNoticesOf(change, '合同', review.id)
   const node = REVIEW_STATES[review.status].waits ? review.flow[review.cur_step] : undefined
   // The turn of an approver who has left the company falls to the administrators.
   const turn = node ? ((await memberById(change, node.uid))?.id ?? 0) : null

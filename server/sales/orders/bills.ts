@@ -10,7 +10,7 @@ import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { postReceipt, postSale } from '../../finance/ledger/automatic'
+import { postNewAdvance, postReceipt, postSale, postUsedAdvance } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { addToTotals, PAYMENTS } from './records'
 
@@ -46,8 +46,9 @@ export async function bookPayment(
   await audit(change, '登记回款', `${payment.cus} ${roundedYuan(payment.amount)}`)
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   const { amount, way, at: date, cus } = payment
-  await postReceipt(change, { amount, way, date, summary: `收款 ${no} ${cus}` })
-  return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance: toYuan(left) })
+  const advance = toYuan(left)
+  await postReceipt(change, { amount, advance, way, date, summary: `收款 ${no} ${cus}` })
+  return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance })
 }
 
 /** Bills a delivery today. `share` is what it takes of the order's goods that are not billed yet. */
@@ -84,8 +85,10 @@ async function giveBack(change: InCompany, party: string, cents: number) {
   let left = cents
   for (const payment of (await PAYMENTS.all(change, { of: party })).toReversed()) {
     const part = Math.min(left, toCents(payment.amount) - toCents(payment.advance))
-    if (part > 0) await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)) })
-    left -= Math.max(part, 0)
+    if (part <= 0) continue
+    await PAYMENTS.put(change, { ...payment, advance: round(payment.advance + toYuan(part)) })
+    await postNewAdvance(change, { amount: toYuan(part), summary: `${payment.no} ${payment.cus} 转为预收款` })
+    left -= part
   }
 }
 
@@ -95,8 +98,10 @@ export async function useAdvances(change: InCompany, party: string) {
   if (!paid.length) return
   const bills = await openReceivables(change, party)
   for (const payment of paid) {
-    const left = await settle(change, bills, toCents(payment.advance))
-    await PAYMENTS.put(change, { ...payment, advance: toYuan(left) })
+    const advance = toYuan(await settle(change, bills, toCents(payment.advance)))
+    await PAYMENTS.put(change, { ...payment, advance })
+    const amount = payment.advance - advance
+    await postUsedAdvance(change, { amount, summary: `预收款 ${payment.no} ${payment.cus} 抵应收` })
   }
 }
 

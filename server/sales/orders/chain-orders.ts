@@ -341,24 +341,22 @@ export function withProduced(order: ChainOrder, items: OrderLine[]): ChainOrder 
   return { ...order, items, status: isMade ? SO.made : order.status }
 }
 
-/**
- * The order's timeline. An order of status 0 has done the first step, one of status 1 the second, and so on. One that
- * was closed before anything of it left gets no further.
- */
+/** The order's timeline. `SO_STATES` says how far it is. */
 const STEPS = ['接单', '排产', '生产', '发货']
 
 /** Stores the order, and keeps its row in `ORDERS` in step. */
 export async function storeOrder(change: InCompany, order: ChainOrder) {
   await CHAIN_ORDERS.put(change, order)
   const { order_no: id, status, items } = order
+  const { st, step: reached } = SO_STATES[status]
   const before = await ORDERS.get(change, id)
   const ordered = sum(items, ({ qty }) => qty)
   const made = sum(items, ({ qty, produced_qty }) => Math.min(qty, produced_qty))
   const now = timeText().slice(0, 16)
   const taken = now.startsWith(order.od) ? now : order.od
   const tl: SalesOrder['tl'] = STEPS.map((step, at) => {
-    if (status === SO.closed) return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, '', '']
-    if (at > status) return at === status + 1 ? [step, '进行中', 'cur'] : [step, '', '']
+    if (reached === undefined) return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, '', '']
+    if (at > reached) return at === reached + 1 ? [step, '进行中', 'cur'] : [step, '', '']
     return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, at ? now : taken, 'done']
   })
   await ORDERS.put(change, {
@@ -373,8 +371,8 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     note: '',
     amount: order.amount,
     del: order.dd,
-    st: SO_STATES[status].st,
-    pg: SO_STATES[status].open ? Math.floor(round((made / ordered) * 100)) : 100,
+    st,
+    pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
     tl,
     demo: order.demo,
   })

@@ -7,7 +7,7 @@ import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES } from '../../../api/sales/orders/states'
-import { inUnit } from '../../../api/warehouse/units'
+import { clearerUnit, inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { goodsOf, storeOrder, withProduced } from './chain-orders'
@@ -25,7 +25,9 @@ export async function orderDispatched(change: InCompany, row: SalesOrder, unit: 
   if (unit !== dispatched.unit) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
   const apart = order.items.find((line) => !inUnit(1, unit, line.unit))
   if (apart) refuse(`订单按「${apart.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
-  await storeOrder(change, { ...order, dispatched, status: status || SO.making })
+  // An order is taken without a unit, and production knows that chairs are counted in 把.
+  const items = order.items.map((line) => ({ ...line, unit: clearerUnit(line.unit, unit) }))
+  await storeOrder(change, { ...order, items, dispatched, status: status || SO.making })
 }
 
 /** Production has put goods into stock. An order that the chain doesn't know moves on by a quarter with each receipt. */
@@ -68,8 +70,9 @@ export async function orderShipped(
 ) {
   const order = await chainOrderOf(change, row)
   if (!order) return
+  const { name, open } = SO_STATES[order.status]
   // Nobody could bill the goods any more.
-  if (order.status === SO.closed) refuse(`订单 ${row.id} 已关闭，不能再发货`)
+  if (!open && order.status !== SO.sent) refuse(`订单 ${row.id} ${name}，不能再发货`)
   const named = order.items.findIndex((_, item) => goodsOf(order, item).sku === sku)
   // An order for one product is served by whatever is shipped for it, also under another code.
   const item = order.items.length > 1 ? named : 0

@@ -14,7 +14,7 @@ import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables } from './receivables'
 import { shipments } from './shipments'
-import { countShipments, linkOrders, settleAdvances } from './upgrades'
+import { bookAdvances, closeOrders, countShipments, linkOrders, settleAdvances } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -29,7 +29,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     receivables,
     mrp,
   ),
-  upgrades: { customersOfOrders: linkOrders, countShipments, settleAdvances },
+  upgrades: { customersOfOrders: linkOrders, countShipments, bookAdvances, settleAdvances, closeOrders },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
   waiting: [waitingInvoices],

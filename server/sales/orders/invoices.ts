@@ -10,7 +10,7 @@ import type { InCompany } from '../../base/lists'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { postSalesTax } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { notify } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, ownerOf } from '../../org/people'
 import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
@@ -55,7 +55,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       })
       const { id, cus, total } = invoice
       await audit(change, '开票申请', `${id} ${cus} ${roundedYuan(total)}`)
-      await tellAccountants(change, '🧾 开票待处理', `${id} ${cus} 价税合计 ${roundedYuan(round(total, 0))}`)
+      await tellAccountants(change, id, '🧾 开票待处理', `${cus} 价税合计 ${roundedYuan(round(total, 0))}`)
       return invoice
     },
   },
@@ -78,7 +78,7 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
       const { id, title, tax } = await moveOn(change, change.body.id, '已开票', '已红冲')
       await postSalesTax(change, { amount: -tax, summary: `红冲 ${id} 销项税额` })
       await audit(change, '红冲发票', id)
-      await tellAccountants(change, '↩ 发票已红冲', `${id} ${title}`)
+      await tellAccountants(change, id, '↩ 发票已红冲', title)
       return null
     },
   },
@@ -100,12 +100,13 @@ export const waitingInvoices: Waiting<'invoice'> = {
 async function moveOn(change: InCompany, id: string, from: Invoice['st'], to: Invoice['st']) {
   const invoice = (await INVOICES.get(change, id)) ?? refuse('发票不存在')
   if (invoice.st !== from) refuse(`该发票状态为「${invoice.st}」，不可再操作`)
+  await settleNoticesOf(change, '财务', id)
   return INVOICES.put(change, { ...invoice, st: to })
 }
 
 /** Those who work in finance, or the owner while nobody does. */
-async function tellAccountants(change: InCompany, title: string, text: string) {
+async function tellAccountants(change: InCompany, id: string, title: string, text: string) {
   const found = (await activeMembers(change)).filter(({ dept, pos }) => /财务|会计/.test(`${dept} ${pos}`))
   const ids = (found.length ? found : [await ownerOf(change)]).map(({ id }) => id)
-  await notify(change, ids, title, text, '财务')
+  await notify(change, ids, title, `${id} ${text}`, '财务', id)
 }

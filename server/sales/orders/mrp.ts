@@ -15,7 +15,7 @@ import {
 } from '../../../api/sales/orders/mrp'
 import { isShort } from '../../../api/sales/orders/rules'
 import { ById } from '../../../api/schemas'
-import { dayText, timeText } from '../../../api/times'
+import { dayText, monthDay, timeText } from '../../../api/times'
 import { buyable } from '../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -202,7 +202,7 @@ async function keepOrdersPlan(change: Acting, reckoned: Reckoned) {
   const same = earlier.find(({ data }) => data === JSON.stringify(reckoned))
   if (same) return same
   await sql`delete from material_plans where company = ${session.company} and of_orders = 1 and po_no = ''`
-  return keepPlan(change, `销售订单推算 ${dayText().slice(5)}`, reckoned, 1)
+  return keepPlan(change, `销售订单推算 ${monthDay(dayText())}`, reckoned, 1)
 }
 
 async function keepPlan(change: Acting, title: string, reckoned: Reckoned, ofOrders = 0) {

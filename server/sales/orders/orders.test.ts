@@ -141,10 +141,11 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
   expect(await pay(id, 4000)).toHaveProperty('question')
   expect(await pay(id, 4000, true)).toMatchObject({ due: 0 })
   expect(await account()).toMatchObject({ back: 5500, due: 0 })
-  expect((await bookedFor(app, token, '')).slice(-3)).toEqual([
-    '1001 1500, 1122 -1500',
+  expect((await bookedFor(app, token, '')).slice(-4)).toEqual([
+    '1001 1500, 2203 -1500',
+    '2203 1500, 1122 -1500',
     '1122 5000, 6001 -5000',
-    '1001 4000, 1122 -4000',
+    '1001 4000, 1122 -3500, 2203 -500',
   ])
 
   // A receivable typed by hand books nothing, and the health check says so.
@@ -247,6 +248,16 @@ test('an order is made by the chain or by production, never by both, and is deli
   expect((await dispatch(order_no, 1)).msg).toContain('已发货')
 })
 
+test('an order of some pieces counts in the unit of production', async () => {
+  const { items, ...order } = orderOf(0)
+  const { order_no } = await send('POST /so/save', {
+    ...order,
+    items: [{ ...items[0]!, qty: 40, unit: '件' }],
+  })
+  await dispatch(order_no, 40, '把')
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ qty: '40 把' })
+})
+
 test('a shortage is ordered once, and above the limit it waits for approval', async () => {
   const { code, sku } = await newProduct(130, 200)
   await send('POST /so/save', orderOf(0, code))
@@ -324,6 +335,7 @@ test("the chain's newest orders and work orders come with all that are still ope
   expect(await shown()).toEqual([true, true, true])
   await old.deliver(true)
   expect([await shown(), (await old.listed()).status]).toEqual([[true, false, false], 4])
+  expect(await ORDERS.get(reading, old.order_no)).toMatchObject({ st: '已关闭', pg: 0 })
 })
 
 test('an order is supplied by what its picks took, and by what was shipped from stock', async () => {
@@ -392,7 +404,7 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   expect(await listed()).toMatchObject({ status: 4, amount: 0, makeable: false })
   expect(await customer.account()).toMatchObject({ amt: 0, due: 0 })
   const { st, tl } = (await ORDERS.get(reading, order_no))!
-  expect([st, tl.map(([, , state]) => state)]).toEqual(['已完成', ['done', '', '', '']])
+  expect([st, tl.map(([, , state]) => state)]).toEqual(['已关闭', ['done', '', '', '']])
   expect((await dispatch(order_no, 1)).msg).toContain('已关闭')
   await app.database.change(({ sql }) =>
     bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 1, fresh: { name: '画册' } }]),

@@ -1,9 +1,12 @@
 /** Brings rows of older versions up to date. */
-import { SO_STATES } from '../../../api/sales/orders/states'
+import { sum } from '../../../api/money'
+import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
+import { postNewAdvance } from '../../finance/ledger/automatic'
 import { CUSTOMERS } from '../customers/parties'
 import { useAdvances } from './bills'
+import { storeOrder } from './chain-orders'
 import { orderShipped } from './dispatch'
 import { ORDERS } from './orders'
 import { CHAIN_ORDERS, PAYMENTS, SHIPMENTS } from './records'
@@ -27,6 +30,18 @@ export const countShipments: Upgrade = async (change) => {
     for (const { sku = '', qtyN: qty = 0, unit = '' } of await SHIPMENTS.all(change, { of: order_no }))
       await orderShipped(change, row, { sku, qty, unit })
   }
+}
+
+/** Orders that were closed before anything was made stood among the finished ones. */
+export const closeOrders: Upgrade = async (change) => {
+  for (const order of await CHAIN_ORDERS.all(change))
+    if (order.status === SO.closed) await storeOrder(change, order)
+}
+
+/** The ledger held advances among the receivables. */
+export const bookAdvances: Upgrade = async (change) => {
+  const amount = sum(await PAYMENTS.all(change), ({ advance }) => advance)
+  await postNewAdvance(change, { amount, summary: '应收账款中的预收款转入预收账款' })
 }
 
 /** Bills that were typed in had left advances lying. */

@@ -3,6 +3,7 @@ import { NewPassword, NewPhone, Phone, PhoneAnswer, type WaysInApi } from '../..
 import { forgetAttempts } from '../../base/attempts'
 import { Beside, type Endpoints, refuse } from '../../base/endpoints'
 import { hashPassword } from '../../base/passwords'
+import { readNoticesOf } from '../../messaging/notices'
 import { declinePhone, takePhone } from '../../org/phones'
 import { signOut } from '../../base/sign-outs'
 import { guessesFrom } from '../../base/guesses'
@@ -76,6 +77,7 @@ export const phoneProofs: Endpoints<
       const [asked] = await sql`
         select 1 as one from members where company = ${company} and user_id = ${user} and new_phone = ${body.phone}`
       if (!asked) refuse('没有待确认的手机号，它可能已被更改')
+      await readNoticesOf({ sql, session }, '手机号', body.phone)
       await (body.mine ? takePhone(sql, user, body.phone) : declinePhone(sql, user))
       return null
     },

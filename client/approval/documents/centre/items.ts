@@ -47,11 +47,8 @@ export const statusColour = (st: string) => COLOURS[st] ?? 'gray'
 export const statusTag = (st: string) => tag(st, statusColour(st))
 export const noInvoiceTag = ({ noInv }: ApprovalItem) => (noInv ? tag('无票待特批', 'red') : nothing)
 
-/** "3月5日 周四" of a time text, after its year when that is another one. */
-export function dayOf(at: string) {
-  const day = new Date(at.replace(' ', 'T'))
-  return `${day.getFullYear() === new Date().getFullYear() ? '' : `${day.getFullYear()}年`}${today(day)}`
-}
+/** "3月5日 周四" of a time text. */
+export const dayOf = (at: string) => today(new Date(at.replace(' ', 'T')))
 
 export const valuesText = (values: [string, string][]) =>
   values.map(([label, text]) => `${label}：${valueText(label, text)}`).join(' ｜ ')

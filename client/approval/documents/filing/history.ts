@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { ApprovalItem, ItemPage } from '../../../../api/approval/documents/overviews'
 import type { Status } from '../../../../api/approval/documents/record'
+import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { chips, search } from '../../../kit/choices'
 import type { Colour } from '../../../kit/colours'
@@ -82,7 +83,7 @@ function cardOf({ no, by, type, noInv, at, vals, st }: ApprovalItem) {
     title: `${by}提交的${type}`,
     mark: noInv ? tag('无票待特批', 'amber') : nothing,
     text: [...values.map((pair) => pair.join(':')), html`由 ${by} 提交 ${tag(...WORDS[st])}`],
-    end: at.slice(5, 10),
+    end: shortDay(at),
     open: () => show('vDocTrace', no),
   })
 }

@@ -12,6 +12,7 @@ import type {
 import { isUnchecked, statusAfter } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
 import { roundedYuan } from '../../../../api/money'
+import { shortDay } from '../../../../api/times'
 import { actions, button, link } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { ask, askText } from '../../../kit/dialogs'
@@ -28,7 +29,7 @@ import { c, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek, wan } from '../figures'
-import { missing, short, toHome } from '../pieces'
+import { missing, toHome } from '../pieces'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
 import { brandAndModel, categoryName, DEVICES, MAINTENANCE_PLANS } from '../records'
 
@@ -65,7 +66,7 @@ export async function vEquipDetail(id: string) {
         rows(
           plans,
           (plan) =>
-            row({ title: `${plan.type} · ${plan.items} · 下次 ${short(plan.next)}`, mark: planTag(plan) }),
+            row({ title: `${plan.type} · ${plan.items} · 下次 ${shortDay(plan.next)}`, mark: planTag(plan) }),
           '暂无保养计划',
         ),
       ),
@@ -89,7 +90,7 @@ function masterData(device: Device) {
       ['运行时长', runH || isDemoCompany() ? `${fmt(runH)} h` : '—'],
       ['稼动率', utilisation(device)],
       ['点检周期', `每 ${cycle} 天`],
-      ['下次点检', toned(short(next), isUnchecked(device) && 'red')],
+      ['下次点检', toned(shortDay(next), isUnchecked(device) && 'red')],
       ['当前状态', deviceTag(st)],
       [
         '操作',
@@ -172,7 +173,7 @@ const noted = (note: string) => note && `（${note}）`
 function history(repairs: Repair[], checks: PointCheck[], maintenance: Maintenance[], events: LifeEvent[]) {
   const entry = (kind: string, at: string, text: string, colour: Colour) => ({
     at,
-    title: `${kind} · ${short(at)}`,
+    title: `${kind} · ${shortDay(at)}`,
     text,
     colour,
   })
@@ -194,13 +195,13 @@ function repairRow(repair: Repair) {
   return row({
     title: `${id} · ${fault}`,
     mark: repairTag(repair),
-    text: `${by} · ${short(at)} · ${level}级${assignee ? ` · 维修人 ${calledToday(assigneeId, assignee)}` : ''}`,
+    text: `${by} · ${shortDay(at)} · ${level}级${assignee ? ` · 维修人 ${calledToday(assigneeId, assignee)}` : ''}`,
   })
 }
 
 function checkRow({ id, by, at, items, result, note }: PointCheck) {
   return row({
-    title: `${id} · ${by} · ${short(at)} · ${items} 项`,
+    title: `${id} · ${by} · ${shortDay(at)} · ${items} 项`,
     mark: resultTag(result),
     text: noted(note),
   })

@@ -9,6 +9,7 @@ import {
   ITEM_RESULTS,
 } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
+import { shortDay } from '../../../../api/times'
 import { button, link, links, ways } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../../kit/figures'
@@ -29,7 +30,7 @@ import { state } from '../../../shell/state'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
-import { lineNote, missing, short, toLedger, wrapped } from '../pieces'
+import { lineNote, missing, toLedger, wrapped } from '../pieces'
 import { deviceTag, repairTag, resultTag } from '../tags'
 import { deviceName, DEVICES, MAINTENANCE_PLANS } from '../records'
 
@@ -78,7 +79,7 @@ export async function vDevices() {
             ['单号', ({ id }) => id],
             ['设备', deviceName, 'name'],
             ['点检人', ({ by }) => by],
-            ['日期', ({ at }) => short(at)],
+            ['日期', ({ at }) => shortDay(at)],
             ['项数', ({ items }) => items, 'n'],
             ['结果', ({ result, note }) => [resultTag(result), note ? small(wrapped(note)) : nothing]],
           ],
@@ -114,7 +115,7 @@ function deviceTable() {
     ['型号', ({ model }) => model],
     ['产线', ({ line }) => line],
     ['运行时长', ({ runH }) => (runH || isDemoCompany() ? `${fmt(runH)} h` : '—'), 'n'],
-    ['下次点检', (device) => toned(short(device.next), isUnchecked(device) && 'red')],
+    ['下次点检', (device) => toned(shortDay(device.next), isUnchecked(device) && 'red')],
     ['状态', ({ st }) => deviceTag(st)],
     [
       '操作',
@@ -200,7 +201,7 @@ export async function vDevCheck(id: string) {
         done: ({ abnormal, reported, st, next }) =>
           reported
             ? `点检完成：异常\n${name}\n${abnormal} 项不合格\n\n已自动生成报修单 ${reported.fid}\n设备状态：${st}${lineNote(reported, '\n')}`
-            : `点检完成：全部合格\n${name}\n下次点检：${short(next)}`,
+            : `点检完成：全部合格\n${name}\n下次点检：${shortDay(next)}`,
         next: () => show('vDevices'),
       })
     })

@@ -3,6 +3,7 @@ import { nothing } from 'lit-html'
 import type { Maintenance, MaintenancePlan } from '../../../../api/equipment/devices/records'
 import { isDue, planStatus } from '../../../../api/equipment/devices/rules'
 import type { Stored } from '../../../../api/lists'
+import { shortDay } from '../../../../api/times'
 import { link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, toned } from '../../../kit/figures'
@@ -18,7 +19,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { c, doNav } from '../../../shell/routing'
 import { together } from '../../../shell/service'
 import { act } from '../../pieces'
-import { short, toLedger, wrapped } from '../pieces'
+import { toLedger, wrapped } from '../pieces'
 import { planColour, planTag } from '../tags'
 import { deviceName, DEVICES, MAINTENANCE_PLANS } from '../records'
 
@@ -55,8 +56,8 @@ export async function vMaintPlans() {
             ['设备', deviceName, 'name'],
             ['类型', ({ type }) => type],
             ['周期', ({ cycle }) => `${cycle} 天`, 'n'],
-            ['上次', ({ last }) => short(last)],
-            ['下次', (plan) => toned(short(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
+            ['上次', ({ last }) => shortDay(last)],
+            ['下次', (plan) => toned(shortDay(plan.next), isDue(plan) ? planColour(plan) : 'gray')],
             ['负责人', ({ ownerId, owner }) => calledToday(ownerId, owner)],
             ['状态', planTag],
             MAINTENANCE_PLANS.some(mayPerform) && [
@@ -81,7 +82,7 @@ function logTable({ rows: log, more }: { rows: Maintenance[]; more: boolean }) {
       ['类型', ({ type }) => type],
       ['保养项', ({ items }) => wrapped(items)],
       ['执行人', ({ by }) => by],
-      ['日期', ({ at }) => short(at)],
+      ['日期', ({ at }) => shortDay(at)],
     ],
     { none: '暂无记录' },
   )
@@ -96,6 +97,6 @@ async function openMaintenance(plan: Stored<'maintenancePlans'>) {
   if (!(await ask(`执行保养\n${name} · ${type}\n保养项：${items}\n\n确认已完成保养？`))) return
   await act(
     apiPost('/device/maintenance/done', { id, rev }),
-    ({ next }) => `保养已完成\n${name}\n类型：${type}\n下次保养：${short(next)}`,
+    ({ next }) => `保养已完成\n${name}\n类型：${type}\n下次保养：${shortDay(next)}`,
   )
 }

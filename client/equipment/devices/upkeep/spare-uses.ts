@@ -1,10 +1,10 @@
 /** The table of the spare parts that repairs have taken. */
 import type { SpareUse } from '../../../../api/equipment/devices/records'
 import { roundedYuan } from '../../../../api/money'
+import { shortDay } from '../../../../api/times'
 import { table } from '../../../kit/table'
 import { windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
-import { short } from '../pieces'
 
 const usesReach = reach()
 export const loadSpareUses = () => windowOf('spareUses', { newest: usesReach.newest })
@@ -19,7 +19,7 @@ export function spareUseTable(uses: { rows: SpareUse[]; more: boolean }, none: s
         ['备件', ({ name }) => name, 'name'],
         ['数量', ({ qty }) => qty, 'n'],
         ['金额', ({ qty, price }) => roundedYuan(qty * price), 'sum'],
-        ['日期', ({ at }) => short(at)],
+        ['日期', ({ at }) => shortDay(at)],
       ],
       { none, total: total === undefined ? undefined : ['合计', '', '', roundedYuan(total), ''] },
     ),

@@ -1,5 +1,6 @@
 /** The files of a chat: their list, their previews, and saving one. */
 import { html, nothing } from 'lit-html'
+import { shortTime } from '../../../../api/times'
 import { backendAddress } from '../../../kit/backend'
 import { button } from '../../../kit/buttons'
 import { ymdHM } from '../../../kit/dates'
@@ -49,7 +50,7 @@ function fileRow({ file, ts }: Listed) {
     icon,
     title: file.name,
     mark: tag(label, colour),
-    text: ts ? `${file.size} · ${ymdHM(new Date(ts)).slice(5)}` : file.size,
+    text: ts ? `${file.size} · ${shortTime(ymdHM(new Date(ts)))}` : file.size,
     buttons: [
       canPreview(file) ? button('👁 预览', () => previewFileOf(file), 'small') : nothing,
       button('⬇ 下载', () => downloadFile(file), 'small'),

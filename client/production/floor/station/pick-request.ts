@@ -1,11 +1,11 @@
 /** A worker asks the store for a step's materials. */
 import { html } from 'lit-html'
 import { storeName, storeOf } from '../../../../api/production/floor/needs'
+import { shortTime } from '../../../../api/times'
 import { form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { table } from '../../../kit/table'
-import { shortTime } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'

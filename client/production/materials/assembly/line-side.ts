@@ -6,6 +6,7 @@ import type { Assembly, NewOutput, SemiOutput } from '../../../../api/production
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import { ASSEMBLY_STATES } from '../../../../api/production/states'
 import { stepOutKind } from '../../../../api/production/structure/routing-rules'
+import { shortDay } from '../../../../api/times'
 import { isLow } from '../../../../api/warehouse/rules'
 import { actions, button, ways } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
@@ -112,9 +113,9 @@ function outputTable(outputs: SemiOutput[]) {
     outputs,
     [
       ['单号', ({ no }) => no],
-      ['半成品', nameCell],
-      ['数量', amount, 'n'],
-      ['日期', ({ date }) => date.slice(5)],
+      ['半成品', nameCell, 'name'],
+      ['数量', amount, 'sum'],
+      ['日期', ({ date }) => shortDay(date)],
     ],
     { none: '暂无记录' },
   )
@@ -252,7 +253,7 @@ export async function vSemiLedger() {
         table(
           ledger.newest.map(inIndustryWords),
           [
-            ['日期', ({ date }) => date.slice(5)],
+            ['日期', ({ date }) => shortDay(date)],
             ['单号', ({ no }) => no],
             ['半成品', nameCell, 'name'],
             [

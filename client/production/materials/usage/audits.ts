@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { auditDifference, TOLERANCE } from '../../../../api/production/materials/usage/demand'
 import { SHIFT_HOURS, stepLabel } from '../../../../api/production/materials/running/rules'
 import type { UsageAudit, Weighed } from '../../../../api/production/materials/usage/usage'
+import { shortDay } from '../../../../api/times'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -73,7 +74,7 @@ function details(checks: Check[]) {
   return table(
     checks,
     [
-      ['日期', ({ date }) => date.slice(5)],
+      ['日期', ({ date }) => shortDay(date)],
       ['产线/工序', ({ line, step }) => named(line, step)],
       ['耗材', nameCell, 'name'],
       ['开机', ({ runH }) => `${runH}h`, 'n'],

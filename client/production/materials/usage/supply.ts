@@ -11,12 +11,12 @@ import {
 } from '../../../../api/production/materials/usage/demand'
 import { SHIFT_HOURS } from '../../../../api/production/materials/running/rules'
 import type { ConsumablePick } from '../../../../api/production/materials/usage/consumables'
+import { shortTime } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { shortTime } from '../../../kit/texts'
 import { ifMay, may } from '../../../shell/may'
 import { countOf, inIndustryWords, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -108,8 +108,8 @@ function pickTable(rows: PickRow[]) {
 function pickLog(picks: ConsumablePick[]) {
   return table(picks, [
     ['单号', ({ no }) => no],
-    ['耗材', ({ items }) => items.map(({ name }) => name).join('、')],
-    ['数量', ({ items }) => items.map(amount).join('、')],
+    ['耗材', ({ items }) => items.map(({ name }) => name).join('、'), 'name'],
+    ['数量', ({ items }) => items.map(amount).join('、'), 'sum'],
     ['时间', ({ at }) => shortTime(at)],
   ])
 }

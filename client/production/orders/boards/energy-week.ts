@@ -1,6 +1,6 @@
 /** The demonstration company's week of energy figures, and the alerts that follow from such a week. */
 import { exact, round, sum } from '../../../../api/money'
-import { dayText } from '../../../../api/times'
+import { dayText, monthDay } from '../../../../api/times'
 import { fmt } from '../../../kit/figures'
 
 export interface EnergyDay {
@@ -30,7 +30,7 @@ const USED = [
 ] as const
 
 export const ENERGY = {
-  day: USED.map(([ele, water, gas, out], at) => ({ d: dayText(at - 6).slice(5), ele, water, gas, out })),
+  day: USED.map(([ele, water, gas, out], at) => ({ d: monthDay(dayText(at - 6)), ele, water, gas, out })),
   price: { ele: 0.78, water: 4.2, gas: 3.1 },
   byLine: [
     { line: '一号印刷线', ele: 1837, share: 38.6 },

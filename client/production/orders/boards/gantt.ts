@@ -4,7 +4,7 @@ import { barOf, firstWord, percentDone } from '../../../../api/production/orders
 import type { WorkOrder } from '../../../../api/production/orders/work-orders'
 import type { LineState } from '../../../../api/production/states'
 import type { Line } from '../../../../api/production/structure/lines'
-import { dayText } from '../../../../api/times'
+import { dayText, monthDay } from '../../../../api/times'
 import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { inIndustryWords } from '../../../shell/mirrors'
@@ -31,7 +31,7 @@ interface Bar {
 
 export async function vGantt() {
   const [occupied] = await ready([LINES], apiGet('/prod/gantt'))
-  const axis = Array.from({ length: DAYS }, (_, days) => dayText(days).slice(5))
+  const axis = Array.from({ length: DAYS }, (_, days) => monthDay(dayText(days)))
   const dayAt = (column: number) => axis[Math.min(column, DAYS - 1)]
   const bars = LINES.flatMap((line): Bar[] => {
     const workOrder = occupied.find(({ lineId }) => lineId === line.id)?.workOrder

@@ -34,7 +34,6 @@ const STATES = [
 ] as const
 
 export function demoOrders(): PlannedOrder[] {
-  const day = (days: number) => dayText(days).slice(5)
   return WORK[industry].map(([product, dev, line], at) => {
     const { due, created, ...state } = STATES[at]!
     const code = `WO-2411-00${at + 1}`
@@ -45,8 +44,8 @@ export function demoOrders(): PlannedOrder[] {
       dev,
       line,
       ...state,
-      due: day(due),
-      created: day(created),
+      due: dayText(due),
+      created: dayText(created),
       note: '',
       mat: '',
     }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
 import { percent, sum } from '../../../../api/money'
+import { shortDay, wholeDate } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { tabs } from '../../../kit/choices'
 import { barRow, fmt, kpi, kpis, progress, tag } from '../../../kit/figures'
@@ -42,7 +43,7 @@ function ordersView() {
 }
 
 function orderCard(order: PlannedOrder) {
-  const { product, code, due, done, qty, dev, line, mat, outputType, created, note, st } = order
+  const { product, code, done, qty, dev, line, mat, outputType, created, note, st } = order
   const about = [
     `🖥 ${dev}`,
     line,
@@ -55,7 +56,7 @@ function orderCard(order: PlannedOrder) {
     title: product,
     mark: tag(st, toneOf(st)),
     text: [
-      `${code} · 交期 ${due}`,
+      `${code} · 交期 ${dueOf(order)}`,
       progress(percentOf(order), 100, toneOf(st)),
       `${fmt(done)} / ${fmt(qty)}`,
       about.join(' · '),
@@ -70,6 +71,9 @@ function orderCard(order: PlannedOrder) {
   })
 }
 
+/** A due date is typed without its year; the order's creation tells that. */
+const dueOf = ({ due, created }: PlannedOrder) => shortDay(wholeDate(due, created))
+
 function nextStep(order: PlannedOrder) {
   if (order.st === '排产中') return button('▶ 开始生产', () => advance(order, vSchedHome), 'small main')
   if (order.st === '生产中') return button('✔ 完成报工', () => openReport(order, vSchedHome), 'small main')
@@ -82,7 +86,7 @@ function boardView() {
   const line = (order: PlannedOrder) =>
     row({
       title: order.product,
-      text: `${order.code} · 交期 ${order.due}`,
+      text: `${order.code} · 交期 ${dueOf(order)}`,
       end: html`<div class="wo-short">
         ${progress(percentOf(order), 100, toneOf(order.st))}${percentOf(order)}%
       </div>`,
@@ -103,8 +107,12 @@ function figuresView() {
     const percent = completion(orders) ?? 0
     return barRow(dev, percent, 100, 'blue', `${orders.length}单 · ${percent}%`)
   })
-  const late = ({ product, delayReason, code, due }: PlannedOrder) =>
-    row({ title: `${product} · ${delayReason || '未填原因'}`, text: `${code} · 交期 ${due}`, edge: 'red' })
+  const late = (order: PlannedOrder) =>
+    row({
+      title: `${order.product} · ${order.delayReason || '未填原因'}`,
+      text: `${order.code} · 交期 ${dueOf(order)}`,
+      edge: 'red',
+    })
   return [
     kpis(
       kpi('工单总数', PLANNED_ORDERS.length),

@@ -6,7 +6,7 @@ import { sum } from '../../../../api/money'
 import type { Worker } from '../../../../api/production/floor/steps'
 import { LINE_DISPATCH_STATES, LINE_STATES } from '../../../../api/production/states'
 import type { Line, LineDispatch } from '../../../../api/production/structure/lines'
-import { dayText } from '../../../../api/times'
+import { dayText, shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { fmt, kpi, kpis, kpisInLine, progress, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
@@ -65,7 +65,7 @@ export async function vLineDispatch() {
         table(
           latest,
           [
-            ['派工单', ({ no, date, shift }) => twoLines(no, `${date.slice(5)} ${shift}`)],
+            ['派工单', ({ no, date, shift }) => twoLines(no, `${shortDay(date)} ${shift}`)],
             ['生产线', ({ line }) => line],
             ['产品/数量', ({ prod, qty, unit }) => twoLines(prod, `${fmt(qty)} ${unit}`), 'name'],
             ['工序', ({ steps }) => steps.map(({ name }) => name).join('→')],

@@ -23,13 +23,13 @@ const PAY: Record<WageType, string> = { piece: '计件', hourly: '计时', mixed
 
 export async function vIndRouting() {
   state.v = 'indrouting'
-  const [{ list, industry }] = await ready([], apiGet('/routing/list'))
+  const [{ list, industry, industryName }] = await ready([], apiGet('/routing/list'))
   c(
     page(
       {
         back: backTo('返回 MES 生产', 'vMes'),
         title: '行业标准工序',
-        sub: `${list.length} 道 · 行业：${industry || '未设置'} · 用于计件工资核算`,
+        sub: `${list.length} 道 · 行业：${industryName || '未设置'} · 用于计件工资核算`,
       },
       ifMay(PLANNING, [
         actions(

@@ -12,6 +12,7 @@ import {
   isCustomer,
   isOnTeam,
 } from '../../../../api/sales/customers/party-rules'
+import { shortDay } from '../../../../api/times'
 import { button, link } from '../../../kit/buttons'
 import { asOptions, chips, search } from '../../../kit/choices'
 import { askText } from '../../../kit/dialogs'
@@ -136,7 +137,7 @@ function partyRow(party: Party, kind: PartyKind, from: From) {
       `📍 ${addr || '—'}`,
       spread(
         `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
-        visitedAt ? `最近拜访 ${visitedAt.slice(5, 10)}` : '暂无拜访',
+        visitedAt ? `最近拜访 ${shortDay(visitedAt)}` : '暂无拜访',
       ),
     ],
     open: () => show('vEntityDetail', kind, id, from),

@@ -1,6 +1,7 @@
 /** The small register of contracts that stays on this device. It shares nothing with the archive's contracts. */
 import { DEMO_CUSTOMERS, DEMO_SUPPLIERS } from '../../../../api/demo'
-import { DAY, dayText } from '../../../../api/times'
+import { daysLeft, isExpired, yearLater } from '../../../../api/sales/customers/contract-rules'
+import { dayText, shortDay, wholeDate } from '../../../../api/times'
 import { keep } from '../../../shell/storage/lists'
 
 export const REGISTER_TYPES = ['印刷订单', '采购合同', '服务合同', '租赁合同'] as const
@@ -36,25 +37,32 @@ export interface Registered {
 /** Newest first. */
 export const CONTRACTS = keep<Registered>('ly_ctr_v1', { key: 'no', demo: demoContracts })
 
-/** Days until the month and day in the text, in this year; 99 for a text without them. */
-export function daysLeft(text: string, now = new Date()) {
-  const [, month, day] = /\b(\d\d)-(\d\d)/.exec(text) ?? []
-  if (!month) return 99
-  return Math.round(
-    (new Date(now.getFullYear(), Number(month) - 1, Number(day)).getTime() - now.getTime()) / DAY,
-  )
-}
+/** A day in what somebody typed. */
+const DAY_TEXT = /\b(?:\d{4}-)?\d\d-\d\d\b/
 
 /**
- * The contract is being carried out, and hasn't ended. A date without a year counts from the year in the contract's
- * code; a last day before the day of signing lies in the next one.
+ * The days of signing and of the end, whole; empty for words. Of days that were typed without a year, the signing is
+ * the one nearest to the contract's entry, which its code tells, and the end is the next one after it.
  */
-export function isCarriedOut({ st, code, sign, due }: Registered, today = dayText()) {
-  const [, typedYear, end = ''] = /\b(?:(\d{4})-)?(\d\d-\d\d)\b/.exec(due) ?? []
-  const signed = Number(/\d{4}/.exec(code)?.[0])
-  const year = typedYear ?? (end < sign.slice(-5) ? signed + 1 : signed)
-  return Boolean(REGISTER_STATES[st].running) && (!end || `${year}-${end}` >= today)
+export function daysOf({ code, sign, due }: Registered) {
+  // The demonstration's codes have only the year, so its middle stands for the entry.
+  const [, year, month = '07', day = '02'] = /(\d{4})(\d\d)?(\d\d)?/.exec(code) ?? []
+  const entered = `${year}-${month}-${day}`
+  const [typedSign = '', typedEnd = ''] = [sign, due].map((text) => DAY_TEXT.exec(text)?.[0])
+  const signed = wholeDate(typedSign, entered)
+  const end = wholeDate(typedEnd, signed || entered)
+  return { signed, end: end < signed && end !== typedEnd ? yearLater(end) : end }
 }
+
+/** As it was typed; a day that lies in another year has its year. */
+export const shownDay = (typed: string, day: string) => typed.replace(DAY_TEXT, shortDay(day))
+
+/** NaN for a contract without an end. */
+export const daysToEnd = (contract: Registered, today = dayText()) => daysLeft(daysOf(contract).end, today)
+
+/** The contract is being carried out, and hasn't ended. */
+export const isCarriedOut = (contract: Registered) =>
+  Boolean(REGISTER_STATES[contract.st].running) && !isExpired(daysToEnd(contract))
 
 function demoContracts(): Registered[] {
   const all = [
@@ -72,8 +80,8 @@ function demoContracts(): Registered[] {
       name,
       amt,
       type,
-      sign: dayText(signed).slice(5),
-      due: dayText(ends).slice(5),
+      sign: dayText(signed),
+      due: dayText(ends),
       st,
       note,
     }

@@ -1,8 +1,8 @@
 /** The screen of the device's own register of contracts. */
 import { sum, yuan } from '../../../../api/money'
-import { isDueSoon } from '../../../../api/sales/customers/contract-rules'
+import { DUE_DAYS, isDueSoon } from '../../../../api/sales/customers/contract-rules'
 import { button } from '../../../kit/buttons'
-import { todayShort, ymd } from '../../../kit/dates'
+import { ymd } from '../../../kit/dates'
 import { ask, sheet } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -17,18 +17,20 @@ import { state } from '../../../shell/state'
 import { followWindows } from '../../../shell/storage/lists'
 import {
   CONTRACTS,
-  daysLeft,
+  daysOf,
+  daysToEnd,
   isCarriedOut,
   REGISTER_STATES,
   REGISTER_TYPES,
   type Registered,
+  shownDay,
 } from './register-rows'
 
 export function vContractHome() {
   state.v = 'ctr'
   followWindows(vContractHome)
   const running = CONTRACTS.filter((contract) => isCarriedOut(contract))
-  const due = running.filter(({ due }) => isDueSoon(daysLeft(due))).length
+  const due = running.filter((contract) => isDueSoon(daysToEnd(contract))).length
   c(
     page(
       {
@@ -56,12 +58,13 @@ export function vContractHome() {
 
 function contractRow(contract: Registered) {
   const { name, code, cus, type, amt, sign, due, st, note } = contract
+  const { signed, end } = daysOf(contract)
   return row({
     title: name,
     mark: stateTag(contract),
     text: [
       dotted(code, cus, worded(type)),
-      spread(yuan(amt), `签 ${sign} ～ 到期 ${due}`),
+      spread(yuan(amt), `签 ${shownDay(sign, signed)} ～ 到期 ${shownDay(due, end)}`),
       ...(note ? [`备注 ${note}`] : []),
     ],
     buttons: [
@@ -71,9 +74,9 @@ function contractRow(contract: Registered) {
   })
 }
 
-function stateTag({ st, due }: Registered) {
-  const { running, tone } = REGISTER_STATES[st]
-  return running && daysLeft(due) <= 30 ? tag('⚠ 临期', 'red') : tag(st, tone)
+function stateTag(contract: Registered) {
+  const { running, tone } = REGISTER_STATES[contract.st]
+  return running && daysToEnd(contract) <= DUE_DAYS ? tag('⚠ 临期', 'red') : tag(contract.st, tone)
 }
 
 /** True when the device has taken the list; where it hasn't, saving has told the user. */
@@ -121,7 +124,7 @@ function vContractNewDlg() {
           code: `HT-${ymd().replaceAll('-', '')}-${String(no).padStart(3, '0')}`,
           cus: cus || '-',
           amt: Math.trunc(amt),
-          sign: sign || todayShort(),
+          sign: sign || ymd(),
           due: due || '暂无',
           st: '执行中',
         })

@@ -119,7 +119,7 @@ function products({ customer: { id }, products }: CrmDetail, changed: Reload) {
   )
 }
 
-function business({ opps, contracts, orders, payments }: CrmDetail) {
+function business({ opps, contracts, orders, payments, ar }: CrmDetail) {
   return [
     countedRows('商机', opps, ({ title, stage, win_rate, expect_date, amount }) => {
       const { name, colour } = CRM_STAGES[stage]
@@ -150,7 +150,7 @@ function business({ opps, contracts, orders, payments }: CrmDetail) {
           text: `账单 ${bd} · 到期 ${dd} · ${received >= amount ? '已结清' : '未结清'}`,
           end: tinted(`${fmt(received)} / ${fmt(amount)}`, received >= amount ? 'green' : 'red'),
         }),
-      '暂无回款记录',
+      ar.received ? `已预收 ${fmt(ar.received)}，发货时抵扣应收` : '暂无回款记录',
     ),
   ]
 }

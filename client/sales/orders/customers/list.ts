@@ -6,6 +6,7 @@ import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
 import { shareOf } from '../../../../api/sales/orders/rules'
+import { shortDay } from '../../../../api/times'
 import { button } from '../../../kit/buttons'
 import { search } from '../../../kit/choices'
 import { kpi, kpis, progress, tag, tinted } from '../../../kit/figures'
@@ -20,7 +21,6 @@ import { apiGet, settled } from '../../../shell/rest'
 import { backTo, c, here, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { CUSTOMERS, topOf } from '../../customers/records'
-import { monthDay } from '../pieces'
 
 export async function openCustomers() {
   state.v = 'cus'
@@ -92,7 +92,7 @@ function customerRow(customer: Customer) {
       dotted(id, type, `${contact} ${ph}`.trim()),
       spread(
         `👤 ${calledToday(ownerId, owner) || '未分配'}${collabs.length ? ` +${collabs.length}` : ''}`,
-        visitedAt ? `最近拜访 ${monthDay(visitedAt)}` : '暂无拜访',
+        visitedAt ? `最近拜访 ${shortDay(visitedAt)}` : '暂无拜访',
       ),
       spread(
         `累计 ${roundedYuan(amt)}`,

@@ -3,6 +3,7 @@ import type { DataOf } from '../../../../api/contract'
 import { inWan, roundedYuan } from '../../../../api/money'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
+import { shortDay } from '../../../../api/times'
 import { button, ways } from '../../../kit/buttons'
 import { kpi, kpis, tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
@@ -14,7 +15,7 @@ import { ready } from '../../../shell/ready'
 import { apiGet } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
-import { monthDay, orderTable, over, paymentTable, toCustomers } from '../pieces'
+import { orderTable, over, paymentTable, toCustomers } from '../pieces'
 
 const [ordersReach, shipmentsReach, paymentsReach] = [reach(), reach(), reach()]
 
@@ -72,7 +73,7 @@ function shipmentTable(shipments: readonly Shipment[]) {
       ['品名/数量', ({ item, qty }) => over(item, qty)],
       ['出货仓库', ({ wh, loc }) => (wh ? over(wh, loc) : '—')],
       ['金额', ({ amount }) => roundedYuan(amount), 'sum'],
-      ['日期', ({ at }) => monthDay(at)],
+      ['日期', ({ at }) => shortDay(at)],
       ['状态', ({ st }) => tag(st, SHIPMENT_STATES[st].tone)],
     ],
     { none: '暂无发货' },

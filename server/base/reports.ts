@@ -1,0 +1,33 @@
+/** Reports over whole lists, which are reckoned again only when one of these has changed. */
+import type { ListName } from '../../api/lists'
+import { dayText } from '../../api/times'
+import { memoryOf } from './held-rows'
+import type { InCompany } from './lists'
+
+/** So many companies' reports are kept, those that were asked for last. */
+const MOST = 20
+
+/** Makes a reader for GETs. Name every list that `reckon` reads; what it answers may depend on the day, but on nobody's rights. */
+export function reckonedFrom<Report>(
+  lists: readonly ListName[],
+  reckon: (reading: InCompany) => Promise<Report>,
+) {
+  type Kept = Map<number, { from: string; report: Report }>
+  const memories = new WeakMap<object, Kept>()
+  return async (reading: InCompany) => {
+    const { company } = reading.session
+    const memory = memoryOf(reading.sql)!
+    const kept: Kept = memories.get(memory) ?? new Map()
+    memories.set(memory, kept)
+    // The versions are read first, so what changes meanwhile is reckoned again the next time.
+    const versions = await reading.sql<{ list: ListName; version: number }>`
+      select list, version from list_versions where company = ${company} order by list`
+    const from = JSON.stringify([dayText(), versions.filter(({ list }) => lists.includes(list))])
+    const last = kept.get(company)
+    const report = last?.from === from ? last.report : await reckon(reading)
+    kept.delete(company)
+    kept.set(company, { from, report })
+    for (const first of kept.keys()) if (kept.size > MOST) kept.delete(first)
+    return report
+  }
+}
