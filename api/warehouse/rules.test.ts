@@ -17,6 +17,7 @@ test.each([
   [13, 10, 'enough', 2],
   [3.9, 3, 'enough', 1],
   [0.352, 0.5, 'low', 0.398, '吨'],
+  [40, 50, 'low', 35, '克'],
 ])('%s with a safety line of %s is %s and needs %s', (qty, min, level, need, unit = '件') => {
   const row = { qty, min, unit }
   expect([isLow(row) ? 'low' : isNear(row, 1.3) ? 'near' : 'enough', needOf(row)]).toEqual([level, need])

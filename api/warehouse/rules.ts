@@ -17,9 +17,9 @@ type Level = Pick<StockRow, 'qty' | 'min'>
 export const isLow = ({ qty, min }: Level) => qty < min
 /** Not low yet, but below that many times the safety line. */
 export const isNear = (row: Level, times: number) => !isLow(row) && row.qty < exact(times * row.min)
-/** What to buy of a row, in whole pieces or kilograms: 0.352 吨 of 0.5 need 0.398. */
+/** What to buy of a row, in whole pieces, kilograms or smaller weights: 0.352 吨 of 0.5 need 0.398. */
 export function needOf({ qty, min, unit }: Level & { unit?: string }) {
-  const each = piecesIn(unit)
+  const each = Math.max(piecesIn(unit), 1)
   return Math.max(Math.ceil(round((1.5 * min - qty) * each, 6)), 1) / each
 }
 

@@ -10,6 +10,7 @@ import {
   type StockDocument,
   type StockRow,
 } from '../../api/warehouse/stock'
+import { piecesIn } from '../../api/warehouse/units'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Acting } from '../base/lists'
@@ -33,7 +34,8 @@ export const documents: Endpoints<DocumentsApi> = {
         await change.sql<StockRow>`select qty, min, unit from stock where company = ${change.session.company} and qty < min`
       if (!low.length) refuse('无补货需求')
       const no = await documentNumber(change, 'PR', 1100)
-      const summary = { mat: `${low.length} 项物料`, sku: '—', qty: sum(low, needOf), unit: '', loc: '—' }
+      const qty = sum(low, (row) => needOf(row) * piecesIn(row.unit))
+      const summary = { mat: `${low.length} 项物料`, sku: '—', qty, unit: '', loc: '—' }
       await bookStock(change, [], { no, kind: '采购申请', ...summary, rel: '安全库存补货', st: '待审批' })
       await audit(change, '生成采购申请', `${no} ${low.length} 项`)
       await notify(
