@@ -54,7 +54,7 @@ export function costOf(job: Job, config: CostConfig) {
     const own = { material, labor: amountOf(rows.labor), energy: amountOf(rows.energy) }
     const total = sum(Object.values(own))
     material = config.cost_method === 'batch_step' ? total : 0
-    const unit = round(total / (segment.line_qty || segment.good_qty || qty), 4)
+    const unit = round(total / (segment.line_qty || segment.good_qty || qty || 1), 4)
     return { seg_no: segment.seg_no, hours, hours_src, ...own, total, unit }
   })
 

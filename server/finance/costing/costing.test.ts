@@ -9,6 +9,7 @@ import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
 import { bookStock } from '../../warehouse/stock'
 import { WORKORDERS } from '../../production/orders/records'
+import { CHAIN_WORK } from '../../sales/orders/records'
 import { postWages } from '../ledger/automatic'
 import { postVoucher } from '../ledger/vouchers'
 import { SEGMENT_RUNS, WORK_COSTS } from './records'
@@ -150,6 +151,18 @@ test('work orders cost what was issued, share the ledger’s overhead, and make 
   await send('POST /cost/wo/calc', {})
   await send('POST /cost/wo/to-sheet', {})
   expect((await sheets()).list).toMatchObject([{ qty: 500, total_cost: 190.5 }])
+})
+
+test('a work order that ended before anything was made costs nothing', async () => {
+  const { id, wo_no } = await newWork(300)
+  await send('POST /cost/wo/calc', {})
+  const costed = async () => (await send('GET /cost/wo/detail', undefined, `?wo_no=${wo_no}`)).cost
+  expect(await costed()).toMatchObject({ qty: 300, labor_cost: expect.closeTo(43.8, 0) })
+  const order_id = (await CHAIN_WORK.get({ sql: app.database.sql, session }, id))!.order_id
+  await send('POST /so/deliver', { order_id, close: true })
+  await send('POST /cost/wo/calc', {})
+  expect(await costed()).toMatchObject({ qty: 0, total_cost: 0 })
+  expect((await send('GET /prod/op/cost', undefined, `?wo_no=${wo_no}`)).segs[0]).toMatchObject({ unit: 0 })
 })
 
 test('wages count once: as the labour of work orders, and beyond that as overhead', async () => {

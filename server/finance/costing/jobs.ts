@@ -5,7 +5,7 @@ import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
-import { WO_STATES } from '../../../api/sales/orders/states'
+import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -109,7 +109,8 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     product_code: itemOf(work)?.product_code || work.product_name,
     product_name: work.product_name,
     month: work.ps.slice(0, 7),
-    qty: work.qty,
+    // Nothing more will be made for a closed one.
+    qty: work.status === WO.closed ? work.done_qty : work.qty,
     done: work.done_qty,
     unit: itemOf(work)?.unit ?? '件',
     finished: !WO_STATES[work.status].open,
