@@ -87,6 +87,7 @@ export const inquiries: Endpoints<InquiriesApi> = {
       const { customer } = found(
         await sql<Inquiry>`delete from inquiries where company = ${session.company} and id = ${body.id} returning customer`,
       )
+      await settleNoticesOf(change, '询价', body.id)
       await audit(change, '删除询价单', customer)
       return null
     },

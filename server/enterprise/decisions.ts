@@ -116,8 +116,9 @@ async function newPassword() {
 type Decided = Verdict & { remark: string }
 const outcome = ({ pass, remark }: Decided) => (pass ? '已通过' : `未通过：${remark}`)
 
-async function close(change: Acting, verdict: Decided, what: string) {
-  await settleNoticesOf(change, '平台审核', caseKey(verdict))
+/** While a further stage waits for the operator, so do its notices. */
+async function close(change: Acting, verdict: Decided, what: string, next?: string) {
+  if (!next) await settleNoticesOf(change, '平台审核', caseKey(verdict))
   await audit(change, `审核${KINDS[verdict.kind]}`, `${what} ${outcome(verdict)}`)
 }
 
@@ -162,14 +163,14 @@ async function decideApplication(
     select name, phone from providers where id = ${id} and stage = ${stage} and stage <> 'open'`
   if (!asked) return refuse(STALE)
   const { name, phone } = asked
-  await close(change, verdict, `${name} ${STAGES[stage]}`)
+  const order = Object.keys(STAGES)
+  const next = pass ? order[order.indexOf(stage) + 1] : undefined
+  await close(change, verdict, `${name} ${STAGES[stage]}`, next)
   if (!pass) {
     await sql`delete from providers where id = ${id}`
     await tellApplicant(change, phone, `您的服务商申请${outcome(verdict)}`)
     return null
   }
-  const order = Object.keys(STAGES)
-  const next = order[order.indexOf(stage) + 1]
   if (next) {
     await sql`update providers set stage = ${next} where id = ${id}`
     if (next === 'contract')

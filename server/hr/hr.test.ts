@@ -213,6 +213,10 @@ test('a leave whose document is missing or has ended is settled by an administra
     })
   }
   expect(await worker.must('GET /hr/balance')).toMatchObject({ quota: { sick: { used: 1 } } })
+  expect((await worker.must('GET /notice/list')).list.slice(0, 2)).toMatchObject([
+    { title: '❌ 申请被驳回', content: `单号 ${ended.no}` },
+    { title: '✅ 申请已通过', content: `单号 ${lost.no}` },
+  ])
 })
 
 test('passed overtime is credited once, and exchanged once', async () => {

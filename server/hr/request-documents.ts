@@ -34,7 +34,7 @@ import { audit } from '../base/audit'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
-import { employeesOf, enrolMembers, ownRecord } from '../org/employees'
+import { employeeByNo, employeesOf, enrolMembers, ownRecord } from '../org/employees'
 import { markLeave } from './days'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { myself, personOf } from './staff'
@@ -193,6 +193,9 @@ export async function decide<Row extends Request>(
     if (role !== 'admin') refuse('该申请没有待审批的单据，请由管理层在此处理')
     const st: Status = ok ? '已通过' : '已驳回'
     await settle(change, { ...row, st })
+    const to = (await employeeByNo(change, row.emp))?.userId ?? []
+    const [title, kind] = ok ? (['✅ 申请已通过', 'pass'] as const) : (['❌ 申请被驳回', 'reject'] as const)
+    await notify(change, to, title, `单号 ${no}`, kind)
     await audit(change, ok ? '通过申请' : '驳回申请', `${no} · ${row.name}`)
     return { st }
   }

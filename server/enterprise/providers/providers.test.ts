@@ -92,13 +92,18 @@ test('an application passes every stage, and opens the centre only to the proven
 
   await apply('南区', PHONES.manager)
   const [first] = (await operator('GET /operator/cases')).cases
+  const asked = async () =>
+    (await operator('GET /notice/list')).list.filter((each: any) => each.kind === '平台审核' && !each.is_read)
+      .length
   for (const stage of ['bd', 'city', 'region', 'ceo']) {
     expect(await applicant('GET /agent/whoami')).toEqual({ agent: false, pending: true, stage })
+    expect(await asked()).toBe(1)
     await decide('南区')
   }
   expect(await operator('POST /operator/decide', { ...first, pass: true })).toContain('已被处理')
   expect(await applicant('GET /agent/whoami')).toMatchObject({ pending: 'sign', depositAmount: 10_000 })
   await decide('南区')
+  expect(await asked()).toBe(0)
   const centre = as((await applicant('GET /agent/whoami')).token)
   expect((await centre('GET /agent/my')).agent.name).toBe('南区')
   expect(await as(app.staff)('GET /agent/whoami')).toEqual({ agent: false })

@@ -146,6 +146,7 @@ export const repairs: Endpoints<RepairsApi> = {
       if (!mayUse(change.session, edit) && repair.assigneeId !== change.session.user)
         refuse('只有设备管理人员或本单维修人可以标记修复', 403)
       await REPAIRS.put(change, { ...repair, st: '已修复' })
+      await settleNoticesOf(change, '报修', repair.id)
       const known = await DEVICES.get(change, repair.dev)
       const device = known && (await move(change, known, 'repair'))
       await audit(change, '设备修复', repair.id)

@@ -268,6 +268,25 @@ test('an invitee joins when the host agrees, and an editor that was open before 
   expect((await replies(staff)).stats).toEqual({ ok: 0, delegate: 1, none: 2 })
 })
 
+test('the host has something to read until the last invitation to a meeting is handled', async () => {
+  const session_id = await host()
+  await manager('POST /meet/session/invite', { session_id, user_ids: [1] })
+  await app.database.change(
+    ({ sql }) => sql`insert into meet_invites (company, id, session_id, from_id, to_id)
+      values (${OTHER_COMPANY}, 1, ${session_id}, 2, 4)`,
+  )
+  const { invites } = (
+    await staff(`GET /meet/session/replies?session_id=${session_id}` as 'GET /meet/session/replies')
+  ).data!
+  const unread = []
+  for (const id of [invites[0]!.id, 1]) {
+    await staff('POST /meet/session/invite/handle', { id, action: 'no' })
+    const { list } = (await staff('GET /notice/list')).data!
+    unread.push(list.filter(({ record, is_read }) => record === `${session_id}` && !is_read).length)
+  }
+  expect(unread).toEqual([1, 0])
+})
+
 test('the check-in page works without a session while it is open, once for each attendee', async () => {
   const session_id = await host()
   const state = async (who = staff) =>

@@ -86,10 +86,14 @@ export const replies: Endpoints<RepliesApi> = {
         delete from meet_invites where company = ${session.company} and id = ${body.id} returning session_id, to_id`
       if (!invite) refuse('该邀请已处理')
       const row = await mustHost(change, invite.session_id)
-      await readNoticesOf(change, '会议', row.id)
-      if (body.action === 'no') return null
-      await addAttendee(change, row, invite.to_id)
-      await tellAttendees(change, row, '📅 邀请你参加会议', [invite.to_id])
+      if (body.action === 'ok') {
+        await addAttendee(change, row, invite.to_id)
+        await tellAttendees(change, row, '📅 邀请你参加会议', [invite.to_id])
+      }
+      // All invitations to a meeting are told under its key, so the notices are done with once the last is handled.
+      const [other] = await sql`
+        select 1 as one from meet_invites where company = ${row.company} and session_id = ${row.id} limit 1`
+      if (!other) await readNoticesOf(change, '会议', row.id)
       return null
     },
   },
