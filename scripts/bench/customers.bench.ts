@@ -44,16 +44,16 @@ await bench(fillCustomers, async ({ page, visit, tap, time }) => {
     }).observe(document, { childList: true, subtree: true })
   })
   await visit('fn=vEntityAdmin')
-  await page.waitForFunction(() => performance.getEntriesByName('whole').length)
-  const [first, whole] = await page.evaluate(() => {
-    // Where the device has kept a copy of the list, the screen asks only for what has changed.
+  const times = await page.waitForFunction(() => {
+    // Where the device has kept a copy of the list, the screen asks only for what has changed. The browser lists a
+    // request once it has ended, which may be after the rows were drawn.
     const asked = performance
       .getEntriesByType('resource')
-      .find(({ name }) => /archive\/totals|[?&]customers=/.test(name))!
-    return ['first', 'whole'].map(
-      (name) => performance.getEntriesByName(name)[0]!.startTime - asked.startTime,
-    )
+      .find(({ name }) => /archive\/totals|[?&]customers=/.test(name))
+    const [first, whole] = ['first', 'whole'].map((name) => performance.getEntriesByName(name)[0])
+    return asked && first && whole && [first, whole].map(({ startTime }) => startTime - asked.startTime)
   })
+  const [first, whole] = (await times.jsonValue()) as number[]
   row('customers: the archive opens on a new page', milliseconds(first!), AIM)
   row('customers: … and has all its records', milliseconds(whole!))
   await tap('供应商 ›', '.empty')
