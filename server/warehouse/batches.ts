@@ -39,6 +39,7 @@ export const batchTables = [
     qty double precision not null, price double precision not null, rel text not null, handler text not null,
     at text not null, primary key (company, id))`,
   `alter table batches add column disposal text not null default ''`,
+  `create index batch_moves_by_batch on batch_moves (company, sku, batch_no, at)`,
 ]
 
 interface Booker extends InCompany {
@@ -110,13 +111,12 @@ export async function batchTotals({ sql, session }: InCompany) {
 
 /** The batches that expire, oldest first, with the days that they have left. Of those that are gone, only the disposed ones. */
 export async function datedBatches({ sql, session }: InCompany) {
-  const rows = await sql<Columns & { disposal: string }>`
-    select * from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal <> '')
-    order by id`
-  const received = await sql<{ sku: string; batch_no: string; at: string }>`
-    select sku, batch_no, min(at) as at from batch_moves where company = ${session.company} group by sku, batch_no`
-  const firstDay = new Map(received.map(({ sku, batch_no, at }) => [`${sku} ${batch_no}`, at.slice(0, 10)]))
-  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal }) => ({
+  const rows = await sql<Columns & { disposal: string; received: string | null }>`
+    select batches.*, (
+        select min(at) from batch_moves moves where moves.company = batches.company and moves.sku = batches.sku
+          and moves.batch_no = batches.batch_no) as received
+    from batches where company = ${session.company} and exp_date <> '' and (qty > 0 or disposal <> '') order by id`
+  return rows.map(({ id, sku, batch_no, mat_name, qty, loc, wh, exp_date, disposal, received }) => ({
     id,
     sku,
     batch_no,
@@ -124,7 +124,7 @@ export async function datedBatches({ sql, session }: InCompany) {
     qty,
     loc,
     wh,
-    in: firstDay.get(`${sku} ${batch_no}`) ?? '',
+    in: received?.slice(0, 10) ?? '',
     left: daysUntil(exp_date),
     way: disposal as Disposal['way'] | '',
   }))
