@@ -6,6 +6,7 @@ export interface WaitingOrder extends Pick<Stamps, 'demo'> {
   wo_no: string
   product: string
   qty: number
+  unit: string
   due: string
   /** The operation's number in this work order. */
   op_seq: number
@@ -16,6 +17,7 @@ export interface WaitingOrder extends Pick<Stamps, 'demo'> {
 }
 
 export interface OperationBoard {
+  /** In pieces or kilograms, whatever the work orders count in. */
   today: { cnt: number; good: number; bad: number }
   orders: WaitingOrder[]
   recent: Report[]

@@ -228,6 +228,15 @@ test('an operation’s board counts its reports, but not the rejected ones', asy
     orders: [{ wo_no: 'WO-2201', op_seq: 2, rep_good: 9500, progress: 19 }],
     recent: [{ status: '已驳回' }, { status: '待确认' }],
   })
+
+  // An order that is made in 万张 is told in its unit, and counted by the piece.
+  const order = (await WORKORDERS.get(plant, 'WO-2201'))!
+  const large = { ...order, no: 'WO-2299', qty: 5, unit: '万张' }
+  await app.database.change(({ sql }) => WORKORDERS.put({ ...plant, sql }, large))
+  await post('/prodreport/save', { ...report, wo_no: 'WO-2299', good_qty: 1.5, bad_qty: 0 })
+  const { today, orders } = await board()
+  expect(today).toEqual({ cnt: 2, good: 24_500, bad: 5 })
+  expect(orders).toContainEqual(expect.objectContaining({ wo_no: 'WO-2299', qty: 5, unit: '万张' }))
 })
 
 test('a real company’s line starts without a made-up load', async () => {

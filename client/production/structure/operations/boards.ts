@@ -12,7 +12,7 @@ import { page, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { dotted } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
-import { worded } from '../../../shell/industry-words'
+import { TOTAL_UNIT, worded } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -106,19 +106,19 @@ function figures({ cnt, good, bad }: OperationBoard['today']) {
   const all = good + bad
   return kpis(
     kpi('今日报工', cnt, '笔'),
-    kpi('良品', fmt(good), '件'),
-    kpi('不良', fmt(bad), '件', '', bad ? 'dn' : ''),
+    kpi('良品', fmt(good), TOTAL_UNIT),
+    kpi('不良', fmt(bad), TOTAL_UNIT, '', bad ? 'dn' : ''),
     all ? kpi('合格率', strictPercent(good, all, 1).toFixed(1), '%') : kpi('合格率', '—', '', '暂无数据'),
   )
 }
 
 function orderRow(order: WaitingOrder, report: () => unknown) {
-  const { wo_no, product, qty, due, rep_good, rep_bad, progress: percent } = inIndustryWords(order)
+  const { wo_no, product, qty, unit, due, rep_good, rep_bad, progress: percent } = inIndustryWords(order)
   return row({
     title: wo_no,
-    mark: rep_bad ? tag(`不良 ${fmt(rep_bad)} 件`, 'red') : nothing,
+    mark: rep_bad ? tag(`不良 ${fmt(rep_bad)} ${unit}`, 'red') : nothing,
     text: [
-      `${product || '-'} · 计划 ${fmt(qty)} 件${due && ` · 交期 ${due}`}`,
+      `${product || '-'} · 计划 ${fmt(qty)} ${unit}${due && ` · 交期 ${due}`}`,
       [progress(percent), `${fmt(rep_good)}/${fmt(qty)}（${percent}%）`],
     ],
     end: ifMay('mes.edit', button('报工', report, 'small main')),
@@ -137,7 +137,7 @@ function reportRow({ wo_no, op_name, user_name, wd, hm, remark, good_qty, bad_qt
   })
 }
 
-function openReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: () => unknown) {
+function openReport(kind: Kind, { wo_no, qty, unit, op_seq }: WaitingOrder, reload: () => unknown) {
   const settings = kind.settings()
   const report = form({
     good: field.number('良品数', { value: qty, min: 0 }),
@@ -159,7 +159,7 @@ function openReport(kind: Kind, { wo_no, qty, op_seq }: WaitingOrder, reload: ()
         })
       })
     return [
-      note(`${wo_no} · 计划 ${fmt(qty)} 件`),
+      note(`${wo_no} · 计划 ${fmt(qty)} ${unit}`),
       sideBySide(report.fields('good', 'bad')),
       settings.view,
       report.fields('remark'),
