@@ -8,7 +8,7 @@ import { field, form } from '../../kit/form'
 import { card, empty, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { worded } from '../../shell/industry-words'
+import { TOTAL_UNIT, worded } from '../../shell/industry-words'
 import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -40,7 +40,7 @@ function boardContent({ days, total, items, trend, manual }: OeeBoard, reload: (
   const most = Math.max(0, ...trend.map(({ out }) => out)) || 1
   const lastDays = trend
     .slice(-10)
-    .map(({ d, out, qual }) => barRow(d, out, most, 'blue', `${fmt(out)} 件 · ${qual}%`))
+    .map(({ d, out, qual }) => barRow(d, out, most, 'blue', `${fmt(out)} ${TOTAL_UNIT} · ${qual}%`))
   return [
     summary(days, total),
     card('三要素拆解', factors(total)),
@@ -121,8 +121,8 @@ function enterDay(reload: () => unknown) {
     }),
     plan_min: field.number('计划时间 min', { value: 480, min: 0 }),
     down_min: field.number('停机时间 min', { value: 0, min: 0 }),
-    output: field.number('产量 件', { value: 0, min: 0 }),
-    good: field.number('良品 件', { value: 0, min: 0 }),
+    output: field.number(`产量 ${TOTAL_UNIT}`, { value: 0, min: 0 }),
+    good: field.number(`良品 ${TOTAL_UNIT}`, { value: 0, min: 0 }),
   })
   sheet('📈 设备停机录入', (box) =>
     record.view('保存', ({ machine, plan_min = 0, down_min = 0, output = 0, good = 0 }) =>
