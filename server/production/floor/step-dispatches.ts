@@ -71,7 +71,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const plan = change.body.plan.replace('T', ' ') || `${dayText()} 08:00`
       if (!instantOf(plan)) refuse('计划开工时间不正确')
 
-      const { no } = await STEP_DISPATCHES.put(change, {
+      const { no, unit } = await STEP_DISPATCHES.put(change, {
         no: await STEP_DISPATCHES.newKey(change, floorNumber('DP')),
         ...dispatchOf(routing, step, { qty, hours, members }),
         date: dayText(),
@@ -83,7 +83,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       await audit(
         change,
         '工序派工',
-        `${step.name} 派给 ${members.map(({ name }) => name).join('、')} ${qty}件`,
+        `${step.name} 派给 ${members.map(({ name }) => name).join('、')} ${qty}${unit}`,
       )
       return { no }
     },
