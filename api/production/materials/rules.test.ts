@@ -20,6 +20,7 @@ test.each([
   [1, 'batch', 0, 0, 1],
   [3, 'hour', 12_000, 3, 2.5],
   [3, 'hour', 0, 3, 0],
+  [0.02, 'batch', 1200, 0.0024, 0.02],
 ] as const)('%d for each %s at a speed of %d', (qty, basis, speed, perH, per10k) => {
   expect(inputRates({ qty, basis }, 10_000, speed)).toEqual({ perH, per10k })
 })
@@ -78,6 +79,7 @@ test.each([
   [9.6, 10.1, { diff: 0.5, rate: 5.2, kg: 10 }],
   [2.6, 2.5, { diff: -0.1, rate: -3.8, kg: -2 }],
   [0, 1, { diff: 1, rate: 0, kg: 20 }],
+  [0.008, 0.01, { diff: 0.002, rate: 25, kg: 0.04 }],
 ])('a standard of %d weighed as %d', (stdQty, actQty, difference) => {
   expect(auditDifference({ stdQty, actQty }, 20)).toEqual(difference)
 })

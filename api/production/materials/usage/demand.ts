@@ -101,8 +101,8 @@ export function shiftUsage(fed: FedLine, hours: number) {
   const rows = usesOf(fed)
     .filter(isBought)
     .map((use) => {
-      const useH = round(use.perH * hours)
-      const left = round(use.lineStock - useH)
+      const useH = round(use.perH * hours, 4)
+      const left = round(use.lineStock - useH, 4)
       return { ...use, useH, kgH: round(use.perH * use.kg), kgUse: round(useH * use.kg), left }
     })
   const kgH = sum(rows, (row) => row.kgH)
@@ -124,6 +124,6 @@ export function usageCosts(fed: FedLine) {
 export const TOLERANCE = 3
 
 export function auditDifference({ stdQty, actQty }: Pick<UsageAudit, 'stdQty' | 'actQty'>, kgPerUnit = 0) {
-  const diff = round(round(actQty - stdQty, 6))
+  const diff = round(actQty - stdQty, 4)
   return { diff, rate: stdQty && round((diff / stdQty) * 100, 1), kg: round(diff * kgPerUnit) }
 }

@@ -73,7 +73,7 @@ export const usage: Endpoints<UsageApi> = {
         unit: use.unit,
         runH,
         qty: round(fed.line.steps[use.at]!.speed * runH, 0),
-        stdQty: round(use.perH * runH),
+        stdQty: round(use.perH * runH, 4),
         actQty,
         by: change.session.name,
         demo: fed.line.demo && ['line', 'step'],
