@@ -21,14 +21,22 @@ export const belongsTo =
   ({ party }: { party?: string }) =>
     party === id
 
-/** Why the amount would take the customer over its credit limit. Reaching the limit exactly passes. */
-export function creditCheck({ n, credit }: { n: string; credit: number }, due: number, amount: number) {
-  const after = round(due + amount)
+/**
+ * Why the amount would take the customer over its credit limit. What they have paid in advance counts for it, and
+ * reaching the limit exactly passes.
+ */
+export function creditCheck(
+  { n, credit }: { n: string; credit: number },
+  { due, advance }: { due: number; advance: number },
+  amount: number,
+) {
+  const after = round(due - advance + amount)
   if (after <= credit) return undefined
   return [
     '⚠ 信用额度超限',
     `客户：${n}`,
     `当前应收：${roundedYuan(due)}`,
+    ...(advance ? [`已预收：${roundedYuan(advance)}`] : []),
     `本单金额：${roundedYuan(amount)}`,
     `累计将达：${roundedYuan(after)}`,
     `信用额度：${roundedYuan(credit)}`,

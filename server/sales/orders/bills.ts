@@ -3,9 +3,11 @@
  * record. A customer never has an open bill and an advance at once.
  */
 import { round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import type { Customer } from '../../../api/sales/customers/parties'
+import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
-import { type Bands, daysOverdue } from '../../../api/sales/orders/rules'
+import { type Bands, creditCheck, daysOverdue } from '../../../api/sales/orders/rules'
 import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -103,6 +105,12 @@ export async function useAdvances(change: InCompany, party: string) {
     const amount = payment.advance - advance
     await postUsedAdvance(change, { amount, summary: `预收款 ${payment.no} ${payment.cus} 抵应收` })
   }
+}
+
+/** Why an order or a shipment would take the customer over its credit limit. */
+export async function overCredit(reading: InCompany, customer: Customer, amount: number) {
+  const advance = sum(await PAYMENTS.all(reading, { of: customer.id }), (payment) => payment.advance)
+  return creditCheck(customer, { due: cusDue(customer), advance }, amount)
 }
 
 /** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */

@@ -1,8 +1,7 @@
 /** The chain's sales orders: placed, sent to production, and delivered, each once. */
 import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum } from '../../../api/money'
-import type { Customer } from '../../../api/sales/customers/parties'
-import { cusDue, customerId, daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
+import { customerId, daysOfTerm, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import {
   ByOrder,
   type ChainOrder,
@@ -16,13 +15,7 @@ import {
   type WorkOrderSummary,
 } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import {
-  creditCheck,
-  deliveredWorth,
-  materialFor,
-  undeliveredOf,
-  unmadeOf,
-} from '../../../api/sales/orders/rules'
+import { deliveredWorth, materialFor, undeliveredOf, unmadeOf } from '../../../api/sales/orders/rules'
 import { SO, SO_STATES, WO, WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
 import { GOODS_STORE } from '../../../api/warehouse/rules'
@@ -40,7 +33,7 @@ import { usualUnit } from '../../shell/industries'
 import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
-import { raiseReceivable } from './bills'
+import { overCredit, raiseReceivable } from './bills'
 import {
   addToTotals,
   CHAIN,
@@ -49,7 +42,6 @@ import {
   CHAIN_WORK,
   customerOf,
   newestAndOpen,
-  PAYMENTS,
 } from './records'
 
 export const chainOrders: Endpoints<ChainOrdersApi> = {
@@ -96,7 +88,8 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       const customer = body.customer_id
         ? await customerOf(change, customerId(body.customer_id))
         : await customerNamed(change, body.customer_name)
-      const overLimit = customer && (await overCredit(change, customer, amount))
+      // A customer begins without a limit.
+      const overLimit = customer?.credit && (await overCredit(change, customer, amount))
       if (overLimit && !body.confirmed)
         return { id: 0, order_no: '', question: `${overLimit}\n\n是否继续（记为超额下单）？` }
 
@@ -180,14 +173,6 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       return { amount, again: close ? undefined : again }
     },
   },
-}
-
-/** Why the order would take the customer over its limit. What it has paid in advance counts for it. */
-async function overCredit(reading: InCompany, customer: Customer, amount: number) {
-  // A customer begins without a limit.
-  if (!customer.credit) return undefined
-  const paid = sum(await PAYMENTS.all(reading, { of: customer.id }), ({ advance }) => advance)
-  return creditCheck(customer, round(cusDue(customer) - paid), amount)
 }
 
 /** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */

@@ -126,9 +126,17 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
   expect(await send('POST /so/save', tooMuch)).toMatchObject({
     question: expect.stringContaining('信用额度超限'),
   })
-  const { order_id, finish } = await inProduction(rid)
+  const { order_id, order_no, finish } = await inProduction(rid)
   await pay(id, 1500)
+  expect(await send('POST /so/save', orderOf(rid, '', 1041))).toMatchObject({
+    question: expect.stringMatching(/当前应收：¥0\n已预收：¥1,500\n.*\n累计将达：¥5,006.25/),
+  })
   await finish(800)
+  const goods = { sku: `${order_no}-1`, whId: 'WH-02', loc: '', qtyN: 800, qty: '800 本' }
+  const shipment = { ...goods, party: id, order: order_no, amount: 6501, carrier: '', st: '待发货' }
+  expect(await send('POST /sales/shipment/save', shipment)).toMatchObject({
+    question: expect.stringContaining('累计将达：¥5,001\n'),
+  })
   await send('POST /so/deliver', { order_id })
   expect(await account()).toMatchObject({
     amt: 5000,

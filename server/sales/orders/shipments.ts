@@ -1,14 +1,13 @@
 /** Shipments out of a finished-goods warehouse. They take the goods at once; the order that they cite is billed in the chain. */
 import { round } from '../../../api/money'
-import { cusDue } from '../../../api/sales/customers/party-rules'
 import { type DeskApi, NewShipment } from '../../../api/sales/orders/desk'
-import { creditCheck } from '../../../api/sales/orders/rules'
 import { holdsGoods } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly, nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
+import { overCredit } from './bills'
 import { orderShipped } from './dispatch'
 import { addShipment, drawBatches } from './goods'
 import { citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
@@ -38,7 +37,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const customer = await customerOf(change, party)
       const order = await citedOrder(change, customer, body.order)
       const amount = round(body.amount)
-      const overLimit = creditCheck(customer, cusDue(customer), amount)
+      const overLimit = await overCredit(change, customer, amount)
       if (overLimit && !confirmed) return { question: `${overLimit}\n\n是否继续（记为超额发货）？` }
 
       const [cus, wh] = [customer.n, warehouse.name]
