@@ -174,11 +174,22 @@ async function openDevice(
       /net::ERR_CONNECTION|\/ws\/call/.test(message.text())
     if (message.type() === 'error' && !told) faults.push(message.text())
   })
+  context.on('page', waitForScreens)
   const page = await context.newPage()
   page.setDefaultTimeout(30_000)
   await page.goto(address)
   await page.waitForURL('**/local.html')
   return page
+}
+
+/**
+ * While a screen loads, the one before it can still be tapped. A person waits for what they asked for; so does each tap
+ * of a test, unless a sheet is open.
+ */
+function waitForScreens(page: Page) {
+  const loading = page.locator('body:not(:has(dialog[open])) #content[aria-busy="true"]')
+  // The page may be closed at once.
+  page.addLocatorHandler(loading, async () => {}).catch(() => {})
 }
 
 export async function signIn(page: Page, role: keyof typeof PHONES, company = COMPANY) {
