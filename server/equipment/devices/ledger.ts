@@ -26,7 +26,6 @@ export const ledger: Endpoints<LedgerApi> = {
         : {
             ...declared(DeviceForm, body),
             id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
-            line: body.line.trim() || 'L-01',
             st: body.st ?? '待机',
             last: '',
             next: '',
