@@ -125,7 +125,11 @@ test('a sealed device stays out of use, and stops no line, until it is put back'
 
 test('an edit neither undoes a fault nor passes over one that came meanwhile', async () => {
   // A fault would stop a line that was made up.
-  expect(await rowOf('devices', await newDevice({ line: '' }))).toMatchObject({ line: '', cycle: 7 })
+  expect(await rowOf('devices', await newDevice({ line: '' }))).toMatchObject({
+    line: '',
+    cycle: 7,
+    next: dayText(7),
+  })
   const id = await newDevice({ line: 'L-01', st: '运行' })
   await report(id)
   const edit = (was: object, now: object) => post('/bizdata/device/save', { id, was, now })

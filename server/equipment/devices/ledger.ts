@@ -15,6 +15,9 @@ import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
 
+/** The days from one point check to the next. */
+const USUAL_CYCLE = 7
+
 export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
@@ -28,7 +31,7 @@ export const ledger: Endpoints<LedgerApi> = {
             id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
             st: body.st ?? '待机',
             last: '',
-            next: '',
+            next: dayText(body.cycle || USUAL_CYCLE),
             runH: 0,
             util: 0,
           }
@@ -41,7 +44,7 @@ export const ledger: Endpoints<LedgerApi> = {
         line: device.line.trim(),
         y: device.y.trim(),
         val: round(device.val, 0),
-        cycle: device.cycle || 7,
+        cycle: device.cycle || USUAL_CYCLE,
       })
       await audit(change, isEdit(body) ? '编辑设备' : '新增设备', `${id} ${name}`)
       return { id }
