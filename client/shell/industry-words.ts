@@ -134,8 +134,11 @@ const PLAIN = new Map(
     .map((row) => row.split(' ') as [general: string, plain: string]),
 )
 
-/** Whoever makes things in general may work in wood or plastics, where nothing is cooled while it is cut. */
-const GENERAL_INDUSTRY = new Map([['切削液', '辅料']])
+/** Whoever makes things in general may mould plastics, which come in no sheets, or saw wood, which needs no coolant. */
+const GENERAL_INDUSTRY = new Map([
+  ['板材', '主料'],
+  ['切削液', '辅料'],
+])
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
