@@ -1,8 +1,7 @@
+import { OVERHEAD } from '../../../api/finance/ledger/subjects'
 import { toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 
-/** 制造费用 in the chart of accounts. */
-const OVERHEAD = '5101'
 /** 应付职工薪酬. Whatever a voucher charges against it are wages. */
 const WAGES_OWED = '2211'
 
