@@ -60,6 +60,10 @@ test('a worker closes only the repairs that are assigned to them', async () => {
   expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(false)
   await assign(fid)
   expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(true)
+
+  const unassigned = (await report(await newDevice())).data.fid
+  await post('/device/repair/done', { id: unassigned }, app.admin)
+  expect(await rowOf('repairs', unassigned)).toMatchObject({ byId: 3, assigneeId: 1 })
 })
 
 test('who is named for a repair does it, even with a role that leaves devices out', async () => {
