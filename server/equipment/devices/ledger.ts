@@ -73,9 +73,10 @@ export const ledger: Endpoints<LedgerApi> = {
       const line = change.body.line.trim() || refuse('请填写产线')
       if (line === device.line) refuse(`设备已在产线 ${line}`)
       await DEVICES.put(change, { ...device, line })
-      await logEvent(change, device.id, '调拨', `${device.line} → ${line}`)
-      await audit(change, '设备调拨', `${device.id} ${device.line}→${line}`)
-      return { from: device.line }
+      const from = device.line || '—'
+      await logEvent(change, device.id, '调拨', `${from} → ${line}`)
+      await audit(change, '设备调拨', `${device.id} ${from}→${line}`)
+      return { from }
     },
   },
 
