@@ -42,7 +42,7 @@ export const Arrival = Type.Object({
   total: Signed('本次到货总数'),
   good: Signed('合格数量'),
   /** One of `REASONS`, in the words of the company's trade: documents and notices quote it. */
-  why: Text('不合格原因', 40),
+  why: Filled('不合格原因', 40),
   wh: Filled('入库仓库'),
   loc: Text('库位', 40),
 })

@@ -88,7 +88,7 @@ export const NewDowntime = Type.Object({
   line,
   step,
   /** One of `DOWN_REASONS`, in the words of the company's trade. */
-  reason: Text('停机原因', 40),
+  reason: Filled('停机原因', 40),
   from: Text('开始', 20),
   to: Text('结束', 20),
   note: Text('说明', 200),
