@@ -1,7 +1,7 @@
 /** What several screens of the material side draw alike. */
 import { html } from 'lit-html'
 import { round } from '../../../api/money'
-import type { FinishedGood } from '../../../api/production/materials/assembly/routings'
+import type { AssemblyRouting, FinishedGood } from '../../../api/production/materials/assembly/routings'
 import type { RunState } from '../../../api/production/materials/running/rules'
 import { fmt, toned } from '../../kit/figures'
 import { card, empty, type View } from '../../kit/page'
@@ -38,6 +38,10 @@ export const priced = (figure: string) => (may('prices') ? figure : '🔒')
 
 export const goodsChoices = (goods: readonly FinishedGood[]) =>
   goods.map(({ sku, name }) => [sku, `${sku} · ${name}`] as const)
+
+/** What an assembly routing puts together in an hour. */
+export const hourly = ({ prod, speed }: AssemblyRouting, goods: readonly FinishedGood[]) =>
+  `${fmt(speed)} ${goods.find(({ sku }) => sku === prod)?.unit ?? '件'}/小时`
 
 export const noRegister = () =>
   card(

@@ -168,7 +168,12 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
     wage: 9999,
   })
   expect(report.data).toEqual({ no: expect.stringMatching(/^ARJ-\d{6}-001$/), wage: 120 })
-  expect(await get('/asm/reports')).toMatchObject({ count: 3, qty: 3720, wage: 1056 })
+  expect(await get('/asm/reports')).toMatchObject({
+    count: 3,
+    qty: 3720,
+    wage: 1056,
+    newest: [{ qty: 900, unit: '张' }, {}, {}],
+  })
 })
 
 test('adopted costs reach the cost card, and a good without a routing keeps its own', async () => {
