@@ -56,9 +56,7 @@ export const stateDot = (st: RunState) => html`<b class="mat-state ${RUN_COLOURS
 /** A step's state in small print: only running stands out. */
 export const runningOrNot = (st: RunState) => toned(st, st === '运行' && 'green')
 
-export function lacking(gap: number, digits = 2) {
-  return gap > 0 ? toned(`缺 ${fmt(round(gap, digits))}`, 'red') : toned('充足', 'green')
-}
+export const lacking = (gap: number) => (gap > 0 ? toned(`缺 ${fmt(gap)}`, 'red') : toned('充足', 'green'))
 
 /** A heading and its lines, for a callout. */
 export const headed = (title: View, ...lines: View[]) =>
