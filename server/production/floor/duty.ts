@@ -144,7 +144,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         wo,
         needed.filter((input) => input.qty && picked.has(input.sku)),
       )
-      const finished = wo ? await countStep(change, wo, { routing, step, qty }) : undefined
+      const finished = wo ? await countStep(change, wo, { routing, step, qty, by: worker }) : undefined
       const report = { qty, hours, by: worker, wo, finished, shiftDay: dayText(0, duty.ts) }
       const log = await logProcess(change, routing, step, report)
       const picks = await pickWithReport(change, log, inputs)

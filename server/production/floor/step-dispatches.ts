@@ -163,7 +163,8 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const found = await findStep(reading, reading.query.code ?? '')
       const orders = []
       for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
-        const op = ops.find(({ name, st }) => name === found?.step.name && OPERATION_STATES[st].open)
+        const open = ops.filter(({ name, st }) => name === found?.step.name && OPERATION_STATES[st].open)
+        const op = open.find(({ ownerId }) => ownerId === reading.session.user) ?? open[0]
         // An order whose operations nobody has set up is made by its product's routing.
         const isMadeHere = !ops.length && found && firstWord(prod) === firstWord(found.routing.prod)
         if (!op && !isMadeHere) continue

@@ -169,6 +169,23 @@ test('spoilt pieces end a work order too, and the good ones are received', async
   })
 })
 
+test('workers who share an operation each have their part of the plan, and the order counts all of them', async () => {
+  const no = await dispatch({ id: 'A-0006' }, 100)
+  const sewing = [...(await addOperations(no, 60, '车缝')), ...(await addOperations(no, 40, '车缝'))]
+  async function report(op_id: number, good_qty: number, bad_qty = 0) {
+    const told = { wo_no: no, op_id, good_qty, bad_qty }
+    await app.database.change(({ sql }) => countReport({ ...reading, sql }, told))
+    const { done, st, ops } = await get(`/prod/wo?no=${no}`)
+    return [done, st, ...ops.map((op: { done: number }) => op.done)]
+  }
+  // What is reported on the whole order has passed one of them, not both.
+  expect(await report(0, 50)).toEqual([50, '生产中', 50, 0])
+  expect(await report(sewing[0]!, 10)).toEqual([60, '生产中', 60, 0])
+  expect(await report(sewing[1]!, 38, 1)).toEqual([98, '生产中', 60, 38])
+  expect(await report(sewing[1]!, 0, 1)).toEqual([98, '已完工', 60, 38])
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ ops: [{ st: '已完成' }, { bad: 2, st: '已完成' }] })
+})
+
 test('prices, rates and margins stay with those who may see them', async () => {
   const order = { id: 'A-0004', amount: 96_000, qty: '30 副' }
   const [no] = [await dispatch(order, 10), await dispatch(order, 4), await dispatch(order, 16)]
