@@ -28,6 +28,23 @@ export function goodOutput(step: Pick<RoutingStep, 'yield'>, qty: number) {
   return round((qty * step.yield) / 100, 1)
 }
 
+/**
+ * The routings by which a product is made, by the first words of its name: "T恤 长袖 L" goes by "T恤 长袖", and without
+ * that by "T恤". Where there are only kinds of T恤, it goes by any of them.
+ */
+export function routingsOf<Each extends Pick<Routing, 'prod'>>(routings: readonly Each[], prod: string) {
+  const fits = routings.map((routing) => firstWordsShared(routing.prod, prod))
+  const best = Math.max(1, ...fits)
+  return routings.filter((_, at) => fits[at] === best)
+}
+
+/** How many first words of the name the product has too. A name that says no more fits better than one that does. */
+function firstWordsShared(name: string, prod: string) {
+  const [words, others] = [name, prod].map((text) => text.trim().split(/\s+/)) as [string[], string[]]
+  const end = words.findIndex((word, at) => word !== others[at])
+  return end < 0 ? words.length + 0.5 : end
+}
+
 /** What a record says of the step that it is about. One from before steps had ids has only the number and the name. */
 export interface StepMark {
   id?: number

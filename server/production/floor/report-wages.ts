@@ -1,8 +1,7 @@
 /** What workers earn with their reports on work orders. */
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
-import { firstWord } from '../../../api/production/orders/rules'
-import { stepUnit } from '../../../api/production/structure/routing-rules'
+import { routingsOf, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
@@ -48,9 +47,9 @@ export async function logWorkReport(change: InCompany, report: ReportColumns, ro
 
 /** The routing's step at which a work order's operation is done: that of its name, where the product has a routing. */
 function stepOfOperation(routings: readonly Routing[], prod: string, operation: string) {
-  for (const routing of routings) {
+  for (const routing of routingsOf(routings, prod)) {
     const step = routing.steps.find(({ name }) => name === operation)
-    if (step && firstWord(routing.prod) === firstWord(prod)) return { routing, step }
+    if (step) return { routing, step }
   }
   return undefined
 }
