@@ -44,8 +44,6 @@ export const isRunning = ({ st }: Pick<Operation, 'st'>) =>
 
 export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
 
-export const goodsName = ({ prod }: Pick<WorkOrder, 'prod'>) => `成品·${firstWord(prod)}`
-
 export const takesGoods = ({ type }: { type: string }) => type === '成品' || type === '车间'
 
 /**

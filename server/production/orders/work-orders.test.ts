@@ -318,6 +318,16 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     openOrders: 1,
     output: 5,
   })
+
+  // Sizes of one product can be told apart in its stock.
+  const goods = []
+  for (const prod of ['衬衫 M', '衬衫 L']) {
+    const no = await dispatch({ id: `B-${prod}`, prod }, 5, OTHER_COMPANY, token)
+    await pick(no, 1, 'M-1', token)
+    await post('wo/report', { no, qty: 5 }, token)
+    goods.push((await receive(no, 5, {}, token)).data.mat)
+  }
+  expect(goods).toEqual(['成品·衬衫 M', '成品·衬衫 L'])
 })
 
 test('a work order that is older than the hundred newest is found by a part of its number or product', async () => {
