@@ -88,8 +88,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       const customer = body.customer_id
         ? await customerOf(change, customerId(body.customer_id))
         : await customerNamed(change, body.customer_name)
-      // A customer begins without a limit.
-      const overLimit = customer?.credit && (await overCredit(change, customer, amount))
+      const overLimit = customer && (await overCredit(change, customer, amount))
       if (overLimit && !body.confirmed)
         return { id: 0, order_no: '', question: `${overLimit}\n\n是否继续（记为超额下单）？` }
 
