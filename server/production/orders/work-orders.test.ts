@@ -234,6 +234,20 @@ test('prices, rates and margins stay with those who may see them', async () => {
   expect(JSON.stringify(seen)).not.toMatch(/"(price|rates|extra|amount)"/)
 })
 
+test('what was spoilt and made anew earns its own part of the order, whatever was planned', async () => {
+  const order = { id: 'A-0007', amount: 6000, qty: '60 副' }
+  const first = await dispatch(order, 60)
+  await pick(first, 1)
+  await post('wo/report', { no: first, qty: 57, bad: 3 })
+  const second = await dispatch(order, 60)
+  const [id] = await addOperations(second, 3, '车缝')
+  for (const [action, qty] of [['start'], ['report', 3]] as const)
+    await post(`op/${action}`, { no: second, id, qty })
+  const { rows } = await get('/prod/wo/margins')
+  const earned = rows.filter((each: { order: string }) => each.order === order.id)
+  expect(earned.map(({ revenue }: { revenue: number }) => revenue)).toEqual([300, 5700])
+})
+
 test('a real company counts from WO-2203, pays quoted or master prices, and finds its to-dos', async () => {
   const token = await app.signIn('admin', OTHER_COMPANY)
   await app.database.change(async ({ sql }) => {
