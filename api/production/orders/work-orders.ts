@@ -57,6 +57,8 @@ export interface Operation {
   id: number
   seq: number
   name: string
+  /** The step of the product's routing at which it is done, where that had one of its name. */
+  step?: { rt: string; id: number }
   machine: string
   /** Who is responsible, with the user id when they have an account. */
   owner: string

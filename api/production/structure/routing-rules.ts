@@ -1,5 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
+import type { Operation } from '../orders/work-orders'
 import type { LineStep } from './lines'
 import type { OutKind, Routing, RoutingStep } from './routings'
 
@@ -36,6 +37,31 @@ export function routingsOf<Each extends Pick<Routing, 'prod'>>(routings: readonl
   const fits = routings.map((routing) => firstWordsShared(routing.prod, prod))
   const best = Math.max(1, ...fits)
   return routings.filter((_, at) => fits[at] === best)
+}
+
+interface Planned extends Pick<Operation, 'name' | 'step'> {
+  prod: string
+}
+
+/**
+ * The routing's step at which a work order's operation is done: the one for which it was set up, whatever that is called by
+ * now, or else the one of its name where the product has a routing.
+ */
+export function stepOfOperation(routings: readonly Routing[], { prod, name, step: own }: Planned) {
+  const routing = routings.find(({ code }) => code === own?.rt)
+  const step = routing?.steps.find(({ id }) => id === own?.id)
+  if (routing && step) return { routing, step }
+  for (const routing of routingsOf(routings, prod)) {
+    const step = routing.steps.find((each) => each.name === name)
+    if (step) return { routing, step }
+  }
+  return undefined
+}
+
+/** The operations of a work order that are done at this step. */
+export function operationsAt(ops: readonly Operation[], { code }: Pick<Routing, 'code'>, step: RoutingStep) {
+  const own = ops.filter((op) => op.step?.rt === code && op.step.id === step.id)
+  return own.length ? own : ops.filter(({ name }) => name === step.name)
 }
 
 /** How many first words of the name the product has too. A name that says no more fits better than one that does. */

@@ -13,7 +13,7 @@ import {
   type Task,
 } from '../../../api/production/floor/step-dispatches'
 import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
-import { routingsOf } from '../../../api/production/structure/routing-rules'
+import { operationsAt, routingsOf } from '../../../api/production/structure/routing-rules'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -165,10 +165,14 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const routings = await ROUTINGS.all(reading)
       const orders: StepOrder[] = []
       for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
-        const open = ops.filter(({ name, st }) => name === found?.step.name && OPERATION_STATES[st].open)
+        const here = found ? operationsAt(ops, found.routing, found.step) : []
+        const open = here.filter(({ st }) => OPERATION_STATES[st].open)
         const op = open.find(({ ownerId }) => ownerId === reading.session.user) ?? open[0]
         // An order whose operations nobody has set up is made by its product's routing.
-        const isByRouting = routingsOf(routings, prod).some(({ code }) => code === found?.routing.code)
+        const isFound = (code?: string) => code !== undefined && code === found?.routing.code
+        const isByRouting =
+          ops.some(({ step }) => isFound(step?.rt)) ||
+          routingsOf(routings, prod).some(({ code }) => isFound(code))
         if (!op && (ops.length || !isByRouting)) continue
         const picked = [...(await pickedFor(reading, no))]
         orders.push({ no, prod, ownerId: op?.ownerId, picked, isByRouting, demo: demo && ['prod'] })

@@ -6,7 +6,7 @@ import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import { isLastStep, stepUnit } from '../../../api/production/structure/routing-rules'
+import { isLastStep, operationsAt, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
@@ -96,7 +96,7 @@ export async function countStep(
   { routing, step, qty, by }: { routing: Routing; step: RoutingStep; qty: number; by: Worker },
 ) {
   const { ops, unit } = await workOrderOf(change, wo)
-  const named = ops.filter(({ name }) => name === step.name)
+  const named = operationsAt(ops, routing, step)
   const op =
     named.find((each) => isOpenFor(each, { ...by, id: userOf(by) })) ?? named.find(isOpen) ?? named[0]
   if (!op && !isLastStep(routing, step)) return 0
