@@ -1,6 +1,5 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
-import { userOf } from '../../../api/production/floor/crews'
 import { firstWord, takesGoods, unitPrice } from '../../../api/production/orders/rules'
 import {
   Dispatch,
@@ -17,15 +16,14 @@ import { type InCompany, isDemoCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { departmentNamed } from '../../org/department-ids'
-import { activeMembers, checkedName } from '../../org/people'
+import { checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
-import { LINES } from '../structure/records'
 import { bookPick, countReport } from './progress'
+import { membersOfTeam } from './team'
 import { tellReceived } from './received'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 
@@ -169,19 +167,6 @@ export const steps: Endpoints<StepsApi> = {
       return { ...receipt, demo: workOrder.demo && ['mat'] }
     },
   },
-}
-
-/** The user ids of a team: the people of the lines that it runs, and of a department that bears its name. */
-async function membersOfTeam(change: InCompany, team: string) {
-  if (!team || team === '—') return []
-  const dept = await departmentNamed(change, team)
-  const lines = (await LINES.all(change)).filter(
-    (line) => line.team === team || (dept && line.deptId === dept),
-  )
-  const users = new Set(lines.flatMap(({ leader, members }) => [leader, ...members].map(userOf)))
-  const depts = new Set([dept, ...lines.map(({ deptId }) => deptId)])
-  const people = await activeMembers(change)
-  return people.filter(({ id, deptId }) => users.has(id) || (deptId && depts.has(deptId))).map(({ id }) => id)
 }
 
 /** The demonstration's goods go by the first word of their product. Elsewhere that would hide their size and colour. */
