@@ -46,7 +46,7 @@ test('a sign-in ends half a year after its last use', async () => {
   vi.advanceTimersByTime(60_000)
   vi.useRealTimers()
   await expect
-    .poll(() => app.database.sql`select 1 from sessions where last_at > ${now + DAY}`, { timeout: 30_000 })
+    .poll(() => app.database.sql`select 1 from sessions where last_at > ${now + DAY}`)
     .toHaveLength(1)
   await later.close()
 

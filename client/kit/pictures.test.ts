@@ -66,9 +66,9 @@ test('photos are added up to the limit, shown, and taken away', async () => {
   const lastToast = () => [...document.querySelectorAll('.toast')].at(-1)?.textContent
   const picture = await drawn(60, 40)
   await add(new File(['no picture'], 'a.png'))
-  await vi.waitFor(() => expect(lastToast()).toBe('图片读取失败'))
+  await expect.poll(lastToast).toBe('图片读取失败')
   await add(picture, picture, picture)
-  await vi.waitFor(() => expect(lastToast()).toBe('最多 2 张'))
+  await expect.poll(lastToast).toBe('最多 2 张')
   expect([photos.length, place.querySelectorAll('img').length]).toEqual([2, 2])
   await page.getByRole('button', { name: '删除照片 1' }).click()
   await page.getByRole('button', { name: '查看照片 1' }).click()

@@ -22,7 +22,10 @@ beforeEach(() => {
 })
 afterEach(() => void vi.restoreAllMocks())
 
-const request = (at: number) => vi.waitFor(() => asked[at] ?? Promise.reject(new Error('not asked yet')))
+async function request(at: number) {
+  await expect.poll(() => asked[at]).toBeTruthy()
+  return asked[at]!
+}
 const changes = (cursor: string, rows: [number, string | null][], more = false) => ({
   cursor,
   more,

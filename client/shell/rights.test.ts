@@ -35,26 +35,24 @@ test('an open page follows what its user may do, but no form is lost over it', a
 
   const comeBack = () => dispatchEvent(new Event('focus'))
   comeBack()
-  await vi.waitFor(() => expect(document.querySelector('#content button')!.textContent).toBe('入库'))
+  await expect.poll(() => document.querySelector('#content button')!.textContent).toBe('入库')
 
   perms = ['wms.view']
   comeBack()
-  await vi.waitFor(() => expect(document.querySelector('#content button')).toBeNull())
+  await expect.poll(() => document.querySelector('#content button')).toBeNull()
 
   // What it takes stands in place of a screen that is left out of the role, and the screen follows the right.
   perms = []
   comeBack()
-  await vi.waitFor(() =>
-    expect(document.querySelector('#content')!.textContent).toContain('「WMS 仓储」的查看权限'),
-  )
+  await expect.poll(() => document.querySelector('#content')!.textContent).toContain('「WMS 仓储」的查看权限')
   perms = ['wms.view']
   comeBack()
-  await vi.waitFor(() => expect(document.querySelector('#content')!.textContent).toContain('库存'))
+  await expect.poll(() => document.querySelector('#content')!.textContent).toContain('库存')
 
   await show('vMatNew')
   document.querySelector('input')!.value = '白卡纸'
   perms = ['wms.edit']
   comeBack()
-  await vi.waitFor(() => expect(may('wms.edit')).toBe(true))
+  await expect.poll(() => may('wms.edit')).toBe(true)
   expect(document.querySelector('input')!.value).toBe('白卡纸')
 })

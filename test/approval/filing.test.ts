@@ -112,7 +112,7 @@ test('a draft outlives the page, and attachments are filed, previewed and downlo
     const { data } = copy.getImageData(0, 0, 100, 100)
     return data[0] === 255 && data.some((value) => value < 99)
   }
-  await expect.poll(() => page.locator('.pdf-pages canvas').evaluate(hasInk), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => page.locator('.pdf-pages canvas').evaluate(hasInk)).toBe(true)
   const [download] = await Promise.all([page.waitForEvent('download'), page.click('text=⬇ 下载文件')])
   expect(new Uint8Array(readFileSync(await download.path()))).toEqual(pdfFile())
 })

@@ -84,7 +84,7 @@ test('a new merchant opens a shop, hears of a stranger’s order and hands it ov
   await phone.route('**/order/*', (route) => route.fulfill({ status: 502 }), { times: 1 })
   await Promise.all([phone.waitForEvent('response'), phone.clock.fastForward(30_000)])
   await sees(phone, code)
-  await expect.poll(() => house.faults(), { timeout: 20_000 }).toEqual([expect.stringContaining('502')])
+  await expect.poll(() => house.faults()).toEqual([expect.stringContaining('502')])
 
   await page.clock.fastForward(20_000)
   await sees(page, '有 1 个新订单！')
@@ -196,7 +196,7 @@ test('a shop is kept up: a product is edited, given a picture and exported while
 
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), tap(page, '上传')])
   await chooser.setFiles('client/public/icons/icon-192.png')
-  await expect.poll(() => page.inputValue('.shop-picture input'), { timeout: 20_000 }).toMatch('/api/files/')
+  await expect.poll(() => page.inputValue('.shop-picture input')).toMatch('/api/files/')
   await tap(page, '保存修改')
   await page.waitForSelector('.shop-thumb')
   expect(await product()).toMatchObject({ stock: 8 })

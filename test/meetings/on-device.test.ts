@@ -126,12 +126,12 @@ test.each(WAYS)('nothing stays live when %s', async (_, begin, leave) => {
   const device = await watchDevice(page)
   await go(page, begin)
   await expect
-    .poll(device.live, { timeout: 10_000 })
+    .poll(device.live)
     .toEqual(expect.arrayContaining(['audio track', 'video track', expect.stringMatching(/^timer/)]))
   await go(page, leave)
-  await expect.poll(device.live, { timeout: 10_000 }).toEqual([])
+  await expect.poll(device.live).toEqual([])
   const shown = page.locator('.party, .callee, .call-float, #liveViewer, dialog.sheet')
-  await expect.poll(() => shown.count(), { timeout: 10_000 }).toBe(0)
+  await expect.poll(() => shown.count()).toBe(0)
   await page.context().close()
 })
 
@@ -141,7 +141,7 @@ test('nothing stays live behind the message of an idle sign-out', async () => {
     const device = await watchDevice(page)
     await go(page, begin)
     await go(page, [idles])
-    await expect.poll(device.live, { timeout: 10_000 }).toEqual([])
+    await expect.poll(device.live).toEqual([])
     await page.context().close()
   }
   await Promise.all([[talk, '最小化'], [meetWithEverything], [stream]].map(leftAlone))

@@ -61,7 +61,7 @@ test('a deleted oldest message stays deleted, also on a device that gets the cha
   await chatWith(phone, '何小川')
   for (const text of ['第一句', '第二句']) await write(phone, text)
   await phone.getByText('给对方发了消息').waitFor()
-  await expect.poll(() => phone.getByText('✓ 已读 0/1').count(), { timeout: 30_000 }).toBe(2)
+  await expect.poll(() => phone.getByText('✓ 已读 0/1').count()).toBe(2)
   await bubble(phone, '第一句').click()
   await press(phone, '删除')
   await bubble(phone, '第一句').waitFor({ state: 'detached' })

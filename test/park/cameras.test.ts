@@ -44,9 +44,7 @@ test(
       () => document.querySelector<HTMLImageElement>('#camBigBox img')!.naturalWidth === 320,
     )
     await page.click('[aria-label="向左"]')
-    await expect
-      .poll(() => web.asked.some(({ body }) => body.includes('<pan>-50')), { timeout: 10_000 })
-      .toBe(true)
+    await expect.poll(() => web.asked.some(({ body }) => body.includes('<pan>-50'))).toBe(true)
     await pressIn(page, 'AI 分析')
     await seesIn(page, '移动侦测：正常（0%） · 云端AI未开通')
     expect(addresses.filter((address) => /hls/.test(address) || address.includes(token))).toEqual([])

@@ -125,8 +125,6 @@ test('a shop owner follows the guide, and switches the cloud’s light from the 
   await pressIn(page, '未分区 1')
   await page.click(`${cardOf('招牌灯')} .switch`)
   await page.getByLabel('亮度').fill('30')
-  await expect
-    .poll(() => asked.at(-1)!.body, { timeout: 10_000 })
-    .toBe('{"commands":[{"code":"bright_value_v2","value":300}]}')
+  await expect.poll(() => asked.at(-1)!.body).toBe('{"commands":[{"code":"bright_value_v2","value":300}]}')
   await seesIn(page, '30%', 'output')
 })

@@ -200,9 +200,7 @@ test(
     await (await choosing).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() })
     await told(page, '头像已更新')
     const picture = page.locator('.party-picture img')
-    await expect
-      .poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalHeight), { timeout: 20_000 })
-      .toBe(160)
+    await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalHeight)).toBe(160)
 
     await press(page, '＋ 添加产品')
     await fill(page, { 产品名称: '竹浆纸', '采购单价（元）': '0', 交期: '3 天' })

@@ -4,8 +4,7 @@ import { openHouse, openTab, press, signIn } from '../browser'
 
 const house = await openHouse()
 
-const title = (page: Page) =>
-  expect.poll(() => page.locator('#content h1').last().innerText(), { timeout: 10_000 })
+const title = (page: Page) => expect.poll(() => page.locator('#content h1').last().innerText())
 const back = (page: Page) => page.evaluate(() => history.back())
 
 test('five screens deep, a sheet, and all the way back with the system’s Back', async () => {

@@ -81,9 +81,7 @@ test('a link opens its screen once the session is there, and what shows no count
   const counts = (of: RegExp) => asked.splice(0).filter((path) => of.test(path))
   await signIn(page, 'admin', OTHER_COMPANY)
   // The session's start asks for the count, perhaps long after the tiles are there.
-  await expect
-    .poll(() => asked.filter((path) => /todo/.test(path)).length, { timeout: 20_000 })
-    .toBeGreaterThan(0)
+  await expect.poll(() => asked.filter((path) => /todo/.test(path)).length).toBeGreaterThan(0)
   asked.length = 0
   await openTab(page, '待办')
   await page.waitForSelector('#content:has-text("暂无待办")')

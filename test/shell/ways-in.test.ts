@@ -7,7 +7,7 @@ const house = await openHouse()
 async function fillCode(page: Page, phone: string, field: string) {
   await page.getByRole('dialog').getByRole('button', { name: '获取验证码' }).click()
   const sent = new RegExp(`${phone}.*验证码 (\\d{6})`)
-  await expect.poll(house.printed, { timeout: 5000 }).toMatch(sent)
+  await expect.poll(house.printed).toMatch(sent)
   const code = sent.exec(house.printed())![1]!
   await page.getByRole('button', { name: '知道了' }).click()
   await page.fill(field, code)

@@ -33,7 +33,7 @@ test('an administrator teaches a phrase; the worker then hears of the stock with
   await say(phone, '还剩啥')
   await hears(phone, '我暂时没听懂')
   await phone.getByRole('button', { name: '关闭', exact: true }).click()
-  await expect.poll(async () => (await owner.send('GET /ai/learn/list')).bad, { timeout: 30_000 }).toBe(1)
+  await expect.poll(async () => (await owner.send('GET /ai/learn/list')).bad).toBe(1)
 
   const desk = await owner.open('fn=vAccount', { size: 'desktop' })
   await desk.getByRole('button', { name: '安全中心' }).click()

@@ -91,5 +91,5 @@ test('what a new company does shows in the cockpit, the reports and their files 
   expect(await page.locator('.print-page').textContent()).toMatch(/导出时间 \d{4}\/.*远帆"贸易".*18000/s)
   const logged = async () =>
     (await owner.send('GET /audit/list')).filter(({ action }) => action === '导出报表')
-  await expect.poll(logged, { timeout: 30_000 }).toHaveLength(2)
+  await expect.poll(logged).toHaveLength(2)
 })

@@ -73,20 +73,23 @@ export const subjectNamed = (name: string) => BY_NAME.get(name.replace(/\s/g, ''
 
 export const CASH_SUBJECTS = ['1001', '1002', '1012']
 export const TAX_PAYABLE = '2221'
+/** 制造费用. */
+export const OVERHEAD = '5101'
 export const PROFIT_OF_YEAR = '4103'
 
 const WAGES: [RegExp, string][] = [
-  [/车间|生产|制造|工厂|班组|机台|质检|品质|设备/, '5101'],
+  [/车间|生产|制造|工厂|班组|机台|质检|品质|设备/, OVERHEAD],
   [/销售|市场|营销|业务|客服/, '6601'],
   [/研发|技术|工艺/, '6604'],
 ]
 
-/** The account of a department's wages. Where its name tells nothing of its work, they are administrative expenses. */
-export const wageSubject = (dept: string) => WAGES.find(([names]) => names.test(dept))?.[1] ?? '6602'
+/** The account of a department's wages. Where nothing tells of its work, they are administrative expenses. */
+export const wageSubject = (dept: string, isWorkshop: boolean) =>
+  isWorkshop ? OVERHEAD : (WAGES.find(([names]) => names.test(dept))?.[1] ?? '6602')
 
 const EXPENSE_SUBJECTS = new Map([
   ['原辅材料', '1403'],
-  ['设备维修', '5101'],
+  ['设备维修', OVERHEAD],
   ['运输费用', '6601'],
   ['广告费', '6601'],
   ['研发支出', '6604'],

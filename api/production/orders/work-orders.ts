@@ -27,6 +27,8 @@ export interface WorkOrder {
   done: number
   /** Pieces that were reported as spoilt on the order as a whole; its operations hold their own. */
   bad?: number
+  /** The pieces that all its reports of a month (YYYY-MM) add up to, spoilt ones too. */
+  reported?: Record<string, number>
   unit: string
   machine: string
   team: string

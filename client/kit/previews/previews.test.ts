@@ -6,7 +6,7 @@ import { previewFile, previewUrl } from './viewer'
 
 const blobOf = (content: Uint8Array | string) => new Blob([content as BlobPart])
 const body = () => document.querySelector('.preview-body')
-const shown = () => expect.poll(() => body()?.textContent, { timeout: 40_000 })
+const shown = () => expect.poll(() => body()?.textContent)
 
 afterEach(() => document.querySelectorAll('dialog').forEach((each) => each.close()))
 

@@ -127,12 +127,12 @@ test('a message that the device has no room for says so until it has arrived', a
   vi.spyOn(STORE, 'put').mockResolvedValue(false)
   send(chat, { t: '到了' })
   const state = () => document.querySelector('.said .state')!.textContent
-  await vi.waitFor(() => expect(state()).toContain('送达前请不要关闭页面'))
+  await expect.poll(state).toContain('送达前请不要关闭页面')
   const leave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(leave()).toBe(false)
   vi.mocked(fetch).mockImplementation(async () => Response.json({ ok: true, data: { id: 7, at: 1 } }))
   await deliver()
-  await vi.waitFor(() => expect(state()).toContain('已读 0/1'))
+  await expect.poll(state).toContain('已读 0/1')
   expect(leave()).toBe(true)
   vi.mocked(STORE.put).mockRestore()
 })
@@ -147,7 +147,7 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   field.value = '写到一半'
   field.dispatchEvent(new InputEvent('input'))
   log.scrollTop = log.scrollHeight / 2
-  await vi.waitFor(() => expect(document.querySelector<HTMLElement>('.to-end')!.hidden).toBe(false))
+  await expect.poll(() => document.querySelector<HTMLElement>('.to-end')!.hidden).toBe(false)
   const place = log.scrollTop
 
   await render()
@@ -161,7 +161,7 @@ test('a draft, its field and the reader’s place survive whatever draws the win
   const other = new BroadcastChannel('ly_chats')
   other.postMessage(['9/2', []])
   other.postMessage(['9/1', [{ ...others, draft: '写', pinned: true }]])
-  await vi.waitFor(() => expect(CHATS).toMatchObject([{ id, pinned: true, draft: '写到一半' }]))
+  await expect.poll(() => CHATS).toMatchObject([{ id, pinned: true, draft: '写到一半' }])
   other.close()
 
   // Also a reload, which a session that has ended asks for.

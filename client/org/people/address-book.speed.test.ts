@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Member } from '../../../api/org/people'
 import { show } from '../../shell/routing'
 import { answer, enter, openPage } from '../../testing/page'
@@ -55,10 +55,8 @@ test('two thousand members scroll and search within a frame', async () => {
   // Wherever the page stands, the rows there are drawn.
   for (const part of [0.5, 1, 0.2]) {
     scrollTo(0, document.documentElement.scrollHeight * part)
-    await vi.waitFor(() => {
-      const seen = document.elementFromPoint(100, innerHeight / 2)
-      expect(seen?.closest('.row, .dept-name')).toBeTruthy()
-    })
+    const seen = () => document.elementFromPoint(100, innerHeight / 2)?.closest('.row, .dept-name')
+    await expect.poll(seen).toBeTruthy()
   }
   expect(rows().at(-1)!.offsetHeight).toBe(68)
 })

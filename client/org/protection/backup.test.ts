@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { useCipher } from '../../shell/storage/device'
 import { encryptText } from '../../shell/storage/encryption'
 import { SECURITY, saveSecurity } from '../../shell/security'
@@ -20,7 +20,7 @@ async function backupFile(data: unknown = DATA, phrase = 'four') {
 
 /** The text of the question that is open; `type` and `agree` answer it. */
 async function question() {
-  await vi.waitFor(() => expect(document.querySelector('dialog[open] .lines')).toBeTruthy())
+  await expect.poll(() => document.querySelector('dialog[open] .lines')).toBeTruthy()
   return document.querySelector('dialog[open] .lines')!.textContent
 }
 function agree() {
@@ -60,7 +60,7 @@ test.each([
   const before = { ...localStorage }
   const done = restoreBackup(new Blob([await make()]))
   if ((await question()) === '请输入备份口令') await type(phrase)
-  await vi.waitFor(async () => expect(await question()).toBe(message))
+  await expect.poll(question).toBe(message)
   agree()
   await done
   const { ly_dev_key: _made, ...after } = { ...localStorage }
@@ -70,11 +70,9 @@ test.each([
 test('a restore puts back what the backup holds, and keeps the session, the keys and what only this device has', async () => {
   void restoreBackup(new Blob([await backupFile()]))
   await type('four')
-  await vi.waitFor(async () =>
-    expect(await question()).toBe('将覆盖本机 2 项数据（备份时间 2025-03-05），确定恢复？'),
-  )
+  await expect.poll(question).toBe('将覆盖本机 2 项数据（备份时间 2025-03-05），确定恢复？')
   agree()
-  await vi.waitFor(async () => expect(await question()).toBe('恢复完成，页面将重新加载'))
+  await expect.poll(question).toBe('恢复完成，页面将重新加载')
   expect({ ...localStorage }).toMatchObject({
     'ly_cust_v1@8': DATA['ly_cust_v1@8'],
     ly_qp: DATA.ly_qp,
@@ -102,7 +100,7 @@ test('a backup asks for the vault’s password first, and says what is missing w
   const declined = openVaultFor(() => true)
   expect(await question()).toContain('1 项数据在数据保险箱中')
   document.querySelector<HTMLButtonElement>('dialog[open] .btn:not(.main)')!.click()
-  await vi.waitFor(async () => expect(await question()).toContain('不含其中的 1 项数据'))
+  await expect.poll(question).toContain('不含其中的 1 项数据')
   agree()
   await declined
   const opened = openVaultFor(() => true)

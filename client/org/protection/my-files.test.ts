@@ -47,7 +47,7 @@ test('a file that can’t be encrypted isn’t stored in the clear, and the user
   SECURITY.fileEnc = true
   vi.spyOn(crypto.subtle, 'encrypt').mockRejectedValueOnce(new Error())
   void storeFiles([new File(['secret'], '丙.txt')])
-  await vi.waitFor(() => expect(document.querySelector('dialog')?.textContent).toContain('丙.txt'))
+  await expect.poll(() => document.querySelector('dialog')?.textContent).toContain('丙.txt')
   expect((await STORE.all()).size).toBe(0)
 })
 

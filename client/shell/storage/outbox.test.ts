@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { device } from './device'
 import { reloadLists } from './lists'
 import { outbox } from './outbox'
@@ -37,7 +37,7 @@ test('what a page couldn’t send before it ended goes out with its user’s nex
   after.add('three')
   await after.flush()
   expect(taken).toEqual(['theirs', 'one', 'two', 'three'])
-  await vi.waitFor(() => expect(Object.keys(localStorage).join()).not.toContain('ly_unsent_test'))
+  await expect.poll(() => Object.keys(localStorage).join()).not.toContain('ly_unsent_test')
 })
 
 test('entries whose reply was lost go again as the same request, also from the next page', async () => {

@@ -24,7 +24,7 @@ test.each([
   showForgot()
   for (const [id, value] of Object.entries({ ...GOOD, ...change })) fill(id, value)
   $('#fpov .btn.main')!.click()
-  await vi.waitFor(() => expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toBe(text))
+  await expect.poll(() => [...document.querySelectorAll('.toast')].at(-1)?.textContent).toBe(text)
   expect(sent).not.toHaveBeenCalled()
   expect($<HTMLInputElement>('#fpPwd')!.value).toBe({ ...GOOD, ...change }.fpPwd)
 })

@@ -154,7 +154,7 @@ test.each([
   const rows = {}
   unsaved.add(rows)
   const left = leave()
-  await vi.waitFor(() => expect($('dialog').textContent).toContain('有内容还没有保存'))
+  await expect.poll(() => $('dialog').textContent).toContain('有内容还没有保存')
   $('dialog button').click()
   await left
   unsaved.delete(rows)
@@ -177,6 +177,6 @@ test('a company is left only once every save has been answered', async () => {
   await new Promise((go) => setTimeout(go, 120))
   arrive()
   const order = () => sent.map(({ path }) => path).filter((path) => /read|switch/.test(path))
-  await vi.waitFor(() => expect(order()).toContain('/api/auth/switch'))
+  await expect.poll(order).toContain('/api/auth/switch')
   expect(order()).toEqual(['/api/notice/read', '/api/notice/read', '/api/auth/switch'])
 })

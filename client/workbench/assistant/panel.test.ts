@@ -94,7 +94,7 @@ test('a long press dictates after what is typed, and sends nothing', async () =>
   openPanel()
   $<HTMLInputElement>('#aiText')!.value = '领纸'
   mouse('mousedown')
-  await expect.poll(tip, { timeout: 10_000 }).toContain('正在听')
+  await expect.poll(tip).toContain('正在听')
   mouse('mouseup')
   expect([tip(), $<HTMLInputElement>('#aiText')!.value]).toEqual([
     '✅ 识别完成，确认无误后点 ➤ 发送',
@@ -115,9 +115,9 @@ test('a microphone that is granted after the finger has left is let go at once',
   openPanel()
   $<HTMLInputElement>('#aiText')!.value = ''
   mouse('mousedown')
-  await expect.poll(tip, { timeout: 10_000 }).toContain('正在听')
+  await expect.poll(tip).toContain('正在听')
   mouse('mouseup')
   grant()
-  await expect.poll(tip, { timeout: 10_000 }).toBe('没录到声音')
+  await expect.poll(tip).toBe('没录到声音')
   expect(stream.getTracks()[0]!.readyState).toBe('ended')
 })

@@ -69,7 +69,7 @@ test.each([
 
 test('the board shows three of each kind, all in a sheet, and leads to where they are settled', async () => {
   void show('vTodo')
-  await expect.poll(shown, { timeout: 10_000 }).toMatch(/待办中心.*加载中…/)
+  await expect.poll(shown).toMatch(/待办中心.*加载中…/)
   await answer(BOARD)
   expect(shown()).toMatch(/13 项待处理.*全部 13 库存 12 告警 1.*纸 3.*还有 2 项.*烟感一离线/)
   await tap('告警 1')

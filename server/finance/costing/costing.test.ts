@@ -197,6 +197,28 @@ test('wages count once: as the labour of work orders, and beyond that as overhea
   expect(await costAfter(100)).toEqual([4500, 300])
 })
 
+test('labour that runs over a month’s end counts where its pieces were reported', async () => {
+  const [june, july] = ['2016-06', '2016-07']
+  const slip = { base: 10_000, ot: 0, perf: 0, bonus: 0, ins: 0, fund: 0, tax: 0, deduct: 0, subject: '5101' }
+  await app.database.change(async ({ sql }) => {
+    const change = { sql, session }
+    const made = { prod: '花瓶', qty: 100, done: 100, st: '已完工' }
+    const ops = [{ id: 1, seq: 1, name: '打磨', actH: 400 }]
+    const long = { no: 'WO-2', at: `${june}-10 08:00`, ops, reported: { [june]: 50, [july]: 50 } }
+    await WORKORDERS.put(change, { ...made, ...long } as never)
+    await WORKORDERS.put(change, { ...made, no: 'WO-3', at: `${july}-10 08:00`, ops: [] } as never)
+    for (const wo_no of ['WO-2', 'WO-3']) await SEGMENT_RUNS.put(change, { wo_no, steps: [], reports: [] })
+    for (const month of [june, july]) await postWages(change, month, [slip])
+  })
+  await send('POST /cost/wo/calc', {})
+  const costs = (await send('GET /cost/wo/list')).list.filter(({ wo_no }) => /WO-[23]/.test(wo_no))
+  // 400 hours at 45 yuan, and what each month's wages of 10,000 exceed its half of them by.
+  expect(costs.map(({ labor_cost, oh_cost }) => [labor_cost, oh_cost]).sort()).toEqual([
+    [0, 1000],
+    [18_000, 1000],
+  ])
+})
+
 test('a segment is reported once, and the next only after its inspection', async () => {
   const { wo_no } = await newWork(800)
   const flow = async () => (await send('GET /prod/op/list', undefined, `?wo_no=${wo_no}`)).segs

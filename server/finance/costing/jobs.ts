@@ -16,13 +16,18 @@ import { materialsByCode } from '../../warehouse/materials'
 import { lineStepsFor } from './config'
 import { SEGMENT_RUNS } from './records'
 
-interface NamedJob extends Job {
+export interface NamedJob extends Job {
   wo_no: string
   /** The product's name where it has no code. */
   product_code: string
   product_name: string
   /** The month in which the work order was made, as YYYY-MM. */
   month: string
+  /**
+   * Hours bear no date, so these months share its labour, by the pieces that were reported in each. Without a report it
+   * belongs to the month in which the work order was made.
+   */
+  worked: (readonly [month: string, pieces: number])[]
   demo?: string[]
 }
 
@@ -34,7 +39,9 @@ export async function allJobs(reading: InCompany): Promise<NamedJob[]> {
   const runs = new Map((await SEGMENT_RUNS.all(reading)).map((run) => [run.wo_no, run]))
   return works.map((work) => {
     const { steps = stepsFor(work.unit), reports = [] } = runs.get(work.wo_no) ?? {}
-    return { ...work, steps, reports }
+    const worked = [...work.worked, ...reports.map((report) => monthOf(report.at, report))]
+    const isReported = worked.some(([, pieces]) => pieces)
+    return { ...work, worked: isReported ? worked : [[work.month, 1]], steps, reports }
   })
 }
 
@@ -78,6 +85,7 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
       product_code: (!another && product?.product_code) || order.prod,
       product_name: order.prod,
       month: order.at.slice(0, 7),
+      worked: Object.entries(order.reported ?? {}),
       qty: round(order.qty * each, 4),
       done: round(order.done * each, 4),
       unit: inOrder ? product!.unit : order.unit,
@@ -109,6 +117,7 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     product_code: itemOf(work)?.product_code || work.product_name,
     product_name: work.product_name,
     month: work.ps.slice(0, 7),
+    worked: work.reports.map((report) => monthOf(report.wd, report)),
     // Nothing more will be made for a closed one.
     qty: work.status === WO.closed ? work.done_qty : work.qty,
     done: work.done_qty,
@@ -121,6 +130,9 @@ async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {
     booked: [],
   }))
 }
+
+const monthOf = (day: string, { good_qty, bad_qty }: { good_qty: number; bad_qty: number }) =>
+  [day.slice(0, 7), good_qty + bad_qty] as const
 
 export function priced(name: string, qty: number, price = 0): IssuedMaterial {
   return { name, qty, amount: round(qty * price), unpriced: !price || undefined }

@@ -1,16 +1,15 @@
+import { OVERHEAD } from '../../../api/finance/ledger/subjects'
 import { toCents, toYuan } from '../../../api/money'
 import type { InCompany } from '../../base/lists'
 
-/** 制造费用 in the chart of accounts. */
-const OVERHEAD = '5101'
 /** 应付职工薪酬. Whatever a voucher charges against it are wages. */
 const WAGES_OWED = '2211'
 
 /**
- * Answers a month's overhead in yuan: what the ledger has charged to it, without the wages that its work orders already
- * bear as `labor`. Credits only carry overhead on, so they don't count.
+ * Answers a month's overhead in yuan: what the ledger has charged to it, without the wages that work orders already bear
+ * as the month's `labor`. Credits only carry overhead on, so they don't count.
  */
-export async function overheadBesideLabor({ sql, session }: InCompany) {
+export async function overheadBesideLabor({ sql, session }: InCompany, labor: ReadonlyMap<string, number>) {
   const months = await sql<{ period: string; debit: number; wages: number }>`
     select period, debit, (
       select coalesce(sum(line.debit), 0) from fin_lines line
@@ -19,8 +18,8 @@ export async function overheadBesideLabor({ sql, session }: InCompany) {
           and owed.code = ${WAGES_OWED} and owed.credit <> 0)
     ) as wages from fin_totals where company = ${session.company} and code = ${OVERHEAD}`
   const charged = new Map(months.map((month) => [month.period, month]))
-  return (month: string, labor: number) => {
+  return (month: string) => {
     const { debit, wages } = charged.get(month) ?? { debit: 0, wages: 0 }
-    return toYuan(Math.max(0, debit - Math.min(wages, toCents(labor))))
+    return toYuan(Math.max(0, debit - Math.min(wages, toCents(labor.get(month) ?? 0))))
   }
 }

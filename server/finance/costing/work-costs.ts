@@ -9,7 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { configOf } from './config'
-import { allJobs } from './jobs'
+import { allJobs, type NamedJob } from './jobs'
 import { overheadBesideLabor } from './overhead'
 import { COSTS, COSTS_EDIT, SHEETS, WORK_COSTS } from './records'
 import { keepSheet } from './sheets'
@@ -94,13 +94,13 @@ export const workCosts: Endpoints<WorkCostsApi> = {
 /** The work orders that were made in a month share that month's overhead. */
 async function reckon(reading: InCompany) {
   const config = await configOf(reading)
-  const overheadOf = await overheadBesideLabor(reading)
-  return [...groupBy(await allJobs(reading), ({ month }) => month)].flatMap(([month, jobs]) => {
-    const costed = jobs.map((job) => costOf(job, config))
-    const labor = sum(costed, ({ labor_cost }) => labor_cost)
-    const shares = sharedOverhead(overheadOf(month, labor), costed, config.alloc_base)
-    const costs = jobs.map(({ wo_no, product_code, product_name, demo }, at): Lists['workCosts'] => {
-      const [cost, oh_cost] = [costed[at]!, shares[at]!]
+  const all = (await allJobs(reading)).map((job) => ({ ...job, cost: costOf(job, config) }))
+  const overheadOf = await overheadBesideLabor(reading, laborByMonth(all))
+  return [...groupBy(all, ({ month }) => month)].flatMap(([month, jobs]) => {
+    const costed = jobs.map(({ cost }) => cost)
+    const shares = sharedOverhead(overheadOf(month), costed, config.alloc_base)
+    const costs = jobs.map(({ wo_no, product_code, product_name, demo, cost }, at): Lists['workCosts'] => {
+      const oh_cost = shares[at]!
       const { qty, unit, finished, mat_cost, labor_cost, energy_cost, detail } = cost
       const amounts = { mat_cost, labor_cost, energy_cost, oh_cost, ...totalsOf(cost, oh_cost) }
       return { wo_no, product_code, product_name, qty, unit, finished, ...amounts, detail, demo }
@@ -113,4 +113,13 @@ async function reckon(reading: InCompany) {
     }
     return costs
   })
+}
+
+function laborByMonth(jobs: readonly (NamedJob & { cost: { labor_cost: number } })[]) {
+  const labor = new Map<string, number>()
+  for (const { worked, cost } of jobs) {
+    const each = cost.labor_cost / sum(worked, ([, pieces]) => pieces)
+    for (const [month, pieces] of worked) labor.set(month, (labor.get(month) ?? 0) + pieces * each)
+  }
+  return labor
 }

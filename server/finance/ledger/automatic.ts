@@ -18,6 +18,8 @@ interface Event {
   summary: string
   /** Today without it. */
   date?: string
+  /** Names the record that is booked. */
+  key?: string
 }
 
 /** `way` is how the money moved, in the words of the forms. */
@@ -181,12 +183,12 @@ function moneySubject(way: string, bills: string) {
 }
 
 function transfer(change: InCompany, source: VoucherSource, debit: string, credit: string, event: Event) {
-  const { amount, summary, date } = event
+  const { amount, ...head } = event
   const lines = [
     { code: debit, debit: toCents(amount) },
     { code: credit, credit: toCents(amount) },
   ]
-  return postUnlessEmpty(change, { source, summary, date, lines })
+  return postUnlessEmpty(change, { ...head, source, lines })
 }
 
 async function postUnlessEmpty(change: InCompany, draft: VoucherDraft) {

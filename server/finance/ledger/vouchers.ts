@@ -61,7 +61,7 @@ export async function postVoucher(change: InCompany, draft: VoucherDraft): Promi
 }
 
 /** The voucher that books a record, if there is one. */
-async function voucherOf({ sql, session }: InCompany, key: string): Promise<Posted | undefined> {
+export async function voucherOf({ sql, session }: InCompany, key: string): Promise<Posted | undefined> {
   const [voucher] = await sql<Posted>`
     select id, vno from fin_vouchers where company = ${session.company} and source_key = ${key}`
   return voucher

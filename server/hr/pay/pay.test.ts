@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { payFigures } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
+import { sum } from '../../../api/money'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
 import { logWorkReport } from '../../production/floor/report-wages'
 import { WORKORDERS } from '../../production/orders/records'
@@ -45,7 +46,8 @@ for (const [no, salary, pos] of [
   ['E002', 8700, '计划员'],
   ['E003', 5000, '操作工'],
 ] as const) {
-  const { name, dept } = members.find((each: Employee) => each.no === no)!
+  const { name, dept: office } = members.find((each: Employee) => each.no === no)!
+  const dept = no === 'E003' ? '针车组' : office
   await saveEmployee(app, boss.token, {
     no,
     name,
@@ -120,8 +122,19 @@ test('only what was approved is paid, and nobody but the owner touches their own
   await raise(boss, 'E002', 0, 50_000)
   expect(await boss.must('POST /hr/pay/pay', own)).toEqual({ count: 1 })
   expect((await raise(boss, 'E002', 1)).msg).toContain('请先撤回')
-  const { list } = await boss.must(`GET /fin/voucher/list?period=${month}`)
-  expect(list[0]!.items).toMatchObject([{ subject_code: '5101', debit: 10_220 }, { subject_code: '2211' }])
+  const accrued = async () => (await boss.must(`GET /fin/voucher/list?period=${month}`)).list[0]!.items
+  expect(await accrued()).toMatchObject([{ subject_code: '5101', debit: 10_220 }, { subject_code: '2211' }])
+
+  // Whose people report work is a workshop, though its name doesn't tell.
+  const rest = [await slipOf('E001'), await slipOf('E003')]
+  await boss.must('POST /hr/pay/pay', { month, net: sum(rest, (slip) => payFigures(slip).net) })
+  expect(await accrued()).toMatchObject([
+    { subject_code: '6602', debit: 22_000 },
+    { subject_code: '5101', debit: 50.2 },
+    { subject_code: '2211' },
+  ])
+  await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
+  expect(await accrued()).toMatchObject([{ subject_code: '5101', debit: -50.2 }, { subject_code: '2211' }])
 })
 
 test('a newcomer is taxed from the month of entry, and who has left is still paid', async () => {

@@ -26,6 +26,7 @@ import {
   payScopeOf,
   slipOf,
 } from './payslips'
+import { workshopsIn } from './pieces'
 
 export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & CorrectionsApi & ApprovalApi)>> = {
   'GET /hr/pay/sheet': {
@@ -86,8 +87,10 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
         refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
       if (payTotals(waiting).net !== net) refuse('工资条刚有变动，请核对后再发放')
       const paidAt = timeText()
+      const workshops = await workshopsIn(change, month, slips, [...employees.values()])
       const paid = waiting.map((slip) => {
-        return { ...slip, st: '已发放' as const, paidAt, subject: wageSubject(slip.dept) }
+        const subject = wageSubject(slip.dept, workshops.has(slip.dept))
+        return { ...slip, st: '已发放' as const, paidAt, subject }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)

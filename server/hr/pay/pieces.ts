@@ -1,5 +1,7 @@
 /** The one place where pay meets production. */
+import { groupBy } from '../../../api/groups'
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { piecesIn } from '../../../api/warehouse/units'
@@ -22,4 +24,19 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
     work.set(emp, { qty: sum([done.qty, pieces]), wages: round(done.wages + earned) })
   }
   return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
+}
+
+/** The departments, whatever they are called, most of whose people on the month's payroll reported work. */
+export async function workshopsIn(
+  reading: InCompany,
+  month: string,
+  slips: readonly Pick<Payslip, 'no' | 'dept'>[],
+  employees: Employee[],
+) {
+  const workOf = await pieceWork(reading, month, employees)
+  const depts = [...groupBy(slips, ({ dept }) => dept)]
+  const hasReported = ({ no }: Pick<Payslip, 'no'>) => workOf(no).qty > 0
+  return new Set(
+    depts.flatMap(([dept, own]) => (own.filter(hasReported).length > own.length / 2 ? dept : [])),
+  )
 }

@@ -128,7 +128,7 @@ test('an RTSP stream gives stills, and one shared HLS stream that ends with the 
   expect((await app.fastify.inject(url.replace('index.m3u8', segment))).rawPayload[0]).toBe(0x47)
   expect((await app.fastify.inject(url.replace('index.m3u8', '..%2F..%2Fetc%2Fpasswd'))).statusCode).toBe(404)
   await post('del', { id })
-  await expect.poll(() => viewers.size, { timeout: 20_000 }).toBe(0)
+  await expect.poll(() => viewers.size).toBe(0)
   expect((await app.fastify.inject(url)).statusCode).toBe(404)
 })
 
@@ -181,7 +181,7 @@ test('the patrol raises one alarm for motion, with a picture that goes after 30 
   const alarms = async () => (await get('alarms')).data!
   async function round(next: typeof picture) {
     picture = next
-    await expect.poll(async () => (await still(id)).rawPayload.equals(next), { timeout: 20_000 }).toBe(true)
+    await expect.poll(async () => (await still(id)).rawPayload.equals(next)).toBe(true)
     await patrol(app.database)
     return (await alarms()).length
   }
@@ -202,7 +202,7 @@ test('the patrol raises one alarm for motion, with a picture that goes after 30 
 test('the patrol job finds out by itself that a camera is there', async () => {
   await add(await webCamera(() => EMPTY).then(({ port }) => ({ port })))
   await runDueJobs(app.database, { patrol: cameras.jobs!.cameraPatrol! }, Date.now())
-  await expect.poll(async () => (await get('stats')).data!.online, { timeout: 20_000 }).toBe(1)
+  await expect.poll(async () => (await get('stats')).data!.online).toBe(1)
 })
 
 test('light that changes everywhere is no motion', () => {

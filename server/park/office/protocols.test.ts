@@ -52,9 +52,7 @@ test('MQTT: a command reaches the subscriber, and counts as obeyed only when the
   expect(heard).toContainEqual(['plant/lamp/set', '{"state":"ON"}'])
 
   client.on('message', (topic, payload) => topic.endsWith('/set') && client.publish('plant/lamp', payload))
-  await expect
-    .poll(async () => (await lamp.send('off')).data, { timeout: 20_000 })
-    .toEqual({ state: { on: false }, online: true })
+  await expect.poll(async () => (await lamp.send('off')).data).toEqual({ state: { on: false }, online: true })
 
   const fan = await add('mqtt', 'fan', 'fan')
   client.on('message', (topic) => topic === 'plant/fan/set' && client.publish('plant/fan', '{"speed":"3"}'))

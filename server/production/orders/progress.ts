@@ -8,7 +8,7 @@ import type { MaterialPick, Operation, WorkOrder } from '../../../api/production
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { isLastStep, operationsAt, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
-import { timeText } from '../../../api/times'
+import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Acting } from '../../base/lists'
@@ -71,6 +71,8 @@ export interface WorkReport {
   op_id: number
   good_qty: number
   bad_qty?: number
+  /** The day of the work; today without it. */
+  wd?: string
 }
 
 /**
@@ -78,11 +80,17 @@ export interface WorkReport {
  * order comes here, so that all of them show one progress. Answers how many pieces it has finished, and nothing when
  * the operation is gone.
  */
-export async function countReport(change: Booker, { wo_no, op_id, good_qty, bad_qty = 0 }: WorkReport) {
+export async function countReport(change: Booker, report: WorkReport) {
+  const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText() } = report
   const workOrder = await WORKORDERS.get(change, wo_no)
   const op = workOrder?.ops.find(({ id }) => id === op_id)
   if (!workOrder || (op_id && !op)) return undefined
-  const now = await keepMoved(change, started(reported(workOrder, op, good_qty, bad_qty)))
+  const month = wd.slice(0, 7)
+  const pieces = sum([workOrder.reported?.[month] ?? 0, good_qty, bad_qty])
+  const now = await keepMoved(change, {
+    ...started(reported(workOrder, op, good_qty, bad_qty)),
+    reported: { ...workOrder.reported, [month]: pieces },
+  })
   return exact(now.done - workOrder.done)
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Batch } from '../../../api/production/orders/overviews'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { ARRIVAL_INSPECTIONS } from '../../purchasing/orders/arrivals'
 import { demoInspections, demoQuotations } from '../../purchasing/demo'
 import { SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
@@ -154,11 +154,11 @@ test('spoilt pieces end a work order too, and the good ones are received', async
     ...(await addOperations(no, 10, '印刷')),
     ...(await addOperations(no, 100, '包装')),
   ]
-  const report = (op_id = 0, good_qty: number, bad_qty: number) =>
+  const report = (op_id = 0, good_qty: number, bad_qty: number, wd?: string) =>
     app.database.change(({ sql }) =>
-      countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty, bad_qty }),
+      countReport({ ...reading, sql }, { wo_no: no, op_id, good_qty, bad_qty, wd }),
     )
-  await report(printing, 9, 1)
+  await report(printing, 9, 1, '2025-01-31')
   expect(await order(no)).toMatchObject({ done: 0, st: '生产中', ops: [{ st: '已完成' }, { st: '待开始' }] })
   await report(packing, 80, 0)
   await report(packing, 8, 2)
@@ -166,6 +166,7 @@ test('spoilt pieces end a work order too, and the good ones are received', async
     done: 88,
     st: '已完工',
     ops: [{}, { done: 88, bad: 2, st: '已完成' }],
+    reported: { '2025-01': 10, [thisMonth()]: 90 },
   })
 })
 

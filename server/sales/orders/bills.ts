@@ -60,11 +60,16 @@ export async function raiseReceivable(
   amount: number,
   share = 1,
 ) {
+  const id = newId()
   const unpaid = { received: 0, receipted: 0, invoice_no: '', bill_date: dayText() }
-  await changeBill(change, undefined, { ...sale, ...unpaid, id: newId(), amount: toCents(amount) })
+  await changeBill(change, undefined, { ...sale, ...unpaid, id, amount: toCents(amount) })
   const { order_no: order, customer } = sale
-  await postSale(change, { amount, order, share, summary: `销售发货 ${order} ${customer}` })
+  const summary = `销售发货 ${order} ${customer}`
+  await postSale(change, { key: saleKey(id), amount, order, share, summary })
 }
+
+/** Under this key, the sale of a receivable is booked. */
+export const saleKey = (id: number) => `receivable ${id}`
 
 /**
  * Adds, changes or deletes a bill. What its customer has paid for a bill that is deleted, or turns out to be somebody

@@ -14,7 +14,14 @@ import { payments } from './payments'
 import { quotes } from './quotes'
 import { receivables } from './receivables'
 import { shipments } from './shipments'
-import { bookAdvances, closeOrders, countShipments, linkOrders, settleAdvances } from './upgrades'
+import {
+  bookAdvances,
+  closeOrders,
+  countShipments,
+  linkOrders,
+  nameBilledSales,
+  settleAdvances,
+} from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
   endpoints: joined(
@@ -29,7 +36,14 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     receivables,
     mrp,
   ),
-  upgrades: { customersOfOrders: linkOrders, countShipments, bookAdvances, settleAdvances, closeOrders },
+  upgrades: {
+    customersOfOrders: linkOrders,
+    countShipments,
+    bookAdvances,
+    settleAdvances,
+    closeOrders,
+    nameBilledSales,
+  },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },
   waiting: [waitingInvoices],

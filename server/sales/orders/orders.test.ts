@@ -16,6 +16,7 @@ import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { PAYMENTS, SHIPMENTS } from './records'
+import { nameBilledSales } from './upgrades'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -160,6 +161,22 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
   const agreement = async () =>
     (await send('GET /fin/health')).items.find(({ name }) => name === '应收账款')!.state
   expect(await agreement()).toBe('ok')
+
+  // Nor can a delivery's receivable be deleted while the books hold its sale.
+  const { id: bill } = (await send('GET /ar/list')).list.find((each) => each.order_no === order_no)!
+  const { list: vouchers } = await send('GET /fin/voucher/list', undefined, `?period=${thisMonth()}`)
+  const sale = vouchers.find(({ summary }) => summary.startsWith(`销售发货 ${order_no}`))!
+  expect(await refusal('POST /ar/del', { id: bill })).toContain(sale.vno)
+  await app.database.change(async (change) => {
+    // Older vouchers don't name their receivable.
+    await change.sql`update fin_vouchers set source_key = null where company = ${session.company} and source = 'sale'`
+    await nameBilledSales({ ...change, session })
+  })
+  expect(await refusal('POST /ar/del', { id: bill })).toContain(sale.vno)
+  await send('POST /fin/voucher/del', { id: sale.id })
+  await send('POST /ar/del', { id: bill })
+  expect([await account(), await agreement()]).toMatchObject([{ due: 0, back: 5500 }, 'ok'])
+
   await send('POST /ar/save', billOf('旧客户'))
   expect(await agreement()).toBe('part')
 })

@@ -11,6 +11,7 @@ import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { audit } from '../../base/audit'
+import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
@@ -21,6 +22,7 @@ import {
   changeBill,
   openByDueDate,
   receivableSums,
+  saleKey,
   shownBill,
   toldBill,
 } from './bills'
@@ -128,6 +130,8 @@ export const receivables: Endpoints<ReceivablesApi> = {
     body: ById,
     async run(change) {
       const bill = await billOf(change, change.body.id)
+      const sale = await voucherOf(change, saleKey(bill.id))
+      if (sale) refuse(`这笔应收已随发货入账，请先删除它的凭证 ${sale.vno}`)
       await changeBill(change, bill, undefined)
       await audit(change, '删除应收', toldBill(bill))
       return null

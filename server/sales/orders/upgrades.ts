@@ -1,11 +1,12 @@
 /** Brings rows of older versions up to date. */
+import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { SO, SO_STATES } from '../../../api/sales/orders/states'
 import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { postNewAdvance } from '../../finance/ledger/automatic'
 import { CUSTOMERS } from '../customers/parties'
-import { useAdvances } from './bills'
+import { type Bill, saleKey, useAdvances } from './bills'
 import { storeOrder } from './chain-orders'
 import { orderShipped } from './dispatch'
 import { ORDERS } from './orders'
@@ -42,6 +43,24 @@ export const closeOrders: Upgrade = async (change) => {
 export const bookAdvances: Upgrade = async (change) => {
   const amount = sum(await PAYMENTS.all(change), ({ advance }) => advance)
   await postNewAdvance(change, { amount, summary: '应收账款中的预收款转入预收账款' })
+}
+
+/** The voucher of a delivery didn't name its receivable. */
+export const nameBilledSales: Upgrade = async ({ sql, session: { company } }) => {
+  const bills = groupBy(
+    await sql<Bill>`select * from receivables where company = ${company}`,
+    ({ order_no, bill_date, amount }) => `${order_no} ${bill_date} ${amount}`,
+  )
+  const sales = await sql<{ id: number; summary: string; day: string; cents: number }>`
+    select voucher.id, voucher.summary, voucher.vdate as day, line.debit as cents from fin_vouchers as voucher
+    join fin_lines as line on line.company = voucher.company and line.voucher = voucher.id and line.code = '1122'
+    where voucher.company = ${company} and voucher.source = 'sale' and voucher.source_key is null`
+  for (const { id, summary, day, cents } of sales) {
+    const [, order] = summary.split(' ')
+    const bill = bills.get(`${order} ${day} ${cents}`)?.pop()
+    if (!bill) continue
+    await sql`update fin_vouchers set source_key = ${saleKey(bill.id)} where company = ${company} and id = ${id}`
+  }
 }
 
 /** Bills that were typed in had left advances lying. */

@@ -60,9 +60,7 @@ export async function shows(page: Page, figures: Record<string, string>) {
   for (const [label, value] of Object.entries(figures)) {
     const places = page.locator('.kpi, .facts > div, tr').filter({ hasText: label })
     const whole = new RegExp(`${escaped(label)}\\s*${escaped(value)}(?![.,]?\\d)`)
-    await expect
-      .poll(async () => (await places.allInnerTexts()).map(bare).join(' | '), { timeout: 30_000 })
-      .toMatch(whole)
+    await expect.poll(async () => (await places.allInnerTexts()).map(bare).join(' | ')).toMatch(whole)
   }
 }
 
