@@ -34,7 +34,7 @@ export async function vDispatch(orderId: string) {
   const { qty = 10_000, unit } = quantityOf(order.qty)
   const named = `${order.id} · ${order.prod}`
   const plan = form({
-    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
+    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: order.unmade || qty }),
     unit: field.text('单位', { value: unit, max: 20 }),
     machine: firstOf(worded('机台'), machineChoices()),
     team: firstOf('班组', teamChoices()),

@@ -359,6 +359,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     del: order.dd,
     st,
     pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
+    unmade: round(ordered - made, 4),
     tl,
     demo: order.demo,
   })

@@ -238,6 +238,8 @@ test('an order is made by the chain or by production, never by both, and is deli
   expect((await dispatch(order_no, 500, '箱')).msg).toContain('单位要一致')
   expect((await send('POST /mrp/from-so', {})).items).toMatchObject([{ product_code: code, qty: 500 }])
   await receiveFirst()
+  // The next work order is proposed for the rest.
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ qty: '800 本', unmade: 500 })
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 37 })
   const goods = await (await make(500))()
   expect(await send('GET /so/detail', undefined, `?id=${order_id}`)).toMatchObject({
