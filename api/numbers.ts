@@ -1,5 +1,5 @@
-/** Numbers as people type them. Every field, question, pasted table and sentence reads them by these rules. */
-import { exact } from './money'
+/** Numbers as people type and read them. Every field, question, pasted table and sentence reads them by these rules. */
+import { exact, round } from './money'
 
 /** Commas part the thousands of 1,234 and 12,345.6, and nothing else. */
 const GROUPED = /^[-+]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/
@@ -30,3 +30,13 @@ export function numberWithUnit(text: string) {
 
 /** Finds a number within a sentence, with the commas between its digits. `typedNumber` tells whether they are right. */
 export const NUMBER = String.raw`(?:\d+(?:[,，]\d+)*(?:\.\d+)?|\.\d+)`
+
+const typed = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 4 })
+const reckoned = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
+const small = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumSignificantDigits: 3 })
+
+/** 186000 → "186,000", and 1037.5 kg of what is counted in tons → "1.0375". A quotient is cut: 2 / 3 → "0.667". */
+export function figureText(value: number) {
+  if (Math.abs(round(value, 4) - value) < 1e-9) return typed.format(round(value, 4))
+  return (Math.abs(value) < 0.1 ? small : reckoned).format(value)
+}

@@ -5,51 +5,53 @@ export const APPROVAL_KINDS = ['审批', 'submit', 'pass', 'reject', 'assess', '
  * What a notice is about. `client/messaging/notices/notice-kinds.ts` says for each what it opens, and what key of a
  * record the notice then carries.
  */
-export type NoticeKind =
-  | 'info'
-  | (typeof APPROVAL_KINDS)[number]
+export const NOTICE_KINDS = [
+  'info',
+  ...APPROVAL_KINDS,
   // People and accounts.
-  | '外勤'
-  | '补卡'
-  | '工资'
-  | '账号'
-  | '手机号'
-  | '实名认证'
-  | '企业认证'
-  | '平台审核'
-  | '服务商'
+  '外勤',
+  '补卡',
+  '工资',
+  '账号',
+  '手机号',
+  '实名认证',
+  '企业认证',
+  '平台审核',
+  '服务商',
   // What people tell each other.
-  | '公告'
-  | '消息'
-  | '放行'
-  | '社区'
-  | '日志'
-  | '会议'
-  | '会议室'
+  '公告',
+  '消息',
+  '放行',
+  '社区',
+  '日志',
+  '会议',
+  '会议室',
   // Production.
-  | '生产'
-  | '派工'
-  | '报工'
-  | '现场'
-  | '领料'
+  '生产',
+  '派工',
+  '报工',
+  '现场',
+  '领料',
   // Goods and money.
-  | '仓储'
-  | '盘点'
-  | '调拨'
-  | '批次'
-  | '补货'
-  | '采购'
-  | '报价'
-  | '财务'
-  | '质检'
-  | '网店'
-  | '询价'
+  '仓储',
+  '盘点',
+  '调拨',
+  '批次',
+  '补货',
+  '采购',
+  '报价',
+  '财务',
+  '质检',
+  '网店',
+  '询价',
   // Equipment and the park.
-  | '设备'
-  | '报修'
-  | '维修'
-  | '巡检'
-  | 'dev'
-  | 'fire'
-  | 'visitor'
-  | '接待'
+  '设备',
+  '报修',
+  '维修',
+  '巡检',
+  'dev',
+  'fire',
+  'visitor',
+  '接待',
+] as const
+export type NoticeKind = (typeof NOTICE_KINDS)[number]

@@ -47,10 +47,16 @@ export const piecesIn = (unit = '') => sizeOf(unit).size
 /** What else is only sold whole. */
 const PACKS = [...'箱盒包袋桶瓶罐卷盘筐捆扎托对打组', 'pcs', 'PCS']
 
+/** Whether the unit counts whole things. Anything else is weighed or measured. */
+export function isCounted(unit: string) {
+  const { unit: one } = sizeOf(unit)
+  return PIECES.includes(one) || PACKS.includes(one)
+}
+
 /** At least so much, as it can be bought: 137.5 根 are 138, and 137.5 kg stay. */
 export function buyable(qty: number, unit: string) {
-  const { size, unit: one } = sizeOf(unit)
-  return PIECES.includes(one) || PACKS.includes(one) ? round(Math.ceil(exact(qty * size)) / size, 6) : qty
+  const { size } = sizeOf(unit)
+  return isCounted(unit) ? round(Math.ceil(exact(qty * size)) / size, 6) : qty
 }
 
 /** "万张" is 10,000 of 张, "万" alone means pieces, and "吨" is 1,000 kg. */

@@ -1,19 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { round } from '../../api/money'
+import { figureText } from '../../api/numbers'
 import { type Colour, hue, hueStyle } from './colours'
 import type { View } from './page'
 import './styles/charts.css'
 
-const grouped = new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
-const small = new Intl.NumberFormat('zh-CN', { maximumSignificantDigits: 3 })
-
-/** 186000 → 186,000, and 20.1 kg of what is counted in tons → 0.0201; a text comes back unchanged. */
-export function fmt(value: number | string): string {
-  if (typeof value !== 'number') return value
-  // A difference of decimals can miss nothing by less than any quantity has.
-  const quantity = round(value, 6)
-  return (Math.abs(quantity) < 0.1 ? small : grouped).format(quantity)
-}
+/** A number as `figureText` has it; a text comes back unchanged. */
+export const fmt = (value: number | string) => (typeof value === 'number' ? figureText(value) : value)
 
 /** A count as a small mark has room for it. */
 export function upTo99(count: number) {

@@ -5,10 +5,11 @@ import { floor } from './floor'
 import { logOldReports } from './floor/report-wages'
 import { linkFinished, linkProduction, priceShifts, stopsOfSteps } from './links'
 import { materials } from './materials'
+import { unitsOfReports } from './materials/assembly/routings'
 import { workOrders } from './orders'
 import { structure } from './structure'
 
 export const production: Subsystem<ProductionApi> = {
   ...joinedTopics(structure, floor, materials, workOrders),
-  upgrades: { linkProduction, linkFinished, priceShifts, stopsOfSteps, logOldReports },
+  upgrades: { linkProduction, linkFinished, priceShifts, stopsOfSteps, logOldReports, unitsOfReports },
 }

@@ -1,9 +1,11 @@
-/** No button leads into a refusal: what the back end would forbid its user isn't drawn. */
+/** No button and no notice leads into a refusal: what the back end would forbid its user isn't drawn. */
 import type { BrowserContext, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { NOTICE_KINDS } from '../../api/messaging/notice-kinds'
 import { MODULES } from '../../api/modules'
-import { openHouse, signIn, tap } from '../browser'
-import { person } from '../company'
+import { ROLE_TEMPLATES } from '../../client/org/accounts/role-templates'
+import { openHouse, openTab, press, signIn, tap } from '../browser'
+import { newCompany, person } from '../company'
 import { inspector } from './inspector'
 import './findings'
 
@@ -49,6 +51,48 @@ test('a manager whose role may only look finds no button that is refused', async
   await owner.send('POST /stock/perm/set', { user_id: manager.uid, see_price: 1 })
   await signIn(page, 'manager')
   expect(await refusedButtons(page, [...PLACES, ...OF_MANAGERS])).toEqual([])
+})
+
+test('no notice leads a storeman to a page that is locked to them', async () => {
+  const owner = await newCompany(house, '沈海棠', 'metal')
+  const storeman = await owner.hire('何青', '员工')
+  const { n: name, p: perms } = ROLE_TEMPLATES.find(({ n }) => n === '仓管员')!
+  await owner.send('POST /perm/role/save', { name, note: '', perms })
+  const { roles } = await owner.send('GET /perm/members')
+  await owner.send('POST /perm/assign', { uid: storeman.id, roleId: roles[0]!.id })
+
+  const page = await storeman.open('', { size: 'desktop' })
+  const context = page.context()
+  await context.addInitScript(`if (window === top) inspecting = (${inspector})()`)
+  // One that has been read is a button only where it opens something.
+  const read = { content: '', created_at: '2031-12-17 08:00:00', is_read: true }
+  const list = NOTICE_KINDS.map((kind, id) => ({ ...read, id, kind, title: `关于${kind}。` }))
+  const data = { list, unread: 0 }
+  await context.route('**/api/notice/list', (route) => route.fulfill({ json: { ok: true, data } }))
+  await page.reload()
+  const toNotices = async () => {
+    await openTab(page, '消息')
+    await press(page, '查看全部')
+    await calm(page)
+  }
+  await toNotices()
+
+  const locked = new Set<string>()
+  let title = ''
+  page.on('response', (response) => response.status() === 403 && locked.add(title + response.url()))
+  const ways = page.locator('.notice').getByRole('button')
+  const count = await ways.count()
+  expect(count).toBeGreaterThan(30)
+  for (let at = 0; at < count; at++) {
+    title = (await ways.nth(at).textContent())!.trim()
+    await ways.nth(at).click()
+    await calm(page)
+    // Whether people can prove their names is up to the platform, not to their rights.
+    const lock = page.locator('.empty', { hasText: '🔒', hasNotText: '平台未开通' })
+    if (await lock.count()) locked.add(title)
+    if (await page.evaluate(hasLeft, 'vSysNotices')) await toNotices()
+  }
+  expect([...locked]).toEqual([])
 })
 
 /** Taps every button of the places, fills in what it opens, and answers the requests that were forbidden. */

@@ -60,6 +60,13 @@ test('demand comes from unfinished jobs with a speed, and is merged by material'
   expect(merged).toMatchObject([{ need: 324.5, gap: 20.5, runOut: 10, lines: ['甲', '乙'] }])
 })
 
+test('what is weighed in tons is needed and picked to the kilogram', () => {
+  const tons = { unit: '吨', perH: 0.02, stock: 0.01, rawStock: 0.006, lineStock: 0.01 }
+  const lines = [fed('甲', 2, 1, tons)]
+  expect(materialDemand(lines).merged).toMatchObject([{ need: 0.04, gap: 0.024 }])
+  expect(pickRows(lines)).toMatchObject([{ suggest: 0.15 }])
+})
+
 test.each([
   [[14.4, 30], 300, 6.8, 56],
   [[1.1, 2.2], 26.4, 8, 0],

@@ -14,5 +14,5 @@ export function lineCapacity({ steps }: { steps: readonly Pick<LineStep, 'speed'
 
 /** The mean of what the steps have finished, each counted up to its plan. */
 export function dispatchProgress({ steps }: Pick<LineDispatch, 'steps'>) {
-  return round(sum(steps, ({ done, plan }) => Math.min(done, plan)) / steps.length)
+  return round(sum(steps, ({ done, plan }) => Math.min(done, plan)) / steps.length, 4)
 }

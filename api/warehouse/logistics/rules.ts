@@ -55,7 +55,7 @@ export function offersFor<Carrier extends { price: string }>(carriers: readonly 
 }
 
 export function totalsOf(goods: readonly { wt?: number; vol?: number; qty?: number }[]) {
-  const total = (figure: 'wt' | 'vol' | 'qty') => round(sum(goods, (line) => line[figure] ?? 0))
+  const total = (figure: 'wt' | 'vol' | 'qty') => sum(goods, (line) => line[figure] ?? 0)
   return { weight: total('wt'), vol: total('vol'), pieces: total('qty') }
 }
 

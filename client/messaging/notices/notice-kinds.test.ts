@@ -1,21 +1,22 @@
 import { expect, test } from 'vitest'
-import type { NoticeKind } from '../../../api/messaging/notice-kinds'
+import { NOTICE_KINDS } from '../../../api/messaging/notice-kinds'
 import { state } from '../../shell/state'
 import { screens } from '../../subsystems'
 import { openPage, standIns } from '../../testing/page'
-import { KINDS, subjectOf } from './notice-kinds'
+import { subjectOf } from './notice-kinds'
 
 const shown = () => document.querySelector<HTMLElement>('#content')!.dataset.screen
 
 test('each kind of notice opens a screen, with and without a record, whatever the reader’s role', async () => {
+  const onlyText = { admin: ['info'], staff: ['info', '放行', '企业认证', '采购', '报价'] }
   for (const role of ['admin', 'staff'] as const) {
     Object.assign(state, { role, perms: ['*'] })
-    for (const kind of Object.keys(KINDS) as NoticeKind[]) {
+    for (const kind of NOTICE_KINDS) {
       for (const record of ['7', null]) {
         openPage(standIns(Object.fromEntries(Object.keys(screens).map((name) => [name, name]))))
         await subjectOf(kind, record)?.()
         const name = `${kind} ${record} ${role}`
-        if (kind === 'info') expect(shown(), name).toBeUndefined()
+        if (onlyText[role].includes(kind)) expect(shown(), name).toBeUndefined()
         else expect(screens, name).toHaveProperty(shown()!)
       }
     }
@@ -26,4 +27,11 @@ test('a notice opens nothing that its reader may not see, nor one of a kind that
   Object.assign(state, { role: 'staff', perms: ['mes.view'] })
   const opens = ['生产', '盘点', 'fire', '系统', 'toString'].map((kind) => subjectOf(kind, '7') !== undefined)
   expect(opens).toEqual([true, false, false, false, false])
+})
+
+test('who may not see the work order reports on the operation that was given to them', async () => {
+  Object.assign(state, { role: 'staff', perms: ['wms.edit'] })
+  openPage(standIns({ vReport: '报工', vWoOps: '工序' }))
+  await subjectOf('生产', 'WO-7')?.()
+  expect(shown()).toBe('vReport')
 })

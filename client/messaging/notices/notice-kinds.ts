@@ -1,6 +1,6 @@
 /** What a notice of each kind looks like, and what it opens. */
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
-import type { Module } from '../../../api/modules'
+import type { Right } from '../../../api/rights'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { Colour } from '../../kit/colours'
 import { may } from '../../shell/may'
@@ -12,8 +12,8 @@ interface About {
   sign?: string
   /** The edge of an unread broadcast; otherwise gray. */
   colour?: Colour
-  /** Whoever may see none of these modules would only be refused there: to them, the notice is just a text. */
-  needs?: Module | readonly Module[]
+  /** Whoever lacks this right would only be refused there: to them, the notice is just a text. */
+  needs?: Right
   /** Opens the record with this key, or its list where the notice names no record. */
   open?: (record?: string) => unknown
 }
@@ -22,7 +22,7 @@ const openDocument = (no?: string) => (no ? show('vDocTrace', no) : show('vAppro
 /** Here the readers confirm that they have read the document. */
 const openReading = (no?: string) => (no ? show('vDocView', no) : show('vApprovalChat'))
 
-export const KINDS = {
+const KINDS = {
   info: {},
 
   审批: { open: openDocument },
@@ -41,38 +41,44 @@ export const KINDS = {
   账号: { open: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine') },
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
-  企业认证: { open: () => show('vCompanyVerify') },
+  企业认证: { needs: { role: 'admin' }, open: () => show('vCompanyVerify') },
   平台审核: { sign: '✅', open: () => show('vPlatReview') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
-  消息: { needs: 'chat', open: (ckey) => (ckey ? openChatOf(ckey) : show('vChatList')) },
-  放行: { open: () => show('vReleases') },
-  社区: { needs: 'chat', open: () => show('vCommunity') },
+  消息: { needs: 'chat.view', open: (ckey) => (ckey ? openChatOf(ckey) : show('vChatList')) },
+  放行: { needs: { role: 'admin' }, open: () => show('vReleases') },
+  社区: { needs: 'chat.view', open: () => show('vCommunity') },
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
   会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
   会议室: { open: () => show('vMeet', 'mine') },
 
-  生产: { needs: 'mes', open: (no) => (no ? show('vWoOps', no) : show('vWorkOrders')) },
-  派工: { needs: 'mes', open: (line) => (line ? show('vLineDispatchDetail', line) : show('vLineDispatch')) },
-  报工: { needs: 'mes', open: () => show('vReport') },
-  现场: { needs: 'mes', open: () => show('vFieldOps') },
-  领料: { needs: 'wms', open: () => show('vPickAdmin') },
+  // Whoever was given an operation reports on it, also where they may not see the work order.
+  生产: {
+    open: (no) => (!may('mes.view') ? show('vReport') : no ? show('vWoOps', no) : show('vWorkOrders')),
+  },
+  派工: {
+    needs: 'mes.view',
+    open: (line) => (line ? show('vLineDispatchDetail', line) : show('vLineDispatch')),
+  },
+  报工: { open: () => show('vReport') },
+  现场: { needs: 'mes.view', open: () => show('vFieldOps') },
+  领料: { needs: 'wms.view', open: () => show('vPickAdmin') },
 
-  仓储: { needs: 'wms', open: () => show('vWInOut') },
-  盘点: { needs: 'wms', open: () => show('vWhCheck') },
-  调拨: { needs: 'wms', open: () => show('vWMove') },
-  批次: { needs: 'wms', open: () => show('vLotExpiry') },
-  补货: { needs: 'wms', open: () => show('vReplenish') },
-  采购: { needs: 'wms', open: () => show('vPurchases') },
-  报价: { open: () => show('vQuotation') },
-  财务: { needs: SEES_INVOICES.module, open: () => show('vInvoices') },
-  质检: { needs: 'qc', open: () => show('vQCInsp') },
-  网店: { sign: '🏪', needs: 'shop', open: () => show('vShop', 'orders') },
-  询价: { sign: '🌐', needs: 'crm', open: () => show('vPortal') },
+  仓储: { needs: 'wms.view', open: () => show('vWInOut') },
+  盘点: { needs: 'wms.view', open: () => show('vWhCheck') },
+  调拨: { needs: 'wms.view', open: () => show('vWMove') },
+  批次: { needs: 'wms.view', open: () => show('vLotExpiry') },
+  补货: { needs: 'wms.view', open: () => show('vReplenish') },
+  采购: { needs: { module: 'wms', prices: true }, open: () => show('vPurchases') },
+  报价: { needs: 'prices', open: () => show('vQuotation') },
+  财务: { needs: SEES_INVOICES, open: () => show('vInvoices') },
+  质检: { needs: 'qc.view', open: () => show('vQCInsp') },
+  网店: { sign: '🏪', needs: 'shop.view', open: () => show('vShop', 'orders') },
+  询价: { sign: '🌐', needs: 'crm.view', open: () => show('vPortal') },
 
   设备: { open: (id) => (id && may('device.view') ? show('vEquipDetail', id) : show('vDevices')) },
-  报修: { needs: 'device', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
+  报修: { needs: 'device.view', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
   // Whoever repairs a device reports there that it works again.
   维修: { open: () => show('vDevices') },
   // Managers see to what a patrol has found; its owner sees the patrol.
@@ -81,7 +87,7 @@ export const KINDS = {
       may({ role: 'manager' }) ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
   },
   dev: { open: () => show('vHome') },
-  fire: { sign: '🔥', needs: 'park', open: () => show('vParkFire') },
+  fire: { sign: '🔥', needs: 'park.view', open: () => show('vParkFire') },
   visitor: { sign: '🚪', open: () => (may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove')) },
   接待: { sign: '🚪', open: () => show('vVisitorApprove') },
 } satisfies Record<NoticeKind, About>
@@ -97,5 +103,5 @@ export const edgeOf = (kind: string) => about(kind).colour ?? 'gray'
 /** Opens what the notice speaks of; `undefined` where there is nothing to open for this user. */
 export function subjectOf(kind: string, record?: string | null): (() => unknown) | undefined {
   const { needs, open } = about(kind)
-  return open && (!needs || may({ module: needs })) ? () => open(record ?? undefined) : undefined
+  return open && (!needs || may(needs)) ? () => open(record ?? undefined) : undefined
 }

@@ -19,6 +19,7 @@ import { button } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
+import { inTrade } from '../../shell/industry-words'
 import { inIndustryWords } from '../../shell/mirrors'
 import { here } from '../../shell/routing'
 import type { heldFor } from '../goods'
@@ -27,7 +28,7 @@ import './floor.css'
 export const stepTitle = ({ seq, name }: RoutingStep) => `${seq}. ${name}`
 
 export function capacityOf({ speed, speedUnit }: RoutingStep) {
-  return speed ? `${fmt(speed)} ${speedUnit || '张/小时'}` : undefined
+  return speed ? `${fmt(speed)} ${speedUnit || inTrade('张/小时', '件/小时')}` : undefined
 }
 
 export const rateOf = (routing: Routing, step: RoutingStep) =>

@@ -12,7 +12,7 @@ import { row } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { restComing } from '../../shell/behind'
 import { worded } from '../../shell/industry-words'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -73,13 +73,16 @@ export async function vReport(filledIn?: number) {
   c(
     page(
       { title: '生产报工', sub: '选工序 · 填数量 · 一键提交' },
-      chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
-        way === 'stock' ? show('vStock') : show('vFieldOps', way),
+      ifMay(
+        'mes.view',
+        chips<(typeof WAYS)[number][0] | ''>(WAYS, '', (way) =>
+          way === 'stock' ? show('vStock') : show('vFieldOps', way),
+        ),
       ),
       callout('💡 也可以直接对 AI 助手说「我今天生产了 100 个」，会自动帮你打开并填好数量'),
       mine.length
         ? heading(`我的工序（${mine.length}）`)
-        : callout('今天没有分配给你的工序，可用下方「其他工序」手动报工', 'gray'),
+        : callout(`今天没有分配给你的工序${may('mes.edit') ? '，可用下方「其他工序」手动报工' : ''}`, 'gray'),
       mine.map((job, at) => {
         const { no, prod, unit } = job.order
         const { seq, name, machine, qty } = job.op

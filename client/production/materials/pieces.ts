@@ -1,7 +1,7 @@
 /** What several screens of the material side draw alike. */
 import { html } from 'lit-html'
 import { round } from '../../../api/money'
-import type { FinishedGood } from '../../../api/production/materials/assembly/routings'
+import type { AssemblyRouting, FinishedGood } from '../../../api/production/materials/assembly/routings'
 import type { RunState } from '../../../api/production/materials/running/rules'
 import { fmt, toned } from '../../kit/figures'
 import { card, empty, type View } from '../../kit/page'
@@ -39,6 +39,10 @@ export const priced = (figure: string) => (may('prices') ? figure : '🔒')
 export const goodsChoices = (goods: readonly FinishedGood[]) =>
   goods.map(({ sku, name }) => [sku, `${sku} · ${name}`] as const)
 
+/** What an assembly routing puts together in an hour. */
+export const hourly = ({ prod, speed }: AssemblyRouting, goods: readonly FinishedGood[]) =>
+  `${fmt(speed)} ${goods.find(({ sku }) => sku === prod)?.unit ?? '件'}/小时`
+
 export const noRegister = () =>
   card(
     '',
@@ -52,9 +56,7 @@ export const stateDot = (st: RunState) => html`<b class="mat-state ${RUN_COLOURS
 /** A step's state in small print: only running stands out. */
 export const runningOrNot = (st: RunState) => toned(st, st === '运行' && 'green')
 
-export function lacking(gap: number, digits = 2) {
-  return gap > 0 ? toned(`缺 ${fmt(round(gap, digits))}`, 'red') : toned('充足', 'green')
-}
+export const lacking = (gap: number) => (gap > 0 ? toned(`缺 ${fmt(gap)}`, 'red') : toned('充足', 'green'))
 
 /** A heading and its lines, for a callout. */
 export const headed = (title: View, ...lines: View[]) =>

@@ -38,6 +38,27 @@ test('a confirmation files the command of its own message, once', async () => {
   ])
 })
 
+test('a report goes to the user’s own operation of that work order, in its unit', async () => {
+  const op = { id: 1, seq: 1, name: '配料', machine: '—', qty: 2 }
+  const ops = [
+    { ...op, isDone: true as const },
+    { ...op, id: 2, seq: 2, name: '熔炼', isMine: true as const },
+  ]
+  const sent = answer({
+    'GET /prodreport/list': { list: [] },
+    'GET /prodreport/orders': {
+      orders: [{ no: 'WO-2201', prod: '铝锭', unit: '吨', ops }],
+      more: false,
+    },
+    'POST /prodreport/save': null,
+  })
+  openPanel()
+  await ask('WO-2201做了1.5')
+  buttons('确认提交').at(-1)!.click()
+  await expect.poll(last).toBe('✅ 已提交报工：WO-2201 · 熔炼 1.5 吨，等主管确认')
+  expect(sent.at(-1)![1]).toMatchObject({ wo_no: 'WO-2201', op_seq: 2, good_qty: 1.5 })
+})
+
 test('devices are picked by type, room and name, and a refused switch is told', async () => {
   const lamp = (id: number, name: string, room: string, on: boolean) =>
     ({ id, name, room, type: 'light', online: true, state: { on, bright: 80 } }) as OfficeDevice

@@ -154,7 +154,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       const ofStep = await countOnStepDispatches(change, log)
       const ofLine = await countOnLineDispatch(change, log)
       const taken = picks.filter((pick) => pick.qty).length
-      const done = `${routing.prod} ${step.name} ${qty}件 ¥${log.wage}`
+      const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)
       return { log, picks, dispatch: ofStep ?? ofLine, demo: copiedFrom(routing, 'picks') }
     },

@@ -427,14 +427,19 @@ test('reports count on their work order when they are confirmed, each once', asy
   expect((await get('/prodreport/list?mine=1', app.manager)).list).toEqual([])
 })
 
-test('an inspector reports on the operation that was given to them, and on no other', async () => {
+test.each([
+  ['质检员', ['qc.edit', 'mes.view'], 2],
+  ['仓管员', ['wms.edit'], 1],
+])('a %s reports on the operation that was given to them, and on no other', async (name, perms, seen) => {
   const { ops, ...order } = (await inside((change) => WORKORDERS.get(change, 'WO-2201')))!
   const [theirs, other] = [3, 2].map((ownerId, at) => ({ ...ops[at]!, ownerId, st: '进行中' as const }))
   await inside((change) => WORKORDERS.put(change, { ...order, no: 'WO-9', ops: [theirs!, other!] }))
-  await post('/perm/role/save', { name: '质检员', note: '', perms: ['qc.edit', 'mes.view'] }, app.admin)
+  await post('/perm/role/save', { name, note: '', perms }, app.admin)
   const { roles } = await get('/perm/members', app.admin)
-  const { id: roleId } = roles.find(({ name }: { name: string }) => name === '质检员')
+  const { id: roleId } = roles.find((role: { name: string }) => role.name === name)
   await post('/perm/assign', { uid: 3, roleId }, app.admin)
+  const { orders } = await get('/prodreport/orders')
+  expect(orders.find(({ no }: { no: string }) => no === 'WO-9').ops).toHaveLength(seen)
   const report = ({ id, seq, name }: typeof theirs & {}) =>
     post('/prodreport/save', {
       wo_no: 'WO-9',
@@ -447,6 +452,7 @@ test('an inspector reports on the operation that was given to them, and on no ot
     })
   expect(await report(theirs!)).toMatchObject({ ok: true })
   expect(await report(other!)).toMatchObject({ status: 403 })
+  expect((await get('/prodreport/list?mine=1')).list[0]).toMatchObject({ wo_no: 'WO-9', status: '待确认' })
   await post('/perm/assign', { uid: 3, roleId: 0 }, app.admin)
 })
 

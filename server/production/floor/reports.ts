@@ -1,7 +1,13 @@
 /** Reports on the operations of work orders. Only a confirmed one counts on its work order. */
 import { PLANNING } from '../../../api/production/duties'
 import { type Stamps, TOP_ROWS } from '../../../api/lists'
-import { Decision, NewReport, type Report, type ReportsApi } from '../../../api/production/floor/reports'
+import {
+  Decision,
+  NewReport,
+  type Report,
+  type Reportable,
+  type ReportsApi,
+} from '../../../api/production/floor/reports'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
@@ -39,7 +45,8 @@ export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: num
 
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
-    right: { module: 'mes' },
+    // Whoever was made responsible for an operation reports on it, whatever role they have.
+    right: 'member',
     body: NewReport,
     async run(change) {
       const { sql, session, body } = change
@@ -47,7 +54,6 @@ export const reports: Endpoints<ReportsApi> = {
       const order = await workOrderOf(change, body.wo_no)
       const me = { id: session.user, name: session.name }
       const op = operationOf(order, body, me)
-      // An inspector who was made responsible for an operation reports on it without the right to change production.
       if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
         demand(session, { module: 'mes', edit: true })
       const now = timeText()
@@ -61,12 +67,14 @@ export const reports: Endpoints<ReportsApi> = {
   },
 
   'GET /prodreport/orders': {
-    right: { module: 'mes' },
+    right: 'member',
     async run(reading) {
       const me = { id: reading.session.user, name: reading.session.name }
-      const wanted = reading.query.top
-        ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
-        : await WORKORDERS.all(reading)
+      const seesAll = mayUse(reading.session, { module: 'mes' })
+      const wanted =
+        reading.query.top || !seesAll
+          ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
+          : await WORKORDERS.all(reading)
       const orders = wanted.toReversed().map(({ no, prod, unit, ops, demo }) => ({
         no,
         prod,
@@ -82,12 +90,13 @@ export const reports: Endpoints<ReportsApi> = {
         })),
         demo,
       }))
+      if (!seesAll) return { orders: orders.flatMap(withOwnAlone), more: false }
       return { orders, more: orders.length < (await WORKORDERS.count(reading)) }
     },
   },
 
   'GET /prodreport/list': {
-    right: { module: 'mes' },
+    right: 'member',
     async run({ sql, session, query }) {
       const most = limitOf(query.limit, 200, 30)
       if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
@@ -126,6 +135,12 @@ export const reports: Endpoints<ReportsApi> = {
       return null
     },
   },
+}
+
+/** Whoever may not see production learns only of the operations that they are responsible for. */
+function withOwnAlone(order: Reportable) {
+  const ops = order.ops.filter(({ isMine }) => isMine)
+  return ops.length ? [{ ...order, ops }] : []
 }
 
 /** The operation that a report means. A work order without operations is reported on as a whole. */

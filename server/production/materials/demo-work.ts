@@ -33,8 +33,8 @@ export async function workForTheDemo({ sql }: Change) {
   ]
   for (const [at, report] of reports.entries()) {
     const date = dayText(at - 2)
-    const { name } = demoGoods(report.fg)
+    const { name, unit } = demoGoods(report.fg)
     const fixed = { mode: '计件', labor: 5, st: '已审核', date, at: `${date} 17:30:00` } as const
-    await logReport(change, { ...report, ...stamps, ...fixed, name, no: monthly('ARJ')(at + 1) })
+    await logReport(change, { ...report, ...stamps, ...fixed, name, unit, no: monthly('ARJ')(at + 1) })
   }
 }

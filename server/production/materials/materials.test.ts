@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { storeOneWording } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
+import { logReport, unitsOfReports } from './assembly/routings'
 import { logStepIssue } from './records'
 
 const app = await shareTestApp()
@@ -168,7 +169,23 @@ test('an assembly routing is saved once from one copy, and its reports are paid 
     wage: 9999,
   })
   expect(report.data).toEqual({ no: expect.stringMatching(/^ARJ-\d{6}-001$/), wage: 120 })
-  expect(await get('/asm/reports')).toMatchObject({ count: 3, qty: 3720, wage: 1056 })
+  expect(await get('/asm/reports')).toMatchObject({
+    count: 3,
+    qty: 3720,
+    wage: 1056,
+    newest: [{ qty: 900, unit: '张' }, {}, {}],
+  })
+})
+
+test('a report from before it named a unit gets that of its product', async () => {
+  await app.database.change(async (change) => {
+    const within = { ...change, session }
+    const [report] = (await get('/asm/reports')).newest
+    await logReport(within, { ...report, no: 'ARJ-1', fg: 'F-004', qty: 0, wage: 0, unit: undefined })
+    await unitsOfReports(within)
+  })
+  const { newest } = await get('/asm/reports')
+  expect(newest.find(({ no }: { no: string }) => no === 'ARJ-1').unit).toBe('套')
 })
 
 test('adopted costs reach the cost card, and a good without a routing keeps its own', async () => {

@@ -1,5 +1,6 @@
 /** A work order's operations, which run strictly one after another. */
 import { exact } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
 import { isOpenFor } from '../../../api/production/floor/crews'
 import { DEFAULT_RATES, ratesOf } from '../../../api/production/orders/cost-rules'
 import { doneAfter, isRunning } from '../../../api/production/orders/rules'
@@ -97,7 +98,7 @@ export const operations: Endpoints<OperationsApi> = {
         change,
         op.ownerId ?? [],
         '⚙ 工序开工',
-        `${named} · ${op.qty.toLocaleString('zh-CN')}`,
+        `${named} · ${figureText(op.qty)} ${workOrder.unit}`,
         '生产',
         workOrder.no,
       )

@@ -1,5 +1,6 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
+import { figureText } from '../../../api/numbers'
 import { firstWord, takesGoods, unitPrice } from '../../../api/production/orders/rules'
 import {
   Dispatch,
@@ -23,9 +24,9 @@ import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../.
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
 import { bookPick, countReport } from './progress'
-import { membersOfTeam } from './team'
 import { tellReceived } from './received'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
+import { membersOfTeam } from './team'
 
 export const goodsCodeTables = [
   `create table goods_codes (
@@ -69,7 +70,7 @@ export const steps: Endpoints<StepsApi> = {
       await orderDispatched(change, order, unit)
       await audit(change, '派工', `${no} ${order.id}`)
       const people = await membersOfTeam(change, team)
-      const told = `${no} · ${prod} ${qty.toLocaleString('zh-CN')}${due && ` · 交期 ${shortDay(due)}`}`
+      const told = `${no} · ${prod} ${figureText(qty)} ${unit}${due && ` · 交期 ${shortDay(due)}`}`
       await notify(change, people, '🏭 新工单派工', told, '生产', no)
       return { ...forCaller(change, workOrder), told: people.length }
     },

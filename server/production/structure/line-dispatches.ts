@@ -1,4 +1,5 @@
 /** Dispatching a product to a line, and reporting its steps. A line's `cur` follows its newest dispatch. */
+import { figureText } from '../../../api/numbers'
 import { PLANNING } from '../../../api/production/duties'
 import { DispatchReport, type LineDispatchesApi, NewDispatch } from '../../../api/production/structure/lines'
 import { stepMeant } from '../../../api/production/structure/routing-rules'
@@ -63,7 +64,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const cur = { prod, qty, done: 0, dp: dispatch.no }
       await LINES.put(change, routing.demo ? { ...line, cur } : retyped(line, { cur }))
       await audit(change, '派工', `${line.name} ${prod} ${qty}${unit}`)
-      const told = `${line.name} ${prod} ${qty.toLocaleString('zh-CN')}${unit}（${steps.length} 道工序）`
+      const told = `${line.name} ${prod} ${figureText(qty)}${unit}（${steps.length} 道工序）`
       await tellLeader(change, line, '🏭 新派工单', told, '派工', lineId)
       return dispatch
     },

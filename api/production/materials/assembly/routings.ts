@@ -25,6 +25,7 @@ export interface Part {
 export interface FinishedGood extends Pick<Stamps, 'demo'> {
   sku: string
   name: string
+  unit: string
   /** What it is made of while it has no assembly routing. */
   items: Part[]
 }
@@ -36,7 +37,7 @@ export interface AssemblyRouting {
   name: string
   /** Shown in the editor; nothing is reckoned with it. */
   base: number
-  /** Pieces in an hour. */
+  /** How much is put together in an hour, in the finished good's unit. */
   speed: number
   steps: AssemblyStep[]
 }
@@ -98,6 +99,7 @@ export interface AssemblyReport {
   fg: string
   name: string
   qty: number
+  unit: string
   mode: PayMode
   rate: number
   wage: number

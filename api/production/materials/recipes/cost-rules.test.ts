@@ -145,7 +145,7 @@ test('a cost card adds parts, labour and energy; without a routing only the part
     { sku: 'S9', name: '半成品·坯', per: 2, unit: '个' },
     { sku: '', name: '包装袋', per: 1, unit: '个' },
   ]
-  const good: FinishedGood = { sku: 'F', name: '成品', items: [{ ...blank, sku: 'S7' }, bag] }
+  const good: FinishedGood = { sku: 'F', name: '成品', unit: '件', items: [{ ...blank, sku: 'S7' }, bag] }
   const steps = [
     { mats: [blank, bag], labor: { n: 2 }, energy: { type: '电', rate: 10 } },
     { mats: [bag], labor: { n: 3 } },

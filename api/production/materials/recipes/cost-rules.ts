@@ -116,5 +116,6 @@ export function goodsCost(
   const [laborUnit, energyUnit] = [speed && (labor * LABOUR_RATE) / speed, speed && costH / speed]
   const total = semiCost + auxCost + laborUnit + energyUnit
   const figures = { semiCost, auxCost, laborUnit, energyUnit, total, speed, labor, costH }
-  return { fg: good.sku, name: good.name, art: routing?.code ?? '—', semi, aux, ...figures }
+  const { sku: fg, name, unit } = good
+  return { fg, name, unit, art: routing?.code ?? '—', semi, aux, ...figures }
 }

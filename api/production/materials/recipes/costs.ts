@@ -35,6 +35,7 @@ export interface CostLine extends Part {
 export interface CostCard extends Pick<Stamps, 'demo'> {
   fg: string
   name: string
+  unit: string
   /** The code of the assembly routing, or "—". */
   art: string
   semi: CostLine[]

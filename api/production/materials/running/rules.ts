@@ -4,6 +4,7 @@ import { bottleneckOf } from '../../structure/line-rules'
 import type { Line, LineStep } from '../../structure/lines'
 import { STANDARD_UNITS } from '../../structure/routing-rules'
 import type { StepInput } from '../../structure/routings'
+import { isCounted } from '../../../warehouse/units'
 import { ENERGY_PRICE } from '../../energy'
 import { LABOUR_RATE } from '../assembly/rules'
 
@@ -79,16 +80,22 @@ export function equipmentOf({ steps }: Pick<Line, 'steps'>) {
   return { rows, kw: round(total('kw'), 1), fan: total('fan'), head: total('labor') }
 }
 
+/** What the line makes in an hour, which is what its slowest step does, and in which unit. */
+export function paceOf({ steps }: Pick<Line, 'steps'>) {
+  const { speed = 0, unit = '' } = bottleneckOf(steps) ?? {}
+  return { speed, unit: unit.replace('/小时', '') || '件' }
+}
+
 /** Electricity and labour of a shift of so many hours, and what they add to each piece. */
 export function shiftTotals(line: Pick<Line, 'steps'>, hours: number) {
   const { kw, head } = equipmentOf(line)
   const [kwh, personHours] = [round(kw * MOTOR_LOAD * hours, 1), round(head * hours, 1)]
   const [powerCost, laborCost] = [round(kwh * ENERGY_PRICE['电']!), round(personHours * LABOUR_RATE)]
-  const speed = bottleneckOf(line.steps)?.speed ?? 0
-  const output = round(speed * hours, 0)
+  const { speed, unit } = paceOf(line)
+  const output = round(speed * hours, isCounted(unit) ? 0 : 4)
   const [powerUnit, laborUnit] = [
     output && round(powerCost / output, 4),
     output && round(laborCost / output, 4),
   ]
-  return { kwh, personHours, powerCost, laborCost, speed, output, powerUnit, laborUnit }
+  return { kwh, personHours, powerCost, laborCost, speed, unit, output, powerUnit, laborUnit }
 }

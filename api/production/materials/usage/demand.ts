@@ -1,5 +1,6 @@
 /** From what the lines use in an hour: what their jobs still need, what to pick, and what a shift weighs and costs. */
 import { round, sum } from '../../../money'
+import { buyable, isCounted } from '../../../warehouse/units'
 import { bottleneckOf } from '../../structure/line-rules'
 import { isSemi } from '../assembly/rules'
 import { DAY_HOURS, SHIFT_HOURS, stepLabel } from '../running/rules'
@@ -26,6 +27,9 @@ export function usesOf({ line, feeds }: FedLine): StepUse[] {
     })),
   )
 }
+
+/** One decimal is enough for rolls and drums. Of what is weighed, 0.04 吨 count too. */
+const told = (qty: number, unit: string) => round(qty, isCounted(unit) ? 1 : 4)
 
 /** The hours that a stock lasts; 0 when nothing is used. */
 export const cover = (stock: number, perH: number) => perH && round(stock / perH, 1)
@@ -61,7 +65,7 @@ export function materialDemand(lines: readonly FedLine[]) {
     if (!cur || cur.done >= cur.qty || !speed) return []
     const hoursLeft = round((cur.qty - cur.done) / speed, 1)
     return usesOf(fed).map((use) => {
-      const need = round(use.perH * hoursLeft, 1)
+      const need = told(use.perH * hoursLeft, use.unit)
       return { ...use, hoursLeft, need, runOut: cover(use.stock, use.perH) }
     })
   })
@@ -72,7 +76,7 @@ export function materialDemand(lines: readonly FedLine[]) {
     // Auxiliary materials are bought like raw ones.
     const kind = isSemi(first) ? '半成品' : '原料'
     // What lies in the raw store has only to be picked. It isn't bought again.
-    const gap = Math.max(round(need - stock - rawStock, 1), 0)
+    const gap = Math.max(told(need - stock - rawStock, unit), 0)
     return { mat, name, demo, unit, kind, need, stock, rawStock, wh, gap, runOut, lines }
   })
   return { detail, merged }
@@ -88,7 +92,7 @@ export function pickRows(lines: readonly FedLine[]) {
   const uses = lines.filter(({ line }) => line.cur).flatMap(usesOf)
   return hourlyTotals(uses.filter(isBought)).map(
     ({ mat, name, unit, kind, perH, lineStock: stock, lines }) => {
-      const suggest = Math.max(Math.ceil(round(perH * SHIFT_HOURS - stock, 6)), 0)
+      const suggest = Math.max(buyable(round(perH * SHIFT_HOURS - stock, 4), unit), 0)
       return { mat, name, unit, kind, perH, stock, hours: cover(stock, perH), suggest, lines }
     },
   )
@@ -113,8 +117,8 @@ export function shiftUsage(fed: FedLine, hours: number) {
 export function usageCosts(fed: FedLine) {
   return usesOf(fed).map((use) => ({
     ...use,
-    perShift: round(use.perH * SHIFT_HOURS, 1),
-    perDay: round(use.perH * DAY_HOURS, 1),
+    perShift: told(use.perH * SHIFT_HOURS, use.unit),
+    perDay: told(use.perH * DAY_HOURS, use.unit),
     costH: round(use.perH * use.price),
     cost10k: round(use.per10k * use.price),
   }))

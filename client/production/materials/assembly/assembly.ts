@@ -36,7 +36,17 @@ import { goodsStores, keyOf, stockByKey, WAREHOUSES, whOf, WSTOCK } from '../../
 import { WEIGHTS } from '../../goods'
 import { firstOf, quantityField } from '../../orders/pieces'
 import { semiChoices, tellBooked } from './line-side'
-import { fixed, goodsChoices, headed, money, nameCell, noRegister, stacked, toLineWork } from '../pieces'
+import {
+  fixed,
+  goodsChoices,
+  headed,
+  hourly,
+  money,
+  nameCell,
+  noRegister,
+  stacked,
+  toLineWork,
+} from '../pieces'
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 function storeField() {
@@ -101,15 +111,13 @@ function needsOf(good: FinishedGood | undefined, qty: number) {
       return callout(html`✓ 用料齐备，可组装 ${fmt(qty)} ${good.name}`, 'green')
     return callout('⚠ 用料不足，无法组装', 'red')
   }
-  return html`<b
-      >组装领料（按 ${fmt(qty)} ${WSTOCK.by('sku').get(fg)?.unit || '件'} · 半成品←线边仓 / 辅料←原料仓）</b
-    >
+  return html`<b>组装领料（按 ${fmt(qty)} ${good.unit} · 半成品←线边仓 / 辅料←原料仓）</b>
     ${needsTable('① 半成品 ← 线边仓（WH-05）领', needs.filter(isSemi))}
     ${needsTable(
       '② 辅料/耗材 ← 原料仓（WH-01）领',
       needs.filter((each) => !isSemi(each)),
     )}
-    ${routing ? routingPanels(routing) : nothing} ${verdict()}`
+    ${routing ? routingPanels(routing, good) : nothing} ${verdict()}`
 }
 
 function needsTable(title: string, needs: PartNeed[]) {
@@ -129,7 +137,7 @@ function needsTable(title: string, needs: PartNeed[]) {
   </div>`
 }
 
-function routingPanels(routing: AssemblyRouting) {
+function routingPanels(routing: AssemblyRouting, good: FinishedGood) {
   const { code, steps, speed } = routing
   const { kwh, costH, kw, flow, labor } = hourlyFigures(routing)
   const perPiece = (hourly: number) => (speed ? money(hourly / speed, 4) : '—')
@@ -137,7 +145,7 @@ function routingPanels(routing: AssemblyRouting) {
     ({ seq, name, labor, energy }) =>
       `${seq}.${name}${labor ? `（${labor.n}人）` : ''}${energy ? ` ⚡${energy.rate}${energy.unit}` : ''}`,
   )
-  const hourly = headed(
+  const costs = headed(
     '能耗与人工（每小时）',
     `· 能耗成本 ${money(costH)}/小时${kwh ? `（其中电 ${fmt(kwh)} kWh）` : ''}`,
     `· 装机功率 ${fixed(kw, 1)} kW ｜ 风量 ${fmt(flow)} m³/h`,
@@ -145,8 +153,10 @@ function routingPanels(routing: AssemblyRouting) {
     `· 单件能耗 ${perPiece(costH)} ｜ 单件人工 ${perPiece(labor * LABOUR_RATE)}（按产能 ${fmt(speed)}/小时）`,
   )
   return [
-    callout(headed(`组装工艺 ${code} · ${steps.length} 道工序 · ${fmt(speed)} 件/小时`, chain.join(' → '))),
-    callout(hourly, 'amber'),
+    callout(
+      headed(`组装工艺 ${code} · ${steps.length} 道工序 · ${hourly(routing, [good])}`, chain.join(' → ')),
+    ),
+    callout(costs, 'amber'),
   ]
 }
 

@@ -1,12 +1,13 @@
 /** Reports of assembly work, with their wages beside the crew's quota. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
-import type { NewReport } from '../../../../api/production/materials/assembly/routings'
+import type { FinishedGood, NewReport } from '../../../../api/production/materials/assembly/routings'
 import { assemblyWage } from '../../../../api/production/materials/assembly/rules'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
+import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
@@ -14,12 +15,17 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { fixed, headed, money, nameCell, toLineWork } from '../pieces'
+import { amount } from '../../../warehouse/stock/pieces'
+import { fixed, headed, hourly, money, nameCell, toLineWork } from '../pieces'
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 export async function vAsmReport() {
   state.v = 'asmreport'
-  const [{ count, qty, wage, newest }] = await ready([ASSEMBLY_ROUTINGS], apiGet('/asm/reports'))
+  const [{ count, qty, wage, newest }, goods] = await ready(
+    [ASSEMBLY_ROUTINGS],
+    apiGet('/asm/reports'),
+    apiGet('/asm/goods'),
+  )
   const routings = ASSEMBLY_ROUTINGS.map(({ code, name }) => [code, `${code} · ${name}`] as const)
   const report = form({
     art: field.select('组装工艺', routings, {
@@ -36,7 +42,7 @@ export async function vAsmReport() {
       { back: toLineWork(), title: '📋 组装报工', sub: '组装工时 · 计件工资 · 与定额对比' },
       kpis(
         kpi('报工笔数', fmt(count), '笔', '累计'),
-        kpi('组装数量', fmt(qty), '件', '累计'),
+        kpi('组装数量', fmt(qty), TOTAL_UNIT, '累计'),
         kpi('工资合计', yuan(wage), '', '累计'),
         kpi('单件工资', money(qty && wage / qty, 3), '', '平均'),
       ),
@@ -45,7 +51,7 @@ export async function vAsmReport() {
         card(
           '新报工',
           report.view('提交组装报工', (typed) => save(whole(typed)), {
-            live: (typed) => expected(whole(typed)),
+            live: (typed) => expected(whole(typed), goods),
           }),
         ),
       ),
@@ -56,7 +62,7 @@ export async function vAsmReport() {
           [
             ['单号', ({ no }) => no],
             ['成品', nameCell, 'name'],
-            ['数量', (each) => `${fmt(each.qty)} 件`, 'n'],
+            ['数量', (each) => amount(each), 'n'],
             ['工时', ({ hours }) => `${hours} h`, 'n'],
             ['工资', (each) => money(each.wage), 'sum'],
             ['报工人', ({ by }) => by],
@@ -78,7 +84,7 @@ function whole({ art = '', qty = 0, hours = 0, mode = '计件', rate = 0 }: Part
   return { art, qty, hours, mode, rate }
 }
 
-function expected(report: NewReport) {
+function expected(report: NewReport, goods: FinishedGood[]) {
   const routing = ASSEMBLY_ROUTINGS.by('code').get(report.art)
   if (!routing) return nothing
   const { qty, hours, mode } = report
@@ -88,7 +94,7 @@ function expected(report: NewReport) {
   return callout(
     headed(
       `${routing.code} · ${routing.name}`,
-      `· 标准产能 ${fmt(routing.speed)} 件/小时 ｜ 定员 ${crew} 人`,
+      `· 标准产能 ${hourly(routing, goods)} ｜ 定员 ${crew} 人`,
       `· 标准工时 ${fixed(stdHours, 2)} h${hours ? `（实际 ${hours} h，效率 ${fixed(efficiency, 0)}%）` : ''}`,
       `· 本次工资 ${money(wage)}（${mode}）`,
       html`· 定额人工 ${money(quota)} ${hours ? against : nothing}`,

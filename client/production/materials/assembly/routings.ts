@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import type { Stored } from '../../../../api/lists'
 import type {
   AssemblyStep,
+  FinishedGood,
   Part,
   RoutingEntry,
   StepEntry,
@@ -32,7 +33,7 @@ import { WSTOCK } from '../../../warehouse/stock/records'
 import { goodsName } from '../../goods'
 import { firstOf } from '../../orders/pieces'
 import { isTouched } from '../../structure/pieces'
-import { fixed, goodsChoices, loose, marks, money, noRegister, toLineWork } from '../pieces'
+import { fixed, goodsChoices, hourly, loose, marks, money, noRegister, toLineWork } from '../pieces'
 import { ASSEMBLY_ROUTINGS } from '../records'
 
 export async function vAsmSetup() {
@@ -46,7 +47,7 @@ export async function vAsmSetup() {
       ),
       goods.length
         ? [
-            rows(ASSEMBLY_ROUTINGS, routingRow, '暂无组装工艺'),
+            rows(ASSEMBLY_ROUTINGS, (routing) => routingRow(routing, goods), '暂无组装工艺'),
             ifMay(
               'mes.edit',
               button('＋ 新建组装工艺', () => show('vAsmEdit', ''), 'main'),
@@ -57,13 +58,13 @@ export async function vAsmSetup() {
   )
 }
 
-function routingRow(routing: Stored<'assemblyRoutings'>) {
+function routingRow(routing: Stored<'assemblyRoutings'>, goods: FinishedGood[]) {
   const { code, name, steps, speed } = routing
   const { labor, costH, kw, flow } = hourlyFigures(routing)
   return row({
     title: name,
     text: [
-      `${code} · ${steps.length} 道工序 · ${fmt(speed)} 件/小时`,
+      `${code} · ${steps.length} 道工序 · ${hourly(routing, goods)}`,
       marks(steps.map(({ seq, name }) => tag(`${seq}.${name}`, 'blue'))),
       `需料 ${partsOfSteps(routing).length} 种 ｜ 定员 ${labor} 人 ｜ 产能 ${fmt(speed)}/h`,
       marks(steps.map(({ name, workMode }) => tag(`${name} ${workMode}`))),

@@ -117,7 +117,7 @@ function needsTable(recipe: ListedRecipe, qty: number) {
         ['物料', nameCell],
         ['需用量', ({ need, unit }) => `${fmt(round(need, 6))} ${unit}`, 'n'],
         ['现有库存', ({ stock, unit }) => `${fmt(stock)} ${unit}`, 'n'],
-        ['缺口', ({ need, stock }) => lacking(round(need - stock, 6), 3), 'n'],
+        ['缺口', ({ need, stock }) => lacking(round(need - stock, 6)), 'n'],
         ['金额', ({ cost }) => pricedCost(cost), 'sum'],
       ],
       { total: ['材料成本合计', '', '', '', pricedCost(sum(needs, ({ cost }) => cost))] },

@@ -105,7 +105,7 @@ export async function vFgCost() {
 }
 
 function costCard(cost: CostCard, price: number) {
-  const { name, semi, aux, semiCost, auxCost, laborUnit, energyUnit, total, speed, labor, costH } = cost
+  const { name, unit, semi, aux, semiCost, auxCost, laborUnit, energyUnit, total, speed, labor, costH } = cost
   const spread = [
     { item: `人工（${labor} 人 × ¥32）`, hourly: money(labor * LABOUR_RATE, 0), unit: laborUnit },
     { item: '能耗', hourly: money(costH), unit: energyUnit },
@@ -126,7 +126,7 @@ function costCard(cost: CostCard, price: number) {
       table(spread, [
         ['项目', ({ item }) => item],
         ['每小时', ({ hourly }) => hourly, 'n'],
-        ['产能', () => `${fmt(speed)} 件/h`, 'n'],
+        ['产能', () => `${fmt(speed)} ${unit}/h`, 'n'],
         ['单件', ({ unit }) => money(unit, 4), 'n'],
       ]),
     ),

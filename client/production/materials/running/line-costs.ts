@@ -6,11 +6,11 @@ import { usageCosts } from '../../../../api/production/materials/usage/demand'
 import {
   DAY_HOURS,
   equipmentOf,
+  paceOf,
   SHIFT_HOURS,
   shiftTotals,
   stepLabel,
 } from '../../../../api/production/materials/running/rules'
-import { bottleneckOf } from '../../../../api/production/structure/line-rules'
 import type { Line } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
 import { actions, button } from '../../../kit/buttons'
@@ -56,7 +56,7 @@ export async function vLineTotal(lineId?: string) {
 
 function shiftCosts(line: Line, hours: number, { reports, wage }: { reports: number; wage: number }) {
   const { rows, kw, fan, head } = equipmentOf(line)
-  const { kwh, personHours, powerCost, laborCost, speed, output, powerUnit, laborUnit } = shiftTotals(
+  const { kwh, personHours, powerCost, laborCost, speed, unit, output, powerUnit, laborUnit } = shiftTotals(
     line,
     hours,
   )
@@ -71,7 +71,7 @@ function shiftCosts(line: Line, hours: number, { reports, wage }: { reports: num
   )
   const perPiece = headed(
     '单件成本',
-    `· 本班产出 ${fmt(output)} 件（瓶颈 ${fmt(speed)}/小时）`,
+    `· 本班产出 ${fmt(output)} ${unit}（瓶颈 ${fmt(speed)}/小时）`,
     `· 电耗单件 ${money(powerUnit, 4)} ｜ 人工单件 ${money(laborUnit, 4)}`,
     `· 合计单件 ${money(powerUnit + laborUnit, 4)}`,
   )
@@ -131,7 +131,7 @@ export async function vMatCost(lineId?: string) {
   const [lines] = await ready([], loadFedLines())
   const fed = chosenLine(lines, lineId)
   if (!fed) return showNoLine(title)
-  const { id, name, steps } = fed.line
+  const { id, name } = fed.line
   if (!may('prices')) {
     const head = { back: toMap(id), title: '原料消耗核算', sub: name }
     return c(page(head, costsLocked('物料单价、小时成本、万件成本属于敏感数据。')))
@@ -140,7 +140,7 @@ export async function vMatCost(lineId?: string) {
   const [uses, energies] = [usageCosts(fed), energyCosts(fed.line)]
   const [materialH, energyH] = [sum(uses, ({ costH }) => costH), sum(energies, ({ costH }) => costH)]
   const per10k = sum(uses, ({ cost10k }) => cost10k)
-  const speed = bottleneckOf(steps)?.speed ?? 0
+  const { speed, unit } = paceOf(fed.line)
   const kinds = [...new Set(energies.map(({ type }) => type))].join('、')
   const conclusion = headed(
     '核算结论',
@@ -148,7 +148,7 @@ export async function vMatCost(lineId?: string) {
     kinds ? `· 每小时能耗成本 ${money(energyH, 0)}（${kinds}）` : nothing,
     `· 每小时总成本 ${money(materialH + energyH, 0)}`,
     `· 每万件原料成本 ${money(per10k, 0)}`,
-    `· 若按 16 小时两班满产：日产 ${fmt(speed * DAY_HOURS)} 件，原料成本约 ${money(materialH * DAY_HOURS, 0)}` +
+    `· 若按 16 小时两班满产：日产 ${fmt(speed * DAY_HOURS)} ${unit}，原料成本约 ${money(materialH * DAY_HOURS, 0)}` +
       (kinds && `，能耗成本约 ${money(energyH * DAY_HOURS, 0)}`),
   )
   c(
@@ -159,7 +159,7 @@ export async function vMatCost(lineId?: string) {
         kpi('整线小时成本', money(materialH + energyH, 0), '', '原料+能耗'),
         kpi('万件原料成本', money(per10k, 0), '', '含全部工序'),
         kpi('核算物料', uses.length, '种', '原料+辅料+半成品'),
-        kpi('瓶颈速度', fmt(speed), '件/时', '决定产出节奏'),
+        kpi('瓶颈速度', fmt(speed), `${unit}/时`, '决定产出节奏'),
       ),
       card('消耗速度与成本明细', usageTable(uses)),
       energies.length ? card('能耗成本', energyTable(energies, energyH)) : nothing,

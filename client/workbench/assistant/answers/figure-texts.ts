@@ -3,14 +3,14 @@ import { exact, percent, sum } from '../../../../api/money'
 import type { StockSummary } from '../../../../api/warehouse/ledger'
 import type { DayFigures, Goods, Ranked, Ranking } from '../../../../api/workbench/assistant'
 import { fmt } from '../../../kit/figures'
-import { worded } from '../../../shell/industry-words'
+import { TOTAL_UNIT, worded } from '../../../shell/industry-words'
 import type { Topic } from '../understanding/replies'
 
 type Lines = (string | false | 0 | undefined)[]
 
 const joined = (lines: Lines) => lines.filter(Boolean).join('\n')
 const where = ({ dept }: DayFigures) => (dept ? `· ${dept}` : '')
-const rejects = (bad: number) => (bad ? `，不良 ${bad} 件` : '')
+const rejects = (bad: number) => (bad ? `，不良 ${bad} ${TOTAL_UNIT}` : '')
 
 export function dayText(topic: Topic, figures: DayFigures) {
   const parts = {
@@ -41,7 +41,7 @@ function attendance(figures: DayFigures): Lines {
 function production(figures: DayFigures): Lines {
   if (!figures.prod) return ['🏭 产量：暂无数据']
   const { cnt, good, bad, rate, people, prevGood, pending } = figures.prod
-  const done = `报工 ${cnt} 笔，完成 ${good} 件`
+  const done = `报工 ${cnt} 笔，完成 ${good} ${TOTAL_UNIT}`
   const quality = bad ? `${rejects(bad)}（良品率 ${rate}%）` : '，无不良'
   const gap = Math.abs(exact(good - prevGood))
   const [word, sign] = good >= prevGood ? '多+' : '少-'
@@ -50,7 +50,7 @@ function production(figures: DayFigures): Lines {
       ? `🏭 你今天${done}${rejects(bad)}`
       : `🏭 产量${where(figures)}：${done}${quality}${people ? `，${people} 人参与` : ''}`,
     prevGood
-      ? `　　比昨天${word} ${gap} 件（${sign}${percent(gap, prevGood)}%）`
+      ? `　　比昨天${word} ${gap} ${TOTAL_UNIT}（${sign}${percent(gap, prevGood)}%）`
       : good > 0 && '　　昨天没有报工记录',
     rate !== undefined && rate < 95 && '　　⚠ 良品率低于 95%，建议查一下不良原因',
     pending && `　　${pending} 笔报工待确认`,
@@ -61,7 +61,7 @@ function month(figures: DayFigures): Lines {
   if (!figures.prod) return ['🏭 产量：暂无数据']
   const { monthGood: good, monthBad: bad, monthRate: rate } = figures.prod
   return [
-    `🏭 本月累计${where(figures)}：完成 ${good} 件${rejects(bad)}`,
+    `🏭 本月累计${where(figures)}：完成 ${good} ${TOTAL_UNIT}${rejects(bad)}`,
     rate !== undefined && `　　本月良品率 ${rate}%`,
   ]
 }
@@ -96,9 +96,9 @@ export function rankingText(type: Ranking, rows: Ranked[]) {
     worded(TITLES[type]),
     ...rows.map(
       ({ k, good, bad }, at) =>
-        `  ${MEDALS[at] ?? `${at + 1}.`} ${k}：${fmt(good)} 件${bad ? `（不良 ${bad}）` : ''}`,
+        `  ${MEDALS[at] ?? `${at + 1}.`} ${k}：${fmt(good)} ${TOTAL_UNIT}${bad ? `（不良 ${bad}）` : ''}`,
     ),
-    second && type === 'worker' && `　　${first.k} 领先第二 ${exact(first.good - second.good)} 件`,
+    second && type === 'worker' && `　　${first.k} 领先第二 ${exact(first.good - second.good)} ${TOTAL_UNIT}`,
     second && type === 'machine' && `　　${first.k} 占前8总产出 ${percent(first.good, all)}%`,
   ])
 }

@@ -1,9 +1,7 @@
 /** Files what a sentence asks for, after the user has confirmed it, by the same requests as the floor's screens. */
 import type { Reply } from '../../../../api/contract'
-import { isOpenFor } from '../../../../api/production/floor/crews'
 import { RAW_STORE } from '../../../../api/warehouse/rules'
-import { myName, myUser } from '../../../shell/company'
-import { inIndustryWords, windowOf } from '../../../shell/mirrors'
+import { inIndustryWords } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import {
   commandKind,
@@ -68,28 +66,28 @@ async function fileReport({ wo, qty }: ReportCommand) {
     tell(`今天没有分配给你的 ${wo} 工序，去报工页手动选一下`)
     return afterReading(700, () => leaveFor(['nav', 'report']))
   }
-  const { wo_no, op_seq, op_name, machine } = found.data
+  const { wo_no, op_seq, op_name, machine, unit } = found.data
   const report = { wo_no, op_seq, op_name, machine, good_qty: qty, bad_qty: 0, remark: '' }
   const reply = await settled(apiPost('/prodreport/save', report))
-  tell(reply.ok ? `✅ 已提交报工：${wo_no} · ${op_name} ${qty} 件，等主管确认` : failure(reply))
+  tell(reply.ok ? `✅ 已提交报工：${wo_no} · ${op_name} ${qty} ${unit}，等主管确认` : failure(reply))
 }
 
-type Operation = { wo_no: string; op_seq: number; op_name: string; machine: string }
+type Operation = { wo_no: string; op_seq: number; op_name: string; machine: string; unit: string }
 
 /** The operation of that work order on which the user last reported today, or else the first that is theirs. */
 async function ownOperation(wo: string): Promise<Reply<Operation | undefined>> {
   const isMeant = (no: string) => no.replace(/\D/g, '') === wo.replace(/\D/g, '')
-  const reports = await settled(apiGet('/prodreport/list?mine=1&limit=50'))
+  const [reports, reportable] = await Promise.all([
+    settled(apiGet('/prodreport/list?mine=1&limit=50')),
+    settled(apiGet('/prodreport/orders?top=1')),
+  ])
   if (!reports.ok) return reports
-  const last = reports.data.list.find(({ wo_no }) => isMeant(wo_no))
-  if (last) return { ok: true, data: inIndustryWords(last) }
-
-  // Those that aren't finished come with the newest.
-  const orders = await settled(windowOf('workOrders', { newest: 200 }))
-  if (!orders.ok) return orders
-  const order = orders.data.rows.find(({ no }) => isMeant(no))
-  const op = order?.ops.find((each) => isOpenFor(each, { id: myUser().id, name: myName() }))
-  return { ok: true, data: op && { wo_no: order!.no, op_seq: op.seq, op_name: op.name, machine: op.machine } }
+  if (!reportable.ok) return reportable
+  const last = reports.data.list.map(inIndustryWords).find(({ wo_no }) => isMeant(wo_no))
+  const order = reportable.data.orders.map(inIndustryWords).find(({ no }) => isMeant(no))
+  const own = order?.ops.find(({ isMine }) => isMine)
+  const op = last ?? (own && { wo_no: order!.no, op_seq: own.seq, op_name: own.name, machine: own.machine })
+  return { ok: true, data: op && { ...op, unit: order?.unit ?? '件' } }
 }
 
 const failure = ({ offline, msg }: { offline?: boolean; msg?: string }) =>

@@ -31,7 +31,7 @@ export function demoSemiGoods(): SemiGood[] {
 
 export function demoRegister(): FinishedGood[] {
   const good = (sku: string, quantities: Record<string, number>) => {
-    return { sku, name: demoGoods(sku).name, items: parts(quantities) }
+    return { ...demoGoods(sku), items: parts(quantities) }
   }
   return [
     good('F-001', { 'S-005': 1, 'P-020': 1 }),

@@ -125,7 +125,7 @@ export const lineSide: Endpoints<LineSideApi> = {
 
       const { sku, name, demo } = good
       const there = await stockAt(change, sku, wh)
-      const unit = (there ?? stock.find((row) => row.sku === sku))?.unit || '件'
+      const { unit } = there ?? stock.find((row) => row.sku === sku) ?? good
       const booked = await bookStock(change, [
         ...needs.map(({ row, need, unit }) => ({ sku: row!.sku, wh: row!.wh, qty: -need, unit })),
         {

@@ -17,11 +17,13 @@ import { dayText, thisMonth, timeText } from '../../../../api/times'
 import { isEdit } from '../../../../api/edits'
 import { ByCode } from '../../../../api/production/structure/routings'
 import { Saving } from '../../../../api/schemas'
+import { piecesIn } from '../../../../api/warehouse/units'
 import { declared, edited } from '../../../base/edits'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, list } from '../../../base/lists'
 import { nextCount, padded } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
+import { renewRows, type Upgrade } from '../../../base/upgrades'
 import { goodsNamed } from '../goods'
 import { finishedGoods } from '../recipes/products'
 import { addToTotals, ASSEMBLY_ROUTINGS, edit, read, totalOf } from '../records'
@@ -81,6 +83,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
       if (qty <= 0) refuse('请填写组装数量')
       if (rate <= 0) refuse('请填写单价/时薪')
       const { wage, crew } = assemblyWage(routing, change.body)
+      const unit = (await unitsOfGoods(change)).get(routing.prod) ?? '件'
       const month = `ARJ-${thisMonth().replace('-', '')}`
       const no = `${month}-${padded(await nextCount(change, month))}`
       await logReport(change, {
@@ -89,6 +92,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
         fg: routing.prod,
         name: routing.name,
         qty,
+        unit,
         mode,
         rate,
         wage,
@@ -102,7 +106,7 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
         at: timeText(),
         demo: routing.demo && ['name'],
       })
-      await audit(change, '组装报工', `${routing.name} ${qty}件，工资 ¥${wage.toFixed(2)}`)
+      await audit(change, '组装报工', `${routing.name} ${qty}${unit}，工资 ¥${wage.toFixed(2)}`)
       return { no, wage }
     },
   },
@@ -110,7 +114,17 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
 
 export async function logReport(change: InCompany, report: AssemblyReport & Pick<Stamps, 'demo'>) {
   await ASSEMBLY_REPORTS.put(change, report)
-  await addToTotals(change, { reportedPieces: report.qty, reportedWages: report.wage })
+  const pieces = report.qty * piecesIn(report.unit)
+  await addToTotals(change, { reportedPieces: pieces, reportedWages: report.wage })
+}
+
+const unitsOfGoods = async (reading: InCompany) =>
+  new Map((await finishedGoods(reading)).map(({ sku, unit }) => [sku, unit]))
+
+/** The reports that were stored without a unit get that of their product. */
+export const unitsOfReports: Upgrade = async (change) => {
+  const units = await unitsOfGoods(change)
+  await renewRows(change, ASSEMBLY_REPORTS, (report) => ({ ...report, unit: units.get(report.fg) ?? '件' }))
 }
 
 function stepOf(entry: StepEntry, at: number, goods: Awaited<ReturnType<typeof goodsNamed>>): AssemblyStep {

@@ -35,7 +35,7 @@ export async function finishedGoods(reading: InCompany): Promise<FinishedGood[]>
   const goods = await goodsOf(reading)
   const bills = [...(await billsOf(reading))].map(([sku, lines]): FinishedGood => ({
     sku,
-    name: goods(sku, lines.at(-1)!.product_name).name,
+    ...goods(sku, lines.at(-1)!.product_name),
     items: lines.map((line) => {
       const { sku, name, unit, ...item } = itemOf(line, goods)
       return { sku, name, per: round(withLoss(item), 6), unit }
