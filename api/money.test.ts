@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest'
-import { exact, inLargeUnit, percent, round, roundedYuan, strictPercent, sum, toCents, yuan } from './money'
+import {
+  exact,
+  inLargeUnit,
+  percent,
+  round,
+  roundedYuan,
+  strictPercent,
+  sum,
+  toCents,
+  unitYuan,
+  yuan,
+} from './money'
 
 test.each([
   [Math.floor(exact(8100 / 0.27)), 30_000],
@@ -14,8 +25,9 @@ test.each([
 ])('%s is %s', (reckoned, expected) => expect(reckoned).toBe(expected))
 
 test('amounts and shares are shown without a sign before nothing, and without a division by zero', () => {
-  expect([2774, 0.0385, 0.3 - 0.1 - 0.2].map(yuan)).toEqual(['¥2,774', '¥0.039', '¥0'])
+  expect([2774, 0.0385, 0.3 - 0.1 - 0.2].map(yuan)).toEqual(['¥2,774', '¥0.0385', '¥0'])
   expect(roundedYuan(1.005)).toBe('¥1.01')
+  expect([7300, 0.5, 0.008, 1.2345].map(unitYuan)).toEqual(['¥7300.00', '¥0.50', '¥0.008', '¥1.23'])
   expect([3552, 113_000].map(inLargeUnit)).toEqual([
     ['¥3,552', ''],
     ['¥11', '万元'],

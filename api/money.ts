@@ -26,16 +26,23 @@ export function sum(rows: readonly unknown[], valueOf: (row: unknown) => number 
 export const toCents = (yuan: number) => round(yuan * 100, 0)
 export const toYuan = (cents: number) => cents / 100
 
-const grouped = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 3 })
+const grouped = /* @__PURE__ */ new Intl.NumberFormat('zh-CN', { maximumFractionDigits: 4 })
 
-/** 2774 → "¥2,774", and -16 → "-¥16". A unit price keeps up to three decimals. */
+/** Rounds a price per piece. Cents tell little of a bottle cap, so below one yuan it keeps four decimals. */
+export const roundPrice = (price: number, digits = 2) => round(price, Math.abs(price) < 1 ? 4 : digits)
+
+/** 2774 → "¥2,774", and -16 → "-¥16". A unit price keeps up to three decimals, or four below one yuan. */
 export function yuan(amount: number) {
-  const shown = round(amount, 3)
+  const shown = roundPrice(amount, 3)
   return `${shown < 0 ? '-' : ''}¥${grouped.format(Math.abs(shown))}`
 }
 
 /** The same, rounded to cents. */
 export const roundedYuan = (amount: number) => yuan(round(amount))
+
+/** A unit price with its cents: "¥7300.00", but "¥0.008". */
+export const unitYuan = (price: number) =>
+  roundPrice(price) === round(price) ? `¥${round(price).toFixed(2)}` : yuan(price)
 
 /** How many per cent `part` is of `whole`; 0 where there is no whole. */
 export function percent(part: number, whole: number, digits = 0) {

@@ -40,7 +40,7 @@ test('longer words go before the words they contain', () => {
     '设备 / 机台',
     '如：生产车间',
   ])
-  expect(worded('纸张/油墨', 'general')).toBe('板材/辅料')
+  expect(worded('纸张/油墨/换版调机', 'general')).toBe('主料/辅料/换型调机')
   expect(reword({ team: '印刷组', of: [{ n: 3, dept: '装订组' }] }, 'general')).toEqual({
     team: '生产组',
     of: [{ n: 3, dept: '装配组' }],

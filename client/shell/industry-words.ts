@@ -57,6 +57,7 @@ const ROWS = `
 水墨平衡 冷却液平衡 炉温曲线
 水墨 冷却液 助焊剂
 换卷 换料 换料
+换版调机 换型调机 换线调机
 套印不准 装配不良 焊接不良
 套印重印 返工重做 返工重做
 漏墨 漏液 漏料
@@ -133,8 +134,11 @@ const PLAIN = new Map(
     .map((row) => row.split(' ') as [general: string, plain: string]),
 )
 
-/** Whoever makes things in general may work in wood or plastics, where nothing is cooled while it is cut. */
-const GENERAL_INDUSTRY = new Map([['切削液', '辅料']])
+/** Whoever makes things in general may mould plastics, which come in no sheets, or saw wood, which needs no coolant. */
+const GENERAL_INDUSTRY = new Map([
+  ['板材', '主料'],
+  ['切削液', '辅料'],
+])
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =

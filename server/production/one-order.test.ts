@@ -126,6 +126,17 @@ test('what the store has issued to a worker is taken from the stock once', async
   expect(await issued()).toEqual([0])
 })
 
+test('semi-finished goods that are typed in keep the code by which the next step takes them', async () => {
+  const { inside, post } = await openPlant(7108)
+  const typed = { sku: '', name: '胶', unit: '克', qty: 2500, wo: '', note: '', by: '' }
+  const { output, stock } = await post('/lineside/output', typed)
+  expect([output.sku, stock]).toEqual(['M-1', 2.5])
+  expect(await inside((change) => stockAt(change, 'M-1', 'WH-05'))).toMatchObject({
+    cat: '半成品',
+    unit: 'kg',
+  })
+})
+
 test('what was picked for a work order leaves the stock and is charged once', async () => {
   const { inside, post, get, rt, plan } = await openPlant(7103)
   const bill = { product_code: 'G-1', product_name: '画册', mat_name: '', sku: 'M-1' }

@@ -75,7 +75,10 @@ export interface QualityBoard {
 }
 
 /** Finished goods that an inspector rejected. */
-export type Rejected = Pick<InspectionOrder, 'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'demo'>
+export type Rejected = Pick<
+  InspectionOrder,
+  'qc_no' | 'mat_name' | 'sku' | 'source_no' | 'batch_no' | 'qty' | 'ng_qty' | 'unit' | 'demo'
+>
 
 export interface InspectionsApi {
   /** What was rejected in the last 90 days, newest first, for whoever is about to ship it. */

@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Bought, Purchase } from './orders'
-import { type Inspected, REASONS, RETURN_WAYS } from './rules'
+import { type Inspected, RETURN_WAYS } from './rules'
 import type { ReturnState } from './states'
 
 declare module '../../lists' {
@@ -41,7 +41,8 @@ export const Arrival = Type.Object({
   got: Type.Number(),
   total: Signed('本次到货总数'),
   good: Signed('合格数量'),
-  why: OneOf('不合格原因', REASONS),
+  /** One of `REASONS`, in the words of the company's trade: documents and notices quote it. */
+  why: Filled('不合格原因', 40),
   wh: Filled('入库仓库'),
   loc: Text('库位', 40),
 })

@@ -1,10 +1,10 @@
 /** What follows from the suppliers' quotations. */
 import { groupBy } from '../../groups'
-import { exact, round } from '../../money'
+import { exact, round, roundPrice } from '../../money'
 import { dayText } from '../../times'
 import type { PriceBookEntry, Quotation } from './quotations'
 
-export const withTax = (price: number, rate: number) => round(exact(price * (100 + rate)) / 100)
+export const withTax = (price: number, rate: number) => roundPrice(exact(price * (100 + rate)) / 100)
 
 interface Quoted {
   sku: string

@@ -83,7 +83,7 @@ function factors({ avail, perf, qual, rated, plan_h, run_h, output }: OeeFigures
     ]),
     notes(
       'OEE = 时间开动率 × 性能开动率 × 合格率',
-      '计划工时 = 有报工天数 × 8h；理论产能按工序节拍算',
+      '计划工时 = 有报工天数 × 8h，在岗更久的按在岗工时；理论产能按工序节拍算',
       ...(rated ? [] : ['这些记录没有工序节拍，性能开动率按 100% 计']),
     ),
   ]

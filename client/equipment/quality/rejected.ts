@@ -1,7 +1,8 @@
-/** Goods that were judged 不合格, for whoever is about to ship them. They may still be shipped. */
+/** Finished goods of which some or all failed their inspection, for whoever is about to ship them. They may still be shipped. */
 import type { Reply } from '../../../api/contract'
 import type { Rejected } from '../../../api/equipment/quality'
 import { batchOf } from '../../../api/equipment/quality/rules'
+import { fmt } from '../../kit/figures'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 
@@ -13,4 +14,9 @@ export async function loadRejected(): Promise<Reply<Rejected[]>> {
 
 /** An empty text where nothing was rejected. */
 export const rejectionNote = (rejected: readonly Rejected[]) =>
-  rejected.map((each) => `⚠ ${each.mat_name} ${batchOf(each)} 检验不合格（${each.qc_no}）`).join('\n')
+  rejected
+    .map((each) => {
+      const share = each.ng_qty < each.qty ? `有 ${fmt(each.ng_qty)} ${each.unit}` : ''
+      return `⚠ ${each.mat_name} ${batchOf(each)} ${share}检验不合格（${each.qc_no}）`
+    })
+    .join('\n')

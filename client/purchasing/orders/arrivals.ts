@@ -38,7 +38,7 @@ export async function vPoQC(iid: number) {
       good: field.number('合格数量', { value: awaited() }),
       why: field.select(
         '不合格原因',
-        REASONS.map((why) => [why, worded(why)] as const),
+        REASONS.map((why) => worded<string>(why)),
         { value: '—', none: false },
       ),
       wh: field.select(

@@ -30,8 +30,8 @@ export async function vMatNew() {
     cat: field.select('物料类别', categories, { value: categories[0]![0], required: true }),
     spec: field.text('规格型号', { hint: inTrade('787×1092mm', '1220×2440mm', '40×30×25cm') }),
     unit: field.select('计量单位', UNITS, { value: inTrade('卷', '件'), required: true }),
-    vid: vendorField(VENDORS[0]?.id),
-    // It is what orders propose and the stock is valued at, so nobody else's figure stands here.
+    // Orders propose both, and the stock is valued at the price, so a real company's are never made up.
+    vid: vendorField(isDemoCompany() ? VENDORS[0]?.id : undefined),
     price: field.number('参考单价（元）', { value: isDemoCompany() ? 200 : undefined, hint: '0.00', min: 0 }),
     min: field.number('安全库存', { value: 20, min: 0 }),
     shelf: field.number('保质期（月）', { value: 24, min: 0 }),

@@ -1,6 +1,6 @@
 /** The stock ledger, with prices for who may see them. */
 import { html, nothing } from 'lit-html'
-import { round, yuan } from '../../../api/money'
+import { round, unitYuan, yuan } from '../../../api/money'
 import type { LedgerLine, StockSummary } from '../../../api/warehouse/ledger'
 import { button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
@@ -66,7 +66,7 @@ function ledgerRow({ name, sku, wh, loc, qty, unit, min_qty, price }: LedgerLine
   const held = html`<b class=${qty < min_qty ? 'toned red' : ''}>${fmt(qty)}</b> ${unit}`
   return row({
     title: name,
-    text: `${sku} · ${wh} ${loc} · 单价 ${price === undefined ? '🔒' : price ? `¥${round(price).toFixed(2)}` : '—'}`,
+    text: `${sku} · ${wh} ${loc} · 单价 ${price === undefined ? '🔒' : price ? unitYuan(price) : '—'}`,
     end: html`<span class="wms-rate"
       >${named(held, price === undefined ? '***' : yuan(round(price * qty)))}</span
     >`,

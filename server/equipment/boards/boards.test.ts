@@ -134,3 +134,16 @@ test.each([
   ['/oee/save', { machine: 'A', plan_min: 0, down_min: 5, output: 0, good: 0 }, '停机时间不能超过计划时间'],
   ['/energy/save', { area: ' ', kwh: 1, cost: 1, note: '' }, '请填区域'],
 ])('%s refuses %j', async (path, body, msg) => expect((await post(path, body)).msg).toBe(msg))
+
+test('a night shift has its downtime from after midnight, and its twelve hours were planned', async () => {
+  const before = (await get('/oee/board')).total
+  const [evening, morning] = [dayText(-1), dayText()]
+  await closeShift(evening, 12, 900, 0, 0, '20:00')
+  const stop = { at: '', line: '', step: '1.裁切', reason: '', to: '', by: '', note: '', min: 90 }
+  await app.database.change(async ({ sql }) => {
+    await DOWNTIME.put({ sql, session }, { ...stop, id: 11, date: evening, from: '23:30' })
+    await DOWNTIME.put({ sql, session }, { ...stop, id: 12, date: morning, from: '01:10' })
+  })
+  const { run_h, plan_h } = (await get('/oee/board')).total
+  expect([run_h - before.run_h, plan_h - before.plan_h]).toEqual([12 - 3, 12])
+})

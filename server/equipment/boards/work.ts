@@ -2,6 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { stepOfCode } from '../../../api/production/floor/step-codes'
+import { minuteOfDay } from '../../../api/production/materials/running/rules'
 import { HOUR, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running/running'
@@ -10,8 +11,8 @@ import { countedHours, madeSince } from '../../production/output'
 import { ROUTINGS } from '../../production/structure/records'
 import { since } from './period'
 
-/** For each operation, on each day on which it has running hours. */
-const PLANNED_HOURS = 8
+/** For each operation, on each day on which it has running hours. Where people work longer, their hours were planned. */
+const plannedFor = (hours: number) => Math.max(8, hours)
 
 /** Something that was done at an operation on a day. It tells either of pieces or of hours. */
 export interface Work {
@@ -35,15 +36,17 @@ export async function reportedWork(reading: InCompany, from: string): Promise<Wo
     return { ...NO_WORK, date, op, machine, demo, output: good + bad, good }
   })
   const shifts = await hoursOfShifts(reading, from)
-  const manned = new Set(shifts.map(({ date, op }) => date + op))
+  const mannedAt = new Map(shifts.map((shift) => [shift.date + shift.op, shift.manned]))
   const others = (await countedHours(reading, from)).map(({ day: date, op, demo, hours: run }) => {
-    return { ...NO_WORK, date, op, demo: demo > 0, run, planned: manned.has(date + op) ? 0 : PLANNED_HOURS }
+    const manned = mannedAt.get(date + op)
+    const planned = manned === undefined ? plannedFor(run) : plannedFor(manned + run) - plannedFor(manned)
+    return { ...NO_WORK, date, op, demo: demo > 0, run, planned }
   })
   return [...pieces, ...shifts, ...others]
 }
 
 /** One for each operation and day with a closed shift that made something. */
-async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> {
+async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & { manned: number })[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
   const shifts = (await shiftsWithOutput(reading, from)).map((shift) => {
     const { code, step: op, in: begun, hours = 0, outQty: good = 0, bad = 0, demo } = shift
@@ -53,11 +56,16 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> 
     const start = instantOf(begun) / HOUR
     return { date: begun.slice(0, 10), code, op, demo: Boolean(demo), start, hours, ideal }
   })
-  // A line's step is labelled "2.裁切".
-  const stops = groupBy(
-    await since(DOWNTIME, reading, from),
-    ({ date, step }) => date + step.replace(/^\d+\./, ''),
-  )
+  const stops = groupBy(await since(DOWNTIME, reading, from), (stop) => {
+    // A line's step is labelled "2.裁切".
+    const op = stop.step.replace(/^\d+\./, '')
+    // A night shift counts on the day on which it began, with what stopped it after midnight.
+    const at = instantOf(stop.date) / HOUR + minuteOfDay(stop.from) / 60
+    const stopped = shifts.find(
+      (shift) => shift.op === op && shift.start <= at && at < shift.start + shift.hours,
+    )
+    return (stopped?.date ?? stop.date) + op
+  })
 
   return [...groupBy(shifts, ({ date, op }) => date + op)].map(([key, ofDay]) => {
     const { date, op, demo } = ofDay[0]!
@@ -68,7 +76,8 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<Work[]> 
       date,
       op,
       demo,
-      planned: PLANNED_HOURS,
+      manned,
+      planned: plannedFor(manned),
       run,
       timed: run && (mannedHours(ofDay.filter(({ ideal }) => ideal)) * run) / manned,
       ideal: run && sum(ofDay, ({ ideal }) => ideal),

@@ -60,6 +60,10 @@ test('a worker closes only the repairs that are assigned to them', async () => {
   expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(false)
   await assign(fid)
   expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(true)
+
+  const unassigned = (await report(await newDevice())).data.fid
+  await post('/device/repair/done', { id: unassigned }, app.admin)
+  expect(await rowOf('repairs', unassigned)).toMatchObject({ byId: 3, assigneeId: 1 })
 })
 
 test('who is named for a repair does it, even with a role that leaves devices out', async () => {
@@ -124,9 +128,13 @@ test('a sealed device stays out of use, and stops no line, until it is put back'
 })
 
 test('an edit neither undoes a fault nor passes over one that came meanwhile', async () => {
-  const id = await newDevice({ line: '', st: '运行' })
-  const opened = await rowOf('devices', id)
-  expect(opened).toMatchObject({ line: 'L-01', cycle: 7 })
+  // A fault would stop a line that was made up.
+  expect(await rowOf('devices', await newDevice({ line: '' }))).toMatchObject({
+    line: '',
+    cycle: 7,
+    next: dayText(7),
+  })
+  const id = await newDevice({ line: 'L-01', st: '运行' })
   await report(id)
   const edit = (was: object, now: object) => post('/bizdata/device/save', { id, was, now })
   expect((await edit({ st: '待机' }, { st: '运行' })).msg).toContain('刚被其他人改为「故障」')

@@ -15,6 +15,9 @@ import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
 
+/** The days from one point check to the next. */
+const USUAL_CYCLE = 7
+
 export const ledger: Endpoints<LedgerApi> = {
   'POST /bizdata/device/save': {
     right: edit,
@@ -26,10 +29,9 @@ export const ledger: Endpoints<LedgerApi> = {
         : {
             ...declared(DeviceForm, body),
             id: await DEVICES.newKey(change, (count) => `EQ-${padded(count, 2)}`),
-            line: body.line.trim() || 'L-01',
             st: body.st ?? '待机',
             last: '',
-            next: '',
+            next: dayText(body.cycle || USUAL_CYCLE),
             runH: 0,
             util: 0,
           }
@@ -42,7 +44,7 @@ export const ledger: Endpoints<LedgerApi> = {
         line: device.line.trim(),
         y: device.y.trim(),
         val: round(device.val, 0),
-        cycle: device.cycle || 7,
+        cycle: device.cycle || USUAL_CYCLE,
       })
       await audit(change, isEdit(body) ? '编辑设备' : '新增设备', `${id} ${name}`)
       return { id }
@@ -71,9 +73,10 @@ export const ledger: Endpoints<LedgerApi> = {
       const line = change.body.line.trim() || refuse('请填写产线')
       if (line === device.line) refuse(`设备已在产线 ${line}`)
       await DEVICES.put(change, { ...device, line })
-      await logEvent(change, device.id, '调拨', `${device.line} → ${line}`)
-      await audit(change, '设备调拨', `${device.id} ${device.line}→${line}`)
-      return { from: device.line }
+      const from = device.line || '—'
+      await logEvent(change, device.id, '调拨', `${from} → ${line}`)
+      await audit(change, '设备调拨', `${device.id} ${from}→${line}`)
+      return { from }
     },
   },
 

@@ -145,7 +145,13 @@ export const repairs: Endpoints<RepairsApi> = {
       const repair = await openRepairOf(change, change.body.id)
       if (!mayUse(change.session, edit) && repair.assigneeId !== change.session.user)
         refuse('只有设备管理人员或本单维修人可以标记修复', 403)
-      await REPAIRS.put(change, { ...repair, st: '已修复' })
+      // Who mends a device without being named for it has done the work, not whoever reported the fault.
+      const { name: assignee, user: assigneeId } = change.session
+      await REPAIRS.put(change, {
+        ...repair,
+        ...(!repair.assignee && { assignee, assigneeId }),
+        st: '已修复',
+      })
       await settleNoticesOf(change, '报修', repair.id)
       const known = await DEVICES.get(change, repair.dev)
       const device = known && (await move(change, known, 'repair'))
@@ -174,7 +180,7 @@ async function openRepair(
     id: await REPAIRS.newKey(change, (count) => `FX-${2201 + count}`),
     at: dayText(),
     st: '待维修',
-    line: device?.line ?? '—',
+    line: device?.line || '—',
   })
   const line = device?.st === '故障' ? await LINES.get(change, device.line) : undefined
   if (line?.st !== '运行') return { fid }

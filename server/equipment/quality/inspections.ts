@@ -60,11 +60,13 @@ export const inspections: Endpoints<InspectionsApi> = {
     right: 'member',
     async run({ sql, session: { company } }) {
       const rows = await sql<OrderColumns>`select * from inspection_orders
-        where company = ${company} and result = '不合格' and source_type = 'finish' and hat >= ${dayText(-90)}
+        where company = ${company} and ng_qty > 0 and source_type = 'finish' and hat >= ${dayText(-90)}
         order by id desc`
-      return rows.map(orderOf).map(({ qc_no, mat_name, sku, source_no, batch_no, demo }) => {
-        return { qc_no, mat_name, sku, source_no, batch_no, demo }
-      })
+      return rows
+        .map(orderOf)
+        .map(({ qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit, demo }) => {
+          return { qc_no, mat_name, sku, source_no, batch_no, qty, ng_qty, unit, demo }
+        })
     },
   },
 
@@ -88,8 +90,7 @@ export const inspections: Endpoints<InspectionsApi> = {
           note = ${body.note.trim()}, inspector = ${session.name}, hat = ${timeText()}
         where company = ${session.company} and id = ${body.id} returning *`
       await tellVerdict(change, orderOf(judged!))
-      if (result === '不合格' && waiting.source_type === 'finish')
-        await tellOfRejected(change, orderOf(judged!))
+      if (ng && waiting.source_type === 'finish') await tellOfRejected(change, orderOf(judged!))
       await audit(change, '提交检验结果', `${waiting.qc_no} ${result} 合格${ok} 不合格${ng}`)
       return { result }
     },
@@ -98,13 +99,13 @@ export const inspections: Endpoints<InspectionsApi> = {
 
 /** The goods lie in the store already, so its keeper and the sales side have to know. */
 async function tellOfRejected(change: Acting, order: InspectionOrder) {
-  const { qc_no, mat_name, qty, unit } = order
+  const { qc_no, mat_name, ng_qty, unit } = order
   const keeper = await keeperOf(change, await warehouseOf(change, GOODS_STORE))
   const sellers = (await activeMembers(change)).filter(({ dept, pos }) =>
     /销售|业务|市场/.test(`${dept} ${pos}`),
   )
   const people = [keeper, ...(sellers.length ? sellers : [await ownerOf(change)])].map(({ id }) => id)
-  const told = `${mat_name} ${batchOf(order)} ${qty}${unit}，检验单 ${qc_no}，请勿发货`
+  const told = `${mat_name} ${batchOf(order)} ${ng_qty}${unit}，检验单 ${qc_no}，请勿发货`
   await notify(change, [...new Set(people)], '⛔ 成品检验不合格', told, '质检', qc_no)
 }
 

@@ -81,7 +81,7 @@ test('a failed ton counts as a thousand kilograms', async () => {
   expect((await stats())!.ever).toEqual({ total: before.total + 2500, pass: before.pass + 2400 })
 })
 
-test('of a finished batch that is rejected, the store and the sales side hear, and who ships it is warned', async () => {
+test('of a finished batch that is rejected in whole or in part, the store and the sales side hear, and who ships it is warned', async () => {
   const goods = { source_type: 'finish', source_no: 'WO-77', mat_name: '画册', qty: 30 } as const
   const { id, qc_no } = await app.database.change(({ sql }) =>
     raiseInspection({ sql, session: { company: OTHER_COMPANY } }, goods),
@@ -90,6 +90,15 @@ test('of a finished batch that is rejected, the store and the sales side hear, a
   expect((await app.call('GET /qc/rejected', { token })).data).toMatchObject([{ qc_no, source_no: 'WO-77' }])
   const { list } = (await app.call('GET /notice/list', { token })).data!
   expect(JSON.stringify(list[0])).toMatch(/成品检验不合格.*批次 WO-77/)
+
+  const next = await app.database.change(({ sql }) =>
+    raiseInspection({ sql, session: { company: OTHER_COMPANY } }, { ...goods, source_no: 'WO-78' }),
+  )
+  await submit(next.id, '26', '4')
+  const [partly] = (await app.call('GET /qc/rejected', { token })).data!
+  expect(partly).toMatchObject({ source_no: 'WO-78', qty: 30, ng_qty: 4 })
+  const [told] = (await app.call('GET /notice/list', { token })).data!.list
+  expect(JSON.stringify(told)).toMatch(/成品检验不合格.*批次 WO-78 4件/)
 })
 
 test('the rate of production comes from its reports', async () => {

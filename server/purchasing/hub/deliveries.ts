@@ -30,6 +30,7 @@ import {
   stockRowOf,
 } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
+import { logArrival } from '../orders/arrivals'
 import { countOrders, fileOf, GOODS_RECEIPTS, INBOUND_NOTES, saveOrder, WITH_PICTURES } from './records'
 
 type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
@@ -100,7 +101,11 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
           await takeFirstPrice(change, { sku: item.sku, unit, price })
           lines.push({ sku: item.sku, name, qty: ok, unit, price })
         }
-        const goods = { mat_name: name, sku: item.sku, unit, qty: exact(ok + bad), demo: head.demo }
+        const total = exact(ok + bad)
+        // An id of the archive, which no supplier of the warehouse has.
+        const from = { po, vid: order.supId, vendor: order.sup }
+        await logArrival(change, { ...from, sku: item.sku, mat: name, unit, total, good: ok })
+        const goods = { mat_name: name, sku: item.sku, unit, qty: total, demo: head.demo }
         await raiseInspection(
           change,
           { source_type: 'purchase', source_no: receipt.no, ...goods },

@@ -94,6 +94,8 @@ test('every step from the order to the payment counts once when two people send 
     { source_type: 'purchase', result: '部分合格', qty: 125, ng_qty: 30 },
     { result: '合格', qty: 95 },
   ])
+  const delivered = { vid: 'S003', batches: 2, total: 220, good: 190 }
+  expect(await get('/pur/receipt/quality')).toContainEqual(expect.objectContaining(delivered))
   const [film] = await stocked('哑膜')
   expect(film).toMatchObject({ qty: 190, loc: 'A-02', cat: '采购入库', unit: '个' })
   // What nobody had entered is worth what was paid for it.

@@ -6,6 +6,7 @@ import { BUYING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import {
   type ArrivalsApi,
+  type Inspection,
   Arrival,
   type PurchaseReturn,
   ReturnClosing,
@@ -87,19 +88,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       }
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
-      const no = await ARRIVAL_INSPECTIONS.newKey(change, (count) => `QC-${1125 + count}`)
-      await ARRIVAL_INSPECTIONS.put(change, {
-        no,
-        po,
-        vid,
-        vendor,
-        sku,
-        mat,
-        unit,
-        total,
-        good,
-        at: dayText(),
-      })
+      await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
       await raiseInspection(
         change,
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },
@@ -152,6 +141,12 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       return null
     },
   },
+}
+
+/** By this, suppliers are rated and materials traced, whichever way they were bought. */
+export async function logArrival(change: InCompany, arrival: Omit<Inspection, 'no' | 'at'>) {
+  const no = await ARRIVAL_INSPECTIONS.newKey(change, (count) => `QC-${1125 + count}`)
+  await ARRIVAL_INSPECTIONS.put(change, { no, ...arrival, at: dayText() })
 }
 
 /** The newest inspection of some goods. Without a code, they are found where only one code has their name. */

@@ -77,7 +77,7 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
     got: 0,
     total: 200,
     good: 179,
-    why: '规格不符',
+    why: '加工适性差',
     wh: 'WH-03',
     loc: '',
   }
@@ -90,6 +90,9 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   expect(twice.flatMap(({ data }) => data ?? [])).toEqual([{ st: '部分到货', returnNo: 'RT-1100' }])
   expect(await stockAt(within, 'P-001', 'WH-03')).toMatchObject({ qty: 179, min: 20, loc: 'A-05' })
   expect(await notices(app.admin)).toContain('⚠ 来料不合格率偏高')
+  // The warehouse reads the reason in the words of its own trade.
+  const { data: sentBack } = await app.call('GET /wms/docs?rel=适性差', { token: app.admin })
+  expect(sentBack!.list).toMatchObject([{ no: 'RT-1100', rel: `PO-${id} 质检不合格退货（加工适性差）` }])
 
   await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1100', way: '让步接收' })))
   expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })

@@ -4,7 +4,7 @@ import type { Stamps, Stored } from '../../../lists'
 import { Filled, OneOf, Text } from '../../../schemas'
 import type { MaterialKind } from '../../../warehouse/material-kinds'
 import type { OutKind } from '../../structure/routings'
-import { DOWN_REASONS, RUN_STATES, type RunState } from './rules'
+import { RUN_STATES, type RunState } from './rules'
 
 declare module '../../../lists' {
   interface Lists {
@@ -87,7 +87,8 @@ export type NewState = Static<typeof NewState>
 export const NewDowntime = Type.Object({
   line,
   step,
-  reason: OneOf('停机原因', [...DOWN_REASONS, '其他']),
+  /** One of `DOWN_REASONS`, in the words of the company's trade. */
+  reason: Filled('停机原因', 40),
   from: Text('开始', 20),
   to: Text('结束', 20),
   note: Text('说明', 200),

@@ -50,7 +50,8 @@ export function downMinutes(from: string, to: string) {
   return (minutes < 0 ? minutes + 24 * 60 : minutes) || 0
 }
 
-function minuteOfDay(time: string) {
+/** NaN for a text that is no time of day. */
+export function minuteOfDay(time: string) {
   const [, hours, minutes] = /^([01]?\d|2[0-4]):([0-5]?\d)$/.exec(time.normalize('NFKC').trim()) ?? []
   const minute = Number(hours) * 60 + Number(minutes)
   return minute <= 24 * 60 ? minute : NaN

@@ -1,7 +1,7 @@
 /** What a work order costs, and the hours and rates of its operations. */
 import { nothing } from 'lit-html'
 import type { Edit } from '../../../../api/edits'
-import { percent, round, yuan } from '../../../../api/money'
+import { percent, unitYuan, yuan } from '../../../../api/money'
 import {
   marginOf,
   operationCost,
@@ -49,7 +49,7 @@ export async function vWoCost(woNo: string) {
   const operations = operationsCost(workOrder)
   const revenue = qty * (price ?? 0)
   const { cost, profit } = marginOf({ revenue, material: material.cost, operations })
-  const unitCost = `¥${round(qty ? cost / qty : 0).toFixed(2)}`
+  const unitCost = unitYuan(qty ? cost / qty : 0)
   const share = percent(profit, revenue)
   return c(
     page(

@@ -1,7 +1,7 @@
 /** The factory tree, and what a line's operations cost. */
 import { PLANNING } from '../../../../api/production/duties'
 import { html, nothing } from 'lit-html'
-import { round, sum } from '../../../../api/money'
+import { sum, unitYuan } from '../../../../api/money'
 import type {
   Factory,
   FactoryLine,
@@ -94,7 +94,7 @@ function lineRow({ id, name, ops }: FactoryLine, price: number) {
   const cost = ops.reduce((total, op) => total + unitCostOf(op, price).unit, 0)
   return row({
     title: name,
-    text: `${ops.length} 道工序${ops.length ? ` · 单件 ¥${round(cost).toFixed(2)}` : ''}`,
+    text: `${ops.length} 道工序${ops.length ? ` · 单件 ${unitYuan(cost)}` : ''}`,
     open: () => show('vLineOps', id, name),
   })
 }

@@ -30,6 +30,7 @@ import { warehouseOf } from '../../../warehouse/warehouses'
 import { WEIGHTS } from '../../../warehouse/weights'
 import { workOrderOf } from '../../orders/records'
 import { ROUTINGS } from '../../structure/records'
+import { goodsNamed } from '../goods'
 import { finishedGoods } from '../recipes/products'
 import {
   ASSEMBLY_ROUTINGS,
@@ -223,9 +224,12 @@ async function semiNamed(change: Acting, typed: NewOutput) {
   const name = checkedName(typed.name, '半成品名称')
   const held = theOneNamed(semiOfLine(await stockRows(change, LINE_STORE)), name, '种半成品')
   if (held) return held
-  const known = theOneNamed(await SEMI_COST.all(change, { of: name }), name, '种半成品')
-  const { sku } = known ?? (await SEMI_COST.put(change, { sku: await freeSemiCode(change), name, cost: 0 }))
-  const fresh = { name, unit: typed.unit.trim() || '件', cat: '半成品', min: 0 }
+  // What the company knows keeps its code, by which the next step of a routing takes it.
+  const known = (await goodsNamed(change))(name)
+  const sku = known.sku || (await freeSemiCode(change))
+  if (!(await SEMI_COST.get(change, sku))) await SEMI_COST.put(change, { sku, name: known.name, cost: 0 })
+  const unit = (await stockRowOf(change, sku))?.unit ?? (typed.unit.trim() || '件')
+  const fresh = { name: known.name, unit, cat: '半成品', min: 0 }
   const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty: 0, fresh }])
   return booked!.row
 }

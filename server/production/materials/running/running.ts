@@ -3,6 +3,7 @@ import { sum, toYuan } from '../../../../api/money'
 import { stepCode } from '../../../../api/production/floor/step-codes'
 import {
   downMinutes,
+  minuteOfDay,
   minutesByReason,
   type RunState,
   stepKey,
@@ -10,7 +11,7 @@ import {
 } from '../../../../api/production/materials/running/rules'
 import { NewDowntime, NewState, type RunningApi } from '../../../../api/production/materials/running/lines'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
-import { dayText } from '../../../../api/times'
+import { dayText, timeText } from '../../../../api/times'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/ids'
 import { type InCompany, list } from '../../../base/lists'
@@ -80,7 +81,7 @@ export const running: Endpoints<RunningApi> = {
       const { step, at } = lineStepOf(line, change.body.step)
       const { min } = await DOWNTIME.put(change, {
         id: newId(),
-        date: dayText(),
+        date: dayOfStop(from, reason),
         at: stepKey(line.id, step),
         line: line.name,
         step: stepLabel(step, at),
@@ -97,6 +98,12 @@ export const running: Endpoints<RunningApi> = {
       return { min }
     },
   },
+}
+
+/** What has stopped a line is entered afterwards, so a time that is still to come was yesterday's. */
+function dayOfStop(from: string, reason: string) {
+  const isToCome = minuteOfDay(from) > minuteOfDay(timeText().slice(11, 16))
+  return dayText(isToCome && reason !== '计划停机' ? -1 : 0)
 }
 
 function setState(change: InCompany, lineId: string, step: LineStep, st: RunState) {
