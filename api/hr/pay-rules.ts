@@ -2,6 +2,7 @@
 import { stateOf } from '../approval/documents/record'
 import { round, sum } from '../money'
 import type { Stay } from '../org/employee-rules'
+import type { Employee } from '../org/people'
 import { lastDayOf } from '../times'
 import { workDaysOf } from './attendance-rules'
 import type { Calculation } from './payroll'
@@ -74,9 +75,6 @@ export function calcPay(salary: number, otH: number, due = salary): Figures {
   return { base, ot, perf, bonus: 0, deduct: 0, ...withheld(base + ot + perf, due) }
 }
 
-const wageTypeOf = (pos: string) =>
-  /操作工|模切|机长|包装|印刷工|普工|装订|烫金/.test(pos) ? '计件' : '计时'
-
 /** What somebody did in a month. */
 export interface Work {
   days: number
@@ -96,9 +94,16 @@ export interface AutoPay extends Work {
   detail: string
 }
 
-export function autoPayFor(pos: string, salary: number, work: Work): AutoPay {
+/** A trade may call its piece workers anything, but whoever reports pieces and has no salary is one. */
+const wageTypeOf = ({ pos, salary }: Paid, { wages }: Work) =>
+  /操作工|模切|机长|包装|印刷工|普工|装订|烫金/.test(pos) || (wages && !salary) ? '计件' : '计时'
+
+type Paid = Pick<Employee, 'pos' | 'salary'>
+
+/** `salary` stands in where the employee's record has none. */
+export function autoPayFor(employee: Paid, salary: number, work: Work): AutoPay {
   const { days, otH, leaveH, qty, off = 0, wages } = work
-  if (wageTypeOf(pos) === '计件') {
+  if (wageTypeOf(employee, work) === '计件') {
     const pieces = `完成 ${grouping.format(qty)} 件`
     const detail =
       wages === undefined ? `${pieces} × ¥${PIECE_RATE}/件` : `${pieces}，报工工资合计 ${money(wages)}`
@@ -108,7 +113,8 @@ export function autoPayFor(pos: string, salary: number, work: Work): AutoPay {
   const dayPay = salary / STANDARD_DAYS
   const amount = yuan(dayPay * (days + off) + overtimePay(salary, otH) - leaveCut(salary, leaveH))
   const attended = off ? `出勤 ${days} 天和请假 ${off} 天` : `出勤 ${days} 天`
-  const detail = `${attended} × 日薪 ${money(yuan(dayPay))} + 加班 ${otH}h + 请假扣 ${leaveH}h`
+  const unpaid = wages ? `（报工工资 ${money(wages)} 未计入）` : ''
+  const detail = `${attended} × 日薪 ${money(yuan(dayPay))} + 加班 ${otH}h + 请假扣 ${leaveH}h${unpaid}`
   return { wt: '计时', amount, detail, days, otH, leaveH, qty: 0 }
 }
 

@@ -41,9 +41,18 @@ test('first figures and automatic pay', () => {
   expect(calcPay(8500, 15)).toMatchObject({ ot: 1099, perf: 850, ins: 893, fund: 595, tax: 119 })
   expect(payFigures(calcPay(3000, 15))).toMatchObject({ gross: 3688, net: 3163 })
   const work = { days: 22, otH: 19, leaveH: 0, qty: 80_000 }
-  expect([autoPayFor('总经理', 35_000, work).amount, autoPayFor('模切工', 0, work).amount]).toEqual([
-    41_135, 9600,
-  ])
+  const [boss, cutter] = [{ pos: '总经理' }, { pos: '模切工' }]
+  expect([autoPayFor(boss, 35_000, work).amount, autoPayFor(cutter, 0, work).amount]).toEqual([41_135, 9600])
+})
+
+test('whoever reports pieces and has no salary is paid by the piece, whatever their post is called', () => {
+  const work = { days: 20, otH: 0, leaveH: 0, qty: 150, wages: 390 }
+  expect(autoPayFor({ pos: '车缝工' }, 0, work)).toMatchObject({ wt: '计件', amount: 390 })
+  // The slip's own figure stands in for a salary once it was reckoned.
+  expect(autoPayFor({ pos: '车缝工', salary: 0 }, 390, work).amount).toBe(390)
+  const paidByTime = autoPayFor({ pos: '车缝工', salary: 2175 }, 2175, work)
+  expect(paidByTime).toMatchObject({ wt: '计时', amount: 2000 })
+  expect(paidByTime.detail).toContain('报工工资 ¥390 未计入')
 })
 
 // March 2027 begins on a Monday and has 23 working days. In May, the 3rd is the first one.

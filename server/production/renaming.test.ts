@@ -64,6 +64,8 @@ async function openPlant(company: number) {
   const order = { order: 'A-1', qty: 100, unit: '件', machine: '', team: '冲压班', plan: '', due: '' }
   const { no: wo } = await post('/prod/wo/save', order)
   await post('/prod/wo/pick', { no: wo, sku: 'M-1', wh: 'WH-01', qty: 4, by: '' })
+  const operation = { no: wo, name: '装配', machine: '', owner: '李小满', ownerId: 3, qty: 100 }
+  const { ops } = await post('/prod/op/add', operation)
   const env = Array(5).fill(true)
   await post('/floor/check-in', { ...station, mode: '专职', env, dev: `D${company}` }, 'staff')
 
@@ -74,6 +76,18 @@ async function openPlant(company: number) {
     const typed = (await get('/floor/workers')).find(({ id }: { id: string }) => id === WORKER.id)
     await post('/proc/report', { rt, step: 2, qty: 20, wo: '', by: { id: typed.id, name: typed.name } })
     await post('/floor/pick/issue', { no: request })
+    const done = {
+      wo_no: wo,
+      op_id: ops[0].id,
+      op_seq: 1,
+      op_name: '装配',
+      good_qty: 10,
+      bad_qty: 0,
+      remark: '',
+    }
+    await post('/prodreport/save', done, 'staff')
+    const [unpaid] = (await get('/prodreport/list?pending=1')).list
+    await post('/prodreport/confirm', { id: unpaid.id, action: 'pass' })
     const [waiting] = (await get('/ops/list?pending=1')).list
     await post('/ops/handle', { id: waiting.id, action: 'pass' })
     await post('/mat/pick', { mat: 'M-2', unit: '个' })
@@ -133,6 +147,8 @@ const renamings: Record<string, (plant: Plant) => Promise<unknown>> = {
   },
   'the team’s department is renamed': ({ post, dept }) =>
     post('/dept/save', { id: dept, name: '一班', was: { name: '冲压班' }, now: { name: '一班' } }),
+  'the product is renamed': ({ post, rt }) =>
+    post('/route/save', { code: rt, was: { prod: '机箱' }, now: { prod: '铝机箱' } }),
   'the steps swap their names and places, and a new one of the same name goes first': (plant) =>
     changeSteps(plant, ([first, second]) => [
       { ...first, id: undefined, name: '冲压' },

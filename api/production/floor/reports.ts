@@ -33,9 +33,9 @@ export const Decision = Type.Object({ id: Type.Integer(), action: OneOf('操作'
 export type Decision = Static<typeof Decision>
 
 /** What the reporting screen shows of a work order. */
-export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'qty' | 'unit'>, Pick<Stamps, 'demo'> {
+export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'>, Pick<Stamps, 'demo'> {
   /** `isMine` marks the caller's own that are still open. */
-  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine'> & { isMine?: true; isDone?: true })[]
+  ops: (Pick<Operation, 'id' | 'seq' | 'name' | 'machine' | 'qty'> & { isMine?: true; isDone?: true })[]
 }
 
 export interface ReportsApi {

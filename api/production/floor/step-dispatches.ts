@@ -74,6 +74,8 @@ export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 
   ownerId?: number
   /** The codes of the materials that were picked for it. */
   picked: string[]
+  /** Whether its product is made by the step's routing. */
+  isByRouting: boolean
 }
 
 /** Of all there have ever been. */

@@ -1,10 +1,15 @@
 /** The cost of a work order's material and operations, its overruns and its margin. */
 import { round, sum } from '../../money'
 import type { NamedGoods } from '../floor/needs'
+import { WORK_ORDER_STATES } from '../states'
 import type { Margin, MaterialCost, Overrun } from './costs'
 import type { MaterialPick, Operation, Rates, WorkOrder } from './work-orders'
 
 export const DEFAULT_RATES: Rates = { laborRate: 45, machRate: 60 }
+
+/** The pieces that bear a work order's cost and earn its revenue: the good ones once it is finished, and the plan until then. */
+export const pricedPieces = ({ st, done, qty }: Pick<WorkOrder, 'st' | 'done' | 'qty'>) =>
+  WORK_ORDER_STATES[st].open ? qty : done || qty
 
 type Rated = Pick<WorkOrder, 'rates'>
 

@@ -17,17 +17,32 @@ export const percentDone = ({ done, qty }: Counted) => percent(done, qty)
 export const doneAfter = ({ done, qty }: Counted, reported: number) =>
   Math.min(round(done + reported, 6), qty)
 
-/** How many of a work order's pieces were spoilt. An operation may count in sheets, so its part of the plan tells. */
-export const spoiltOf = ({ qty, bad = 0, ops }: Pick<WorkOrder, 'qty' | 'bad' | 'ops'>) =>
-  sum([bad, ...ops.map((op) => ((op.bad ?? 0) * qty) / op.qty)])
+type Spoilt = Pick<WorkOrder, 'qty' | 'bad' | 'ops'>
+
+/**
+ * Several workers who share an operation have one of that name each, with their part of the plan. A namesake with a plan
+ * of its own, such as a second run, is another operation.
+ */
+export function sharesOf({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>, op: Operation) {
+  const named = ops.filter(({ name }) => name === op.name)
+  return sum(named, (each) => each.qty) <= qty ? named : [op]
+}
+
+/**
+ * How many of a work order's pieces were spoilt, in all or at `some` of its operations. An operation may count in sheets,
+ * so its part of the plan tells.
+ */
+export const spoiltOf = (order: Spoilt, some = order.ops) =>
+  sum([
+    order.bad ?? 0,
+    ...some.map((op) => (op.bad ? (op.bad * order.qty) / sum(sharesOf(order, op), ({ qty }) => qty) : 0)),
+  ])
 
 /** The one operation of a work order that is being worked on. */
 export const isRunning = ({ st }: Pick<Operation, 'st'>) =>
   Boolean(OPERATION_STATES[st].open && OPERATION_STATES[st].begun)
 
 export const firstWord = (product: string) => product.trim().split(/\s/)[0]!
-
-export const goodsName = ({ prod }: Pick<WorkOrder, 'prod'>) => `成品·${firstWord(prod)}`
 
 export const takesGoods = ({ type }: { type: string }) => type === '成品' || type === '车间'
 

@@ -1,6 +1,6 @@
 /** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
 import { type Static, Type } from '@sinclair/typebox'
-import type { Stored } from '../../lists'
+import type { Stamps, Stored } from '../../lists'
 import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 import type { OperationState, WorkOrderState } from '../states'
 
@@ -18,7 +18,7 @@ export interface WorkOrder {
   /** The id of the sales order that it serves. */
   order: string
   cus?: string
-  /** Its first word names the finished good. */
+  /** It names the finished goods; in the demonstration, its first word does. */
   prod: string
   /** The code of its routing. */
   rt?: string
@@ -59,6 +59,8 @@ export interface Operation {
   id: number
   seq: number
   name: string
+  /** The step of the product's routing at which it is done, where that had one of its name. */
+  step?: { rt: string; id: number }
   machine: string
   /** Who is responsible, with the user id when they have an account. */
   owner: string
@@ -167,7 +169,7 @@ export interface StepsApi {
   'POST /prod/wo/save': { body: Dispatch; data: Changed & { told: number } }
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } }
   'POST /prod/wo/report': { body: Output; data: Changed }
-  'POST /prod/wo/receive': { body: NewReceipt; data: Receipt }
+  'POST /prod/wo/receive': { body: NewReceipt; data: Receipt & Pick<Stamps, 'demo'> }
 }
 
 export interface OperationsApi {

@@ -1,5 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
+import type { Operation } from '../orders/work-orders'
 import type { LineStep } from './lines'
 import type { OutKind, Routing, RoutingStep } from './routings'
 
@@ -26,6 +27,48 @@ export function workedWage({ mode, rate }: Pay, qty: number, hours: number) {
 
 export function goodOutput(step: Pick<RoutingStep, 'yield'>, qty: number) {
   return round((qty * step.yield) / 100, 1)
+}
+
+/**
+ * The routings by which a product is made, by the first words of its name: "T恤 长袖 L" goes by "T恤 长袖", and without
+ * that by "T恤". Where there are only kinds of T恤, it goes by any of them.
+ */
+export function routingsOf<Each extends Pick<Routing, 'prod'>>(routings: readonly Each[], prod: string) {
+  const fits = routings.map((routing) => firstWordsShared(routing.prod, prod))
+  const best = Math.max(1, ...fits)
+  return routings.filter((_, at) => fits[at] === best)
+}
+
+interface Planned extends Pick<Operation, 'name' | 'step'> {
+  prod: string
+}
+
+/**
+ * The routing's step at which a work order's operation is done: the one for which it was set up, whatever that is called by
+ * now, or else the one of its name where the product has a routing.
+ */
+export function stepOfOperation(routings: readonly Routing[], { prod, name, step: own }: Planned) {
+  const routing = routings.find(({ code }) => code === own?.rt)
+  const step = routing?.steps.find(({ id }) => id === own?.id)
+  if (routing && step) return { routing, step }
+  for (const routing of routingsOf(routings, prod)) {
+    const step = routing.steps.find((each) => each.name === name)
+    if (step) return { routing, step }
+  }
+  return undefined
+}
+
+/** The operations of a work order that are done at this step. */
+export function operationsAt(ops: readonly Operation[], { code }: Pick<Routing, 'code'>, step: RoutingStep) {
+  const own = ops.filter((op) => op.step?.rt === code && op.step.id === step.id)
+  return own.length ? own : ops.filter(({ name }) => name === step.name)
+}
+
+/** How many first words of the name the product has too. A name that says no more fits better than one that does. */
+function firstWordsShared(name: string, prod: string) {
+  const [words, others] = [name, prod].map((text) => text.trim().split(/\s+/)) as [string[], string[]]
+  const end = words.findIndex((word, at) => word !== others[at])
+  return end < 0 ? words.length + 0.5 : end
 }
 
 /** What a record says of the step that it is about. One from before steps had ids has only the number and the name. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { inputLines, inputsOf, routingFault, type StepDraft, stepOfDraft } from './routing-drafts'
-import { stepOutKind, wageOf, workedWage } from './routing-rules'
+import { routingsOf, stepOutKind, wageOf, workedWage } from './routing-rules'
 
 test.each([
   ['计件', 0.02, 0, 10_000, 200],
@@ -15,6 +15,17 @@ test.each([
 
 test('hours worked at a step without a rate are paid the default one', () => {
   expect(workedWage({ mode: '计时', rate: 0, stdH: 0 }, 100, 1.5)).toBe(48)
+})
+
+test.each([
+  ['T恤 长袖 L', ['T恤 长袖']],
+  ['T恤 长袖', ['T恤 长袖']],
+  ['T恤 L', ['T恤']],
+  ['裤 L', ['裤 短', '裤 长']],
+  ['T恤衫 长袖', []],
+])('%s is made by the routings %j', (prod, made) => {
+  const routings = ['T恤 短袖', 'T恤 长袖', 'T恤', '裤 短', '裤 长'].map((name) => ({ prod: name }))
+  expect(routingsOf(routings, prod).map((routing) => routing.prod)).toEqual(made)
 })
 
 test('what a step produces follows from its output, unless it says so itself', () => {

@@ -28,6 +28,8 @@ export interface SalesOrder {
   st: OrderState
   /** How far production has got, from 0 to 100. */
   pg: number
+  /** How much of the quantity is still to be made; missing in orders that the chain doesn't know. */
+  unmade?: number
   note: string
   /** Oldest first. A step's time is YYYY-MM-DD HH:MM, "进行中" while it runs, and empty while it lies ahead. */
   tl: [step: string, time: string, state: 'done' | 'cur' | ''][]

@@ -22,8 +22,8 @@ export const belongsTo =
     party === id
 
 /**
- * Why the amount would take the customer over its credit limit. What they have paid in advance counts for it, and
- * reaching the limit exactly passes.
+ * Why the amount would take the customer over its credit limit. A customer begins with 0, which stands for no limit. What
+ * they have paid in advance counts for it, and reaching the limit exactly passes.
  */
 export function creditCheck(
   { n, credit }: { n: string; credit: number },
@@ -31,7 +31,7 @@ export function creditCheck(
   amount: number,
 ) {
   const after = round(due - advance + amount)
-  if (after <= credit) return undefined
+  if (!credit || after <= credit) return undefined
   return [
     '⚠ 信用额度超限',
     `客户：${n}`,

@@ -9,9 +9,8 @@ const workOrders = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, at) => ({
     no: `WO-${from + at}`,
     prod: '支架',
-    qty: 10,
     unit: '件',
-    ops: [{ id: 1, seq: 1, name: '冲压', machine: '' }],
+    ops: [{ id: 1, seq: 1, name: '冲压', machine: '', qty: 10 }],
   }))
 
 test('older work orders join the choice when they are asked for, and a newer one does not shift what is chosen', async () => {

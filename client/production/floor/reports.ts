@@ -84,8 +84,8 @@ export async function vReport(filledIn?: number) {
         ? heading(`我的工序（${mine.length}）`)
         : callout(`今天没有分配给你的工序${may('mes.edit') ? '，可用下方「其他工序」手动报工' : ''}`, 'gray'),
       mine.map((job, at) => {
-        const { no, prod, qty, unit } = job.order
-        const { seq, name, machine } = job.op
+        const { no, prod, unit } = job.order
+        const { seq, name, machine, qty } = job.op
         const about = html`<p class="note">${seq}. ${name} · ${machine || '—'} · 计划 ${fmt(qty)} ${unit}</p>`
         const entry = { above: about, unit: unit || '件', filledIn: at ? undefined : filledIn }
         return card(

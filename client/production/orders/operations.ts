@@ -3,10 +3,11 @@ import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import type { Stored } from '../../../api/lists'
 import { userOf } from '../../../api/production/floor/crews'
-import { firstWord, isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
+import { isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/production/orders/rules'
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import type { StandardOperation } from '../../../api/production/structure/operation-library'
+import { routingsOf } from '../../../api/production/structure/routing-rules'
 import { link, links } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -37,8 +38,8 @@ type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void
  */
 function operationNames({ prod }: WorkOrder, library: StandardOperation[]) {
   if (isDemoCompany()) return inOwnWords(USUAL_OPERATIONS)
-  const routings = ROUTINGS.filter((each) => firstWord(each.prod) === firstWord(prod))
-  const own = new Set([...routings.flatMap(({ steps }) => steps), ...library].map(({ name }) => name))
+  const steps = routingsOf(ROUTINGS, prod).flatMap((routing) => routing.steps)
+  const own = new Set([...steps, ...library].map(({ name }) => name))
   return own.size ? [...own].map((name) => [name, name] as const) : inOwnWords(USUAL_OPERATIONS)
 }
 

@@ -1,19 +1,7 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
 import { html } from 'lit-html'
-import {
-  goodsName,
-  percentDone,
-  quantityOf,
-  spoiltOf,
-  takesGoods,
-} from '../../../api/production/orders/rules'
-import type {
-  Dispatch,
-  NewPick,
-  NewReceipt,
-  Output,
-  WorkOrder,
-} from '../../../api/production/orders/work-orders'
+import { percentDone, quantityOf, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
+import type { Dispatch, NewPick, NewReceipt, Output } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
 import { button } from '../../kit/buttons'
@@ -46,7 +34,7 @@ export async function vDispatch(orderId: string) {
   const { qty = 10_000, unit } = quantityOf(order.qty)
   const named = `${order.id} · ${order.prod}`
   const plan = form({
-    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
+    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: order.unmade || qty }),
     unit: field.text('单位', { value: unit, max: 20 }),
     machine: firstOf(worded('机台'), machineChoices()),
     team: firstOf('班组', teamChoices()),
@@ -184,17 +172,17 @@ export async function vFinishIn(woNo: string) {
       card('', facts(['完工数量', `${fmt(workOrder.done)} ${workOrder.unit}`])),
       card(
         '',
-        receipt.view('确认入库', (values) => submitReceipt(workOrder, { no: woNo, ...values })),
+        receipt.view('确认入库', (values) => submitReceipt({ no: woNo, ...values })),
       ),
     ),
   )
 }
 
-function submitReceipt(workOrder: WorkOrder, receipt: NewReceipt) {
-  return saved(apiPost('/prod/wo/receive', receipt), {
+function submitReceipt(receipt: NewReceipt) {
+  return saved(inWords(apiPost('/prod/wo/receive', receipt)), {
     ...thenList,
-    done: ({ qty, unit, loc }) =>
-      `成品入库成功\n${goodsName(workOrder)} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
+    done: ({ mat, qty, unit, loc }) =>
+      `成品入库成功\n${mat} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
       `质检：${receipt.quality}\n\n工单已完成，订单进度更新`,
   })
 }

@@ -39,7 +39,7 @@ test('a confirmation files the command of its own message, once', async () => {
 })
 
 test('a report goes to the user’s own operation of that work order, in its unit', async () => {
-  const op = { id: 1, seq: 1, name: '配料', machine: '—' }
+  const op = { id: 1, seq: 1, name: '配料', machine: '—', qty: 2 }
   const ops = [
     { ...op, isDone: true as const },
     { ...op, id: 2, seq: 2, name: '熔炼', isMine: true as const },
@@ -47,7 +47,7 @@ test('a report goes to the user’s own operation of that work order, in its uni
   const sent = answer({
     'GET /prodreport/list': { list: [] },
     'GET /prodreport/orders': {
-      orders: [{ no: 'WO-2201', prod: '铝锭', qty: 2, unit: '吨', ops }],
+      orders: [{ no: 'WO-2201', prod: '铝锭', unit: '吨', ops }],
       more: false,
     },
     'POST /prodreport/save': null,

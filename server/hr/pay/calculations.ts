@@ -95,7 +95,7 @@ async function basisOf(reading: Acting, month: string) {
     const employee = employees.get(no)!
     const salary = employee.salary || slip.base
     const due = employee.salary ? dueOf(employee) : salary
-    return { slip, dept, salary, due, auto: autoPayFor(employee.pos, salary, workOf(no, name)) }
+    return { slip, dept, salary, due, auto: autoPayFor(employee, salary, workOf(no, name)) }
   })
 }
 

@@ -1,8 +1,7 @@
 /** What workers earn with their reports on work orders. */
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import { round } from '../../../api/money'
-import { firstWord } from '../../../api/production/orders/rules'
-import { stepUnit } from '../../../api/production/structure/routing-rules'
+import { stepOfOperation, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { inUnit, piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
@@ -18,10 +17,11 @@ import { workerId } from './steps'
  * report counts in the step's unit too, whatever the work order counts in. The output is counted where the report lies.
  */
 export async function logWorkReport(change: InCompany, report: ReportColumns, routings?: readonly Routing[]) {
-  const { wo_no: wo, op_name, op_seq, good_qty } = report
+  const { wo_no: wo, op_id, op_name, op_seq, good_qty } = report
   if (!good_qty) return undefined
   const order = await WORKORDERS.get(change, wo)
-  const found = stepOfOperation(routings ?? (await ROUTINGS.all(change)), order?.prod ?? '', op_name)
+  const op = (op_id && order?.ops.find(({ id }) => id === op_id)) || { name: op_name }
+  const found = stepOfOperation(routings ?? (await ROUTINGS.all(change)), { prod: order?.prod ?? '', ...op })
   const { unit: ordered = '件' } = order ?? {}
   const counted = found ? stepUnit(found.routing, found.step) : '件'
   const told = inUnit(good_qty, ordered, counted)
@@ -46,14 +46,6 @@ export async function logWorkReport(change: InCompany, report: ReportColumns, ro
   })
 }
 
-/** The routing's step at which a work order's operation is done: that of its name, where the product has a routing. */
-function stepOfOperation(routings: readonly Routing[], prod: string, operation: string) {
-  for (const routing of routings) {
-    const step = routing.steps.find(({ name }) => name === operation)
-    if (step && firstWord(routing.prod) === firstWord(prod)) return { routing, step }
-  }
-  return undefined
-}
 type StepFound = ReturnType<typeof stepOfOperation>
 
 /** What one unit earns at an operation: as the routing's step says, or else the company's library of operations. */
@@ -71,14 +63,14 @@ async function rateAt(reading: InCompany, operation: string, found: StepFound, u
 
 /** The workers whose reports at a step wait for a supervisor, who confirms their pay with them. */
 export async function workersUnpaidAt(reading: InCompany, { code }: Routing, step: RoutingStep) {
-  const waiting = await reading.sql<{ user_id: number; wo_no: string }>`
-    select distinct user_id, wo_no from prod_reports
-    where company = ${reading.session.company} and status = '待确认' and op_name = ${step.name}`
+  const waiting = await reading.sql<Pick<ReportColumns, 'user_id' | 'wo_no' | 'op_id' | 'op_name'>>`
+    select distinct user_id, wo_no, op_id, op_name from prod_reports
+    where company = ${reading.session.company} and status = '待确认'`
   const routings = await ROUTINGS.all(reading)
   const workers = new Set<string>()
-  for (const { user_id, wo_no } of waiting) {
-    const { prod = '' } = (await WORKORDERS.get(reading, wo_no)) ?? {}
-    const found = stepOfOperation(routings, prod, step.name)
+  for (const { user_id, wo_no, op_id, op_name: name } of waiting) {
+    const { prod = '', ops = [] } = (await WORKORDERS.get(reading, wo_no)) ?? {}
+    const found = stepOfOperation(routings, { prod, ...(ops.find(({ id }) => id === op_id) ?? { name }) })
     if (found?.routing.code === code && found.step.id === step.id) workers.add(workerId(user_id))
   }
   return workers

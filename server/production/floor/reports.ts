@@ -52,8 +52,8 @@ export const reports: Endpoints<ReportsApi> = {
       const { sql, session, body } = change
       if (!body.good_qty && !body.bad_qty) refuse('请填写完成数量')
       const order = await workOrderOf(change, body.wo_no)
-      const op = operationOf(order, body)
       const me = { id: session.user, name: session.name }
+      const op = operationOf(order, body, me)
       if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
         demand(session, { module: 'mes', edit: true })
       const now = timeText()
@@ -75,16 +75,16 @@ export const reports: Endpoints<ReportsApi> = {
         reading.query.top || !seesAll
           ? await WORKORDERS.newestAndOpen(reading, TOP_ROWS)
           : await WORKORDERS.all(reading)
-      const orders = wanted.toReversed().map(({ no, prod, qty, unit, ops, demo }) => ({
+      const orders = wanted.toReversed().map(({ no, prod, unit, ops, demo }) => ({
         no,
         prod,
-        qty,
         unit,
         ops: ops.map((op) => ({
           id: op.id,
           seq: op.seq,
           name: op.name,
           machine: op.machine,
+          qty: op.qty,
           isMine: isOpenFor(op, me) || undefined,
           isDone: !OPERATION_STATES[op.st].open || undefined,
         })),
@@ -147,6 +147,7 @@ function withOwnAlone(order: Reportable) {
 function operationOf(
   { ops, demo }: WorkOrder & Pick<Stamps, 'demo'>,
   { op_id: id, op_seq: seq, op_name: name, machine = '' }: NewReport,
+  me: { id: number; name: string },
 ) {
   if (id) return ops.find((op) => op.id === id) ?? refuse('该工序已被删除')
   if (!ops.length || (!seq && !name)) return { id: 0, seq: 0, name, machine }
@@ -154,7 +155,8 @@ function operationOf(
   const named = ops.filter((op) => name && !(demo && seq) && op.name.includes(name))
   const isNumbered = (op: Operation) => op.seq === seq
   // The name decides where the operations have been numbered anew since the page was drawn.
-  return named.find(isNumbered) ?? named[0] ?? ops.find(isNumbered) ?? refuse('工序不存在')
+  const own = named.find((op) => isOpenFor(op, me)) ?? named[0]
+  return named.find(isNumbered) ?? own ?? ops.find(isNumbered) ?? refuse('工序不存在')
 }
 
 export function reportOf(row: ReportColumns): Report {

@@ -9,10 +9,11 @@ import {
   NewStepDispatch,
   type StepDispatch,
   type StepDispatchesApi,
+  type StepOrder,
   type Task,
 } from '../../../api/production/floor/step-dispatches'
-import { firstWord } from '../../../api/production/orders/rules'
 import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
+import { operationsAt, routingsOf } from '../../../api/production/structure/routing-rules'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -161,14 +162,20 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const found = await findStep(reading, reading.query.code ?? '')
-      const orders = []
+      const routings = await ROUTINGS.all(reading)
+      const orders: StepOrder[] = []
       for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
-        const op = ops.find(({ name, st }) => name === found?.step.name && OPERATION_STATES[st].open)
+        const here = found ? operationsAt(ops, found.routing, found.step) : []
+        const open = here.filter(({ st }) => OPERATION_STATES[st].open)
+        const op = open.find(({ ownerId }) => ownerId === reading.session.user) ?? open[0]
         // An order whose operations nobody has set up is made by its product's routing.
-        const isMadeHere = !ops.length && found && firstWord(prod) === firstWord(found.routing.prod)
-        if (!op && !isMadeHere) continue
+        const isFound = (code?: string) => code !== undefined && code === found?.routing.code
+        const isByRouting =
+          ops.some(({ step }) => isFound(step?.rt)) ||
+          routingsOf(routings, prod).some(({ code }) => isFound(code))
+        if (!op && (ops.length || !isByRouting)) continue
         const picked = [...(await pickedFor(reading, no))]
-        orders.push({ no, prod, ownerId: op?.ownerId, picked, demo: demo && ['prod'] })
+        orders.push({ no, prod, ownerId: op?.ownerId, picked, isByRouting, demo: demo && ['prod'] })
       }
       return orders
     },

@@ -8,6 +8,7 @@ import {
   materialCost,
   operationsCost,
   overrunsOf,
+  pricedPieces,
 } from '../../../api/production/orders/cost-rules'
 import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
@@ -32,8 +33,9 @@ const DEMO_PRICE = 80
 
 /** What the margins need of each work order and sales order, and the operations over their hours. */
 const worked = WORKORDERS.telling((workOrder) => {
-  const { no, prod, order, qty, unit, demo } = workOrder
-  return { no, prod, order, qty, unit, demo, operations: operationsCost(workOrder) }
+  const { no, prod, order, unit, demo } = workOrder
+  const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
+  return { no, prod, order, qty, unit, demo, operations }
 })
 const sold = ORDERS.telling(({ id, amount = 0, qty }) => ({ id, amount, ordered: quantityOf(qty) }))
 const overrun = WORKORDERS.telling((workOrder) => {

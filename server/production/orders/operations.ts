@@ -14,6 +14,7 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
+import { stepOfOperation } from '../../../api/production/structure/routing-rules'
 import { Editing } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -24,6 +25,7 @@ import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { countOutput } from '../output'
+import { ROUTINGS } from '../structure/records'
 import { countReport, keepMoved, movedOn, started } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
@@ -44,10 +46,13 @@ export const operations: Endpoints<OperationsApi> = {
       const twin = workOrder.ops.find((op) => op.id > known && op.name === name.trim())
       if (twin) refuse(`同事刚添加了工序「${twin.name}」（负责人：${twin.owner}），请核对后再添加`)
       const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
+      const called = checkedName(name, '工序名称')
+      const found = stepOfOperation(await ROUTINGS.all(change), { prod: workOrder.prod, name: called })
       const op: Operation = {
         id: await nextCount(change, 'operations', FIRST_ID),
         seq: workOrder.ops.length + 1,
-        name: checkedName(name, '工序名称'),
+        name: called,
+        step: found && { rt: found.routing.code, id: found.step.id },
         machine: machine || '—',
         owner: member?.name ?? checkedName(owner, '负责人'),
         ownerId: member?.id,

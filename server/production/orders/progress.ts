@@ -1,10 +1,12 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import type { Stamps } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
-import { doneAfter, spoiltOf } from '../../../api/production/orders/rules'
+import { doneAfter, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
+import { isOpenFor, userOf } from '../../../api/production/floor/crews'
+import type { Worker } from '../../../api/production/floor/steps'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import { isLastStep, stepUnit } from '../../../api/production/structure/routing-rules'
+import { isLastStep, operationsAt, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
@@ -93,17 +95,24 @@ export async function countReport(change: Booker, report: WorkReport) {
 }
 
 /**
- * Counts a step's pieces on the work order's operation of that name, and answers how many they have finished. Where the
- * order has none of that name, only the routing's last step moves it on.
+ * Counts a step's pieces on the work order's operation of that name, first on the worker's own, and answers how many they
+ * have finished. Where the order has none of that name, only the routing's last step moves it on.
  */
 export async function countStep(
   change: Booker,
   wo: string,
-  { routing, step, qty, wd }: { routing: Routing; step: RoutingStep; qty: number; wd?: string },
+  {
+    routing,
+    step,
+    qty,
+    by,
+    wd,
+  }: { routing: Routing; step: RoutingStep; qty: number; by: Worker; wd?: string },
 ) {
   const { ops, unit } = await workOrderOf(change, wo)
-  const named = ops.filter(({ name }) => name === step.name)
-  const op = named.find(isOpen) ?? named[0]
+  const named = operationsAt(ops, routing, step)
+  const op =
+    named.find((each) => isOpenFor(each, { ...by, id: userOf(by) })) ?? named.find(isOpen) ?? named[0]
   if (!op && !isLastStep(routing, step)) return 0
   // The order may count in 万件 what the step counts in 件.
   const told = inUnit(qty, stepUnit(routing, step), unit) ?? qty
@@ -116,15 +125,20 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
   const workOrder = op || !bad ? before : { ...before, bad: exact((before.bad ?? 0) + bad) }
   const ops = before.ops.map((each): Operation => {
     const now = { ...each }
-    // A report on the whole order speaks of all its operations: what left production has passed each of them.
-    if (!op) now.done = Math.max(each.done, Math.min(done, each.qty))
     if (each === op) now.done = doneAfter(each, good)
     if (each === op && bad) now.bad = exact((each.bad ?? 0) + bad)
     return now
   })
+  // A report on the whole order speaks of all its operations: what left production has passed each of them.
+  for (const each of op ? [] : ops) {
+    const missing = done - sum(sharesOf({ ...before, ops }, each), (share) => share.done)
+    if (missing > 0) each.done = doneAfter(each, missing)
+  }
   const ended = ops.map((each, at): Operation => {
     // What was spoilt on the way doesn't reach the operations that follow.
-    const lost = (spoiltOf({ ...workOrder, ops: ops.slice(0, at + 1) }) * each.qty) / before.qty
+    const shares = sharesOf({ ...before, ops }, each)
+    const earlier = ops.slice(0, at).filter((other) => !shares.includes(other))
+    const lost = (spoiltOf({ ...workOrder, ops }, earlier) * each.qty) / before.qty + (each.bad ?? 0)
     const hasBegun = each.done || each.bad
     return hasBegun && round(each.done + lost, 6) >= each.qty ? { ...each, st: '已完成' } : each
   })
@@ -139,7 +153,14 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
 export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
   const { qty, inDone, st } = before
   if (inDone) return { ...before, ops }
-  const done = Math.max(reported, Math.min(ops.at(-1)?.done ?? 0, qty))
+  const last = ops.slice(-1).flatMap((op) => sharesOf({ qty, ops }, op))
+  const done = Math.max(
+    reported,
+    Math.min(
+      sum(last, (share) => share.done),
+      qty,
+    ),
+  )
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
   const spoilt = spoiltOf({ ...before, ops })
   // An operation that nobody reported on tells nothing, so the plan stands in.

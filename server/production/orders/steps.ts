@@ -1,8 +1,7 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { exact } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
-import { userOf } from '../../../api/production/floor/crews'
-import { goodsName, takesGoods, unitPrice } from '../../../api/production/orders/rules'
+import { firstWord, takesGoods, unitPrice } from '../../../api/production/orders/rules'
 import {
   Dispatch,
   NewPick,
@@ -14,21 +13,20 @@ import {
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { departmentNamed } from '../../org/department-ids'
-import { activeMembers, checkedName } from '../../org/people'
+import { checkedName } from '../../org/people'
 import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { countOutput, WHOLE_ORDER } from '../output'
-import { LINES } from '../structure/records'
 import { bookPick, countReport } from './progress'
 import { tellReceived } from './received'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
+import { membersOfTeam } from './team'
 
 export const goodsCodeTables = [
   `create table goods_codes (
@@ -148,7 +146,8 @@ export const steps: Endpoints<StepsApi> = {
       if (!takesGoods(warehouse)) refuse('成品只能入成品仓或车间仓')
 
       const { unit } = workOrder
-      const [sku, mat] = [await goodsCode(change, workOrder), goodsName(workOrder)]
+      const sku = await goodsCode(change, workOrder)
+      const mat = (await stockRowOf(change, sku))?.name ?? goodsName(change, workOrder)
       const loc = change.body.loc.trim() || ((await stockAt(change, sku, wh))?.loc ?? 'C-01')
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
@@ -166,23 +165,14 @@ export const steps: Endpoints<StepsApi> = {
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)
       await notify(change, keeper.id, '📥 成品已入库', `${mat} ${qty} ${unit} → ${warehouse.name}`, '仓储')
-      return receipt
+      return { ...receipt, demo: workOrder.demo && ['mat'] }
     },
   },
 }
 
-/** The user ids of a team: the people of the lines that it runs, and of a department that bears its name. */
-async function membersOfTeam(change: InCompany, team: string) {
-  if (!team || team === '—') return []
-  const dept = await departmentNamed(change, team)
-  const lines = (await LINES.all(change)).filter(
-    (line) => line.team === team || (dept && line.deptId === dept),
-  )
-  const users = new Set(lines.flatMap(({ leader, members }) => [leader, ...members].map(userOf)))
-  const depts = new Set([dept, ...lines.map(({ deptId }) => deptId)])
-  const people = await activeMembers(change)
-  return people.filter(({ id, deptId }) => users.has(id) || (deptId && depts.has(deptId))).map(({ id }) => id)
-}
+/** The demonstration's goods go by the first word of their product. Elsewhere that would hide their size and colour. */
+const goodsName = (reading: InCompany, { prod }: WorkOrder) =>
+  `成品·${isDemoCompany(reading) ? firstWord(prod) : prod.trim()}`
 
 /** "FG-" and the end of the sales order's id. When another product has that code, "-2", "-3" and so on follow it. */
 async function goodsCode(change: InCompany, { order, prod, unit }: WorkOrder) {

@@ -183,6 +183,23 @@ test('what was reported before its months were kept stays with the month of its 
   expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ reported: { '2025-01': 60, [thisMonth()]: 20 } })
 })
 
+test('workers who share an operation each have their part of the plan, and the order counts all of them', async () => {
+  const no = await dispatch({ id: 'A-0006' }, 100)
+  const sewing = [...(await addOperations(no, 60, '车缝')), ...(await addOperations(no, 40, '车缝'))]
+  async function report(op_id: number, good_qty: number, bad_qty = 0) {
+    const told = { wo_no: no, op_id, good_qty, bad_qty }
+    await app.database.change(({ sql }) => countReport({ ...reading, sql }, told))
+    const { done, st, ops } = await get(`/prod/wo?no=${no}`)
+    return [done, st, ...ops.map((op: { done: number }) => op.done)]
+  }
+  // What is reported on the whole order has passed one of them, not both.
+  expect(await report(0, 50)).toEqual([50, '生产中', 50, 0])
+  expect(await report(sewing[0]!, 10)).toEqual([60, '生产中', 60, 0])
+  expect(await report(sewing[1]!, 38, 1)).toEqual([98, '生产中', 60, 38])
+  expect(await report(sewing[1]!, 0, 1)).toEqual([98, '已完工', 60, 38])
+  expect(await get(`/prod/wo?no=${no}`)).toMatchObject({ ops: [{ st: '已完成' }, { bad: 2, st: '已完成' }] })
+})
+
 test('prices, rates and margins stay with those who may see them', async () => {
   const order = { id: 'A-0004', amount: 96_000, qty: '30 副' }
   const [no] = [await dispatch(order, 10), await dispatch(order, 4), await dispatch(order, 16)]
@@ -229,6 +246,20 @@ test('prices, rates and margins stay with those who may see them', async () => {
   ]
   expect(seen).not.toContain(undefined)
   expect(JSON.stringify(seen)).not.toMatch(/"(price|rates|extra|amount)"/)
+})
+
+test('what was spoilt and made anew earns its own part of the order, whatever was planned', async () => {
+  const order = { id: 'A-0007', amount: 6000, qty: '60 副' }
+  const first = await dispatch(order, 60)
+  await pick(first, 1)
+  await post('wo/report', { no: first, qty: 57, bad: 3 })
+  const second = await dispatch(order, 60)
+  const [id] = await addOperations(second, 3, '车缝')
+  for (const [action, qty] of [['start'], ['report', 3]] as const)
+    await post(`op/${action}`, { no: second, id, qty })
+  const { rows } = await get('/prod/wo/margins')
+  const earned = rows.filter((each: { order: string }) => each.order === order.id)
+  expect(earned.map(({ revenue }: { revenue: number }) => revenue)).toEqual([300, 5700])
 })
 
 test('a real company counts from WO-2203, pays quoted or master prices, and finds its to-dos', async () => {
@@ -315,6 +346,16 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     openOrders: 1,
     output: 5,
   })
+
+  // Sizes of one product can be told apart in its stock.
+  const goods = []
+  for (const prod of ['衬衫 M', '衬衫 L']) {
+    const no = await dispatch({ id: `B-${prod}`, prod }, 5, OTHER_COMPANY, token)
+    await pick(no, 1, 'M-1', token)
+    await post('wo/report', { no, qty: 5 }, token)
+    goods.push((await receive(no, 5, {}, token)).data.mat)
+  }
+  expect(goods).toEqual(['成品·衬衫 M', '成品·衬衫 L'])
 })
 
 test('a work order that is older than the hundred newest is found by a part of its number or product', async () => {

@@ -33,8 +33,8 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
       // Before the step is counted: when that finishes the work order, nothing is left beside the line.
       const consumed = await useAtLine(change, wo, consumablesOf(routing, step, qty))
-      const finished = wo ? await countStep(change, wo, { routing, step, qty }) : undefined
       const by = await workerMeant(change, change.body.by)
+      const finished = wo ? await countStep(change, wo, { routing, step, qty, by }) : undefined
       const log = await logProcess(change, routing, step, { qty, wo, by, finished })
       await countOnStepDispatches(change, log)
       await countOnLineDispatch(change, log)

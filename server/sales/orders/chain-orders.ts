@@ -26,6 +26,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
+import { stopWorkFor } from '../../production/orders/team'
 import { inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
@@ -88,8 +89,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       const customer = body.customer_id
         ? await customerOf(change, customerId(body.customer_id))
         : await customerNamed(change, body.customer_name)
-      // A customer begins without a limit.
-      const overLimit = customer?.credit && (await overCredit(change, customer, amount))
+      const overLimit = customer && (await overCredit(change, customer, amount))
       if (overLimit && !body.confirmed)
         return { id: 0, order_no: '', question: `${overLimit}\n\n是否继续（记为超额下单）？` }
 
@@ -226,7 +226,8 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
  * Ends the work orders that nobody needs any more: the order is closed short, or the stock has served it whole. One that
  * has taken its materials has to be finished, in the first case before the order is closed.
  */
-async function closeWork(change: InCompany, { id }: ChainOrder, isWhole: boolean) {
+async function closeWork(change: Acting, { id, order_no }: ChainOrder, isWhole: boolean) {
+  await stopWorkFor(change, order_no, { idle: isWhole })
   for (const work of await CHAIN_WORK.all(change, { of: id })) {
     if (!WO_STATES[work.status].open || (work.issued && isWhole)) continue
     if (work.issued) refuse(`工单 ${work.wo_no} 已领料，请先完工（报废的计入不良）再结单`)
@@ -358,6 +359,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     del: order.dd,
     st,
     pg: status === SO.sent ? 100 : Math.floor(round((made / ordered) * 100)),
+    unmade: round(ordered - made, 4),
     tl,
     demo: order.demo,
   })

@@ -238,6 +238,8 @@ test('an order is made by the chain or by production, never by both, and is deli
   expect((await dispatch(order_no, 500, '箱')).msg).toContain('单位要一致')
   expect((await send('POST /mrp/from-so', {})).items).toMatchObject([{ product_code: code, qty: 500 }])
   await receiveFirst()
+  // The next work order is proposed for the rest.
+  expect(await ORDERS.get(reading, order_no)).toMatchObject({ qty: '800 本', unmade: 500 })
   expect(await ORDERS.get(reading, order_no)).toMatchObject({ st: '生产中', pg: 37 })
   const goods = await (await make(500))()
   expect(await send('GET /so/detail', undefined, `?id=${order_id}`)).toMatchObject({
@@ -447,6 +449,26 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   const shipment = { ...goods, party: customer.id, order: order_no }
   expect(await refusal('POST /sales/shipment/save', shipment)).toContain('已关闭')
   expect(await held(code, 'WH-02')).toBe(1)
+})
+
+test('production stops with the order, is told so, and puts what it has made into stock', async () => {
+  const { sku, order_no, deliver } = await smallOrder(1)
+  const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
+  await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
+  const operation = { no, name: '装订', machine: '', owner: session.name, ownerId: session.user, qty: 100 }
+  const { id } = (await send('POST /prod/op/add', operation)).ops[0]!
+  await send('POST /prod/op/start', { no, id })
+  await send('POST /prod/op/report', { no, id, qty: 20 })
+  await deliver(true)
+  expect(await send('GET /prod/wo', undefined, `?no=${no}`)).toMatchObject({
+    st: '已完工',
+    done: 20,
+    ops: [{ st: '已完成', done: 20 }],
+  })
+  expect((await send('GET /notice/list')).list[0]).toMatchObject({ title: '⛔ 工单停止生产', record: no })
+  const receipt = { no, qty: 20, wh: 'WH-02', loc: '', quality: '合格' }
+  const received = await send('POST /prod/wo/receive', receipt)
+  expect(await held(received.sku, 'WH-02')).toBe(20)
 })
 
 test('two lines of one product share what the stock holds', async () => {

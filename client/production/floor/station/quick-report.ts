@@ -6,7 +6,6 @@ import { neededOf, storeName, storeOf } from '../../../../api/production/floor/n
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
 import { userOf } from '../../../../api/production/floor/crews'
-import { firstWord } from '../../../../api/production/orders/rules'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
@@ -152,9 +151,9 @@ export function quickReport(
  * The work order that has given this step of the product to the worker at the device, where only one has. Else the only
  * one that nobody is named for and whose materials were picked, so that the report doesn't take them again.
  */
-function ownOrder({ routing, step }: Station, orders: StepOrder[]) {
+function ownOrder({ step }: Station, orders: StepOrder[]) {
   const user = userOf({ id: atDevice.worker ?? WORKERS[0]?.id ?? '', name: '' })
-  const ofProduct = orders.filter(({ prod }) => firstWord(prod) === firstWord(routing.prod))
+  const ofProduct = orders.filter(({ isByRouting }) => isByRouting)
   const own = ofProduct.filter(({ ownerId }) => ownerId && ownerId === user)
   const supplied = ofProduct.filter(
     ({ ownerId, picked }) => !ownerId && step.ins.some(({ sku }) => picked.includes(sku)),

@@ -6,11 +6,11 @@ import {
   marginOf,
   operationCost,
   operationsCost,
+  pricedPieces,
   ratesOf,
 } from '../../../../api/production/orders/cost-rules'
 import type { MaterialCost } from '../../../../api/production/orders/costs'
 import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES } from '../../../../api/production/states'
 import { link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
@@ -45,9 +45,7 @@ export async function vWoCost(woNo: string) {
   )
   material.detail.forEach(inIndustryWords)
   const { unit, price = isDemoCompany() ? DEMO_SALE_PRICE : undefined } = workOrder
-  // Once all is made, the good pieces bear the cost.
-  const isMade = !WORK_ORDER_STATES[workOrder.st].open && workOrder.done > 0
-  const qty = isMade ? workOrder.done : workOrder.qty
+  const qty = pricedPieces(workOrder)
   const operations = operationsCost(workOrder)
   const revenue = qty * (price ?? 0)
   const { cost, profit } = marginOf({ revenue, material: material.cost, operations })
@@ -60,7 +58,7 @@ export async function vWoCost(woNo: string) {
         kpi('材料成本', yuan(material.cost), '', '领料汇总'),
         kpi('工序成本', wholeYuan(operations), '', '工时×费率'),
         kpi('总成本', wholeYuan(cost), '', '材料+工序'),
-        kpi('单位成本', unitCost, `/${unit}`, `${isMade ? '完工' : '计划'} ${fmt(qty)}`),
+        kpi('单位成本', unitCost, `/${unit}`, `${qty === workOrder.done ? '完工' : '计划'} ${fmt(qty)}`),
       ),
       card('工序工时明细', hoursTable(workOrder)),
       card('材料成本明细', materialTable(material)),

@@ -18,7 +18,7 @@ import { visitsSection } from '../../customers/archive/visits'
 import { contractsSection } from '../../customers/contracts/pieces'
 import { dialAddress } from '../../customers/pieces'
 import { orderTable, paymentTable, toCustomers } from '../pieces'
-import { creditColour, customerTags } from './list'
+import { creditColour, creditUse, customerTags } from './list'
 
 export async function vCustomerDetail(id: string) {
   state.v = 'cus'
@@ -29,7 +29,8 @@ export async function vCustomerDetail(id: string) {
   const customer = file.party
   const { n, type, term, credit, contact, ph, addr, note, amt, back, cnt } = customer
   const due = cusDue(customer)
-  const use = shareOf(due, credit)
+  const use = creditUse(customer)
+  const limit = use === undefined ? '不限' : roundedYuan(credit)
   const phone = html`${ph || '—'}
   ${/\d/.test(ph) ? html`<a class="link" href=${dialAddress(ph)}>📞 拨打</a>` : nothing}`
   c(
@@ -44,7 +45,7 @@ export async function vCustomerDetail(id: string) {
             ['客户编码', id],
             ['类型', type],
             ['账期', term],
-            ['信用额度', use > 50 ? tinted(roundedYuan(credit), creditColour(use)) : roundedYuan(credit)],
+            ['信用额度', use && use > 50 ? tinted(limit, creditColour(use)) : limit],
           ),
         )}
         ${card('基本信息', facts(['联系人', contact], ['联系电话', phone], ['地址', addr], ['备注', note]))}
@@ -54,7 +55,13 @@ export async function vCustomerDetail(id: string) {
         kpis(
           kpi('累计销售', inWan(amt), '万元', `${cnt} 笔订单`),
           kpi('已回款', inWan(back), '万元', `回款率 ${shareOf(back, amt)}%`),
-          kpi('应收未收', inWan(due), '万元', `信用占用 ${use}%`, due ? 'wn' : ''),
+          kpi(
+            '应收未收',
+            inWan(due),
+            '万元',
+            use === undefined ? '信用额度不限' : `信用占用 ${use}%`,
+            due ? 'wn' : '',
+          ),
           kpi('发货单', shipments, '笔', `已发 ${shipped} 笔`),
         ),
       ),

@@ -78,13 +78,19 @@ export const customerTags = ({ lv, st }: Customer) =>
   html`${tag(lv, lv === 'A 级' ? 'green' : lv === 'B 级' ? 'blue' : 'gray')}
   ${tag(st, customerState({ st }).tone)}`
 
+/** The percentage of the credit limit that a customer has used. A limit of 0 stands for none. */
+export const creditUse = (customer: Customer) =>
+  customer.credit ? shareOf(cusDue(customer), customer.credit) : undefined
+
 export const creditColour = (use: number) => (use > 80 ? 'red' : use > 50 ? 'amber' : 'blue')
 
 function customerRow(customer: Customer) {
   const { id, n, type, contact, ph, owner, ownerId, collabs, visitedAt, amt, back, term, credit } = customer
   const due = cusDue(customer)
-  const use = shareOf(due, credit)
-  const used = `信用占用 ${use}%（额度 ${roundedYuan(credit)}）${use > 100 ? ' ⚠超限' : ''}`
+  const use = creditUse(customer) ?? 0
+  const used = credit
+    ? `信用占用 ${use}%（额度 ${roundedYuan(credit)}）${use > 100 ? ' ⚠超限' : ''}`
+    : '信用额度 不限'
   return row({
     title: n,
     mark: customerTags(customer),

@@ -1,0 +1,45 @@
+/** Who works on a work order, and the end of one that nobody waits for any more. */
+import { userOf } from '../../../api/production/floor/crews'
+import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import type { Acting, InCompany } from '../../base/lists'
+import { notify } from '../../messaging/notices'
+import { departmentNamed } from '../../org/department-ids'
+import { activeMembers } from '../../org/people'
+import { LINES } from '../structure/records'
+import { unfinishedWorkOrders, WORKORDERS } from './records'
+
+/** The user ids of a team: the people of the lines that it runs, and of a department that bears its name. */
+export async function membersOfTeam(change: InCompany, team: string) {
+  if (!team || team === '—') return []
+  const dept = await departmentNamed(change, team)
+  const lines = (await LINES.all(change)).filter(
+    (line) => line.team === team || (dept && line.deptId === dept),
+  )
+  const users = new Set(lines.flatMap(({ leader, members }) => [leader, ...members].map(userOf)))
+  const depts = new Set([dept, ...lines.map(({ deptId }) => deptId)])
+  const people = await activeMembers(change)
+  return people.filter(({ id, deptId }) => users.has(id) || (deptId && depts.has(deptId))).map(({ id }) => id)
+}
+
+/**
+ * Stops what is still being made for a sales order, and tells whoever works on it. What has been made can be received, and
+ * what lies beside the line for it stays there. With `idle`, only work that hasn't begun is stopped.
+ */
+export async function stopWorkFor(change: Acting, order: string, { idle }: { idle: boolean }) {
+  for (const workOrder of await unfinishedWorkOrders(change)) {
+    if (workOrder.order !== order || (idle && WORK_ORDER_STATES[workOrder.st].begun)) continue
+    const { no, prod, team, ops } = workOrder
+    const owners = ops.flatMap(({ ownerId, st }) => (ownerId && OPERATION_STATES[st].open ? ownerId : []))
+    const ended = ops.map((op) => ({ ...op, st: '已完成' as const }))
+    await WORKORDERS.put(change, { ...workOrder, atLine: undefined, ops: ended, st: '已完工' })
+    const people = new Set([...owners, ...(await membersOfTeam(change, team))])
+    await notify(
+      change,
+      [...people],
+      '⛔ 工单停止生产',
+      `${no} · ${prod} · 订单 ${order} 不用再做了`,
+      '生产',
+      no,
+    )
+  }
+}
