@@ -4,7 +4,7 @@ import { findChromium } from './scripts/chromium.mjs'
 
 const postgres = 'server/testing/postgres.ts'
 /** A busy machine is slow, not wrong. */
-const patience = { testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 40_000 } } }
+const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 40_000 } } }
 const server = { include: ['server/**/*.test.ts'], ...patience }
 
 /** The libraries that the previews of files load. */

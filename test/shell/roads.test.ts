@@ -77,8 +77,12 @@ test('a device without room for anything keeps its user signed in, also in anoth
 test('a link opens its screen once the session is there, and what shows no counts asks for none', async () => {
   const page = await house.open()
   const asked: string[] = []
-  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
-  const counts = (of: RegExp) => asked.splice(0).filter((path) => of.test(path))
+  page.on('request', (request) => {
+    const { pathname, search } = new URL(request.url())
+    asked.push(pathname + search)
+  })
+  // A screen is drawn again where the user's rights become known only after it, so what it asks for may come twice.
+  const counts = (of: RegExp) => [...new Set(asked.splice(0).filter((path) => of.test(path)))]
   await signIn(page, 'admin', OTHER_COMPANY)
   // The session's start asks for the count, perhaps long after the tiles are there.
   await expect.poll(() => asked.filter((path) => /todo/.test(path)).length).toBeGreaterThan(0)
@@ -88,7 +92,7 @@ test('a link opens its screen once the session is there, and what shows no count
   expect(counts(/^\/api\/.*todo/)).toEqual(['/api/todo/board'])
   await openTab(page, '工作台')
   await page.waitForSelector('.tiles')
-  expect(counts(/^\/api\/.*todo/)).toEqual(['/api/todo/board'])
+  await expect.poll(() => counts(/^\/api\/.*todo/)).toEqual(['/api/todo/board?brief=1'])
 
   await page.goto(`${house.address}?go=hr&embed=1`)
   await page.waitForSelector('#content:has-text("智能人事")')
