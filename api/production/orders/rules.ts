@@ -28,15 +28,20 @@ export function sharesOf({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>, op: Operatio
   return sum(named, (each) => each.qty) <= qty ? named : [op]
 }
 
+/** The last operation of a work order, which all of its workers share. What has passed it is done. */
+export const lastOf = ({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>) =>
+  ops.slice(-1).flatMap((op) => sharesOf({ qty, ops }, op))
+
 /**
- * How many of a work order's pieces were spoilt, in all or at `some` of its operations. An operation may count in sheets,
- * so its part of the plan tells.
+ * How many of a work order's pieces were spoilt, in all or at `some` of its operations. The last one counts the pieces
+ * themselves. An earlier one may count in sheets, so its part of the plan tells.
  */
-export const spoiltOf = (order: Spoilt, some = order.ops) =>
-  sum([
-    order.bad ?? 0,
-    ...some.map((op) => (op.bad ? (op.bad * order.qty) / sum(sharesOf(order, op), ({ qty }) => qty) : 0)),
-  ])
+export function spoiltOf(order: Spoilt, some = order.ops) {
+  const last = lastOf(order)
+  const piecesOf = (op: Operation) =>
+    last.includes(op) ? 1 : order.qty / sum(sharesOf(order, op), ({ qty }) => qty)
+  return sum([order.bad ?? 0, ...some.map((op) => (op.bad ? op.bad * piecesOf(op) : 0))])
+}
 
 /** The one operation of a work order that is being worked on. */
 export const isRunning = ({ st }: Pick<Operation, 'st'>) =>

@@ -1,7 +1,7 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import type { Stamps } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
-import { doneAfter, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
+import { doneAfter, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
@@ -147,14 +147,8 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
 export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
   const { qty, inDone, st } = before
   if (inDone) return { ...before, ops }
-  const last = ops.slice(-1).flatMap((op) => sharesOf({ qty, ops }, op))
-  const done = Math.max(
-    reported,
-    Math.min(
-      sum(last, (share) => share.done),
-      qty,
-    ),
-  )
+  const passed = sum(lastOf({ qty, ops }), (share) => share.done)
+  const done = Math.max(reported, Math.min(passed, qty))
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
   const spoilt = spoiltOf({ ...before, ops })
   // An operation that nobody reported on tells nothing, so the plan stands in.
