@@ -15,6 +15,11 @@ test.each([
   expect(quantityOf(text)).toEqual({ qty, unit })
 })
 
+test('what is left of a quantity is told in the unit of the whole', () => {
+  expect(quantityOf('1.5 万副', 1)).toEqual({ qty: 10_000, unit: '副' })
+  expect(quantityOf('2 万副', 0.5)).toEqual({ qty: 0.5, unit: '万副' })
+})
+
 test('a spoilt sheet counts for all its pieces, and a piece at the last operation for itself', () => {
   const op = { id: 1, seq: 1, machine: '', owner: '', done: 0, st: '进行中' } as const
   const [printing, packing] = [

@@ -53,14 +53,15 @@ export const takesGoods = ({ type }: { type: string }) => type === '成品' || t
 
 /**
  * The number and the unit of a sales order's quantity text. "20 万副" counts in 万副, but "1.5 万副" is 15,000 副, so
- * that a plan is a whole number.
+ * that a plan is a whole number. `part` is told in the same unit, in place of the whole.
  */
-export function quantityOf(text: string): { qty?: number; unit: string } {
+export function quantityOf(text: string, part?: number): { qty?: number; unit: string } {
   const [number] = new RegExp(NUMBER).exec(text) ?? []
   const unit = text.replace(number ?? '', '').trim()
   const read = number ? typedNumber(number) : NaN
-  const qty = Number.isNaN(read) ? undefined : read
-  if (qty && !Number.isInteger(qty) && unit.startsWith('万'))
+  if (Number.isNaN(read)) return { unit: unit || '件' }
+  const qty = part ?? read
+  if (!Number.isInteger(read) && unit.startsWith('万'))
     return { qty: exact(qty * 10_000), unit: unit.slice(1).trim() || '件' }
   return { qty, unit: unit || '件' }
 }
