@@ -3,7 +3,7 @@ import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
 import { logOldReports } from './floor/report-wages'
-import { linkFinished, linkProduction, priceShifts, stopsOfSteps } from './links'
+import { linkFinished, linkProduction, monthsOfReports, priceShifts, stopsOfSteps } from './links'
 import { materials } from './materials'
 import { unitsOfReports } from './materials/assembly/routings'
 import { workOrders } from './orders'
@@ -11,5 +11,13 @@ import { structure } from './structure'
 
 export const production: Subsystem<ProductionApi> = {
   ...joinedTopics(structure, floor, materials, workOrders),
-  upgrades: { linkProduction, linkFinished, priceShifts, stopsOfSteps, logOldReports, unitsOfReports },
+  upgrades: {
+    linkProduction,
+    linkFinished,
+    priceShifts,
+    stopsOfSteps,
+    logOldReports,
+    unitsOfReports,
+    monthsOfReports,
+  },
 }

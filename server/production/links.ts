@@ -1,4 +1,5 @@
 /** Links the rows of companies that were there before steps had ids, and before records kept those of people and goods. */
+import { sum } from '../../api/money'
 import { bareName } from '../../api/names'
 import type { FieldRecord } from '../../api/production/floor/field-records'
 import type { PickRequest } from '../../api/production/floor/picks'
@@ -219,3 +220,10 @@ async function linkGoods(change: Change, skuOf: SkuOf) {
 
 /** Stops once weren't entered under their step. Storing them again does it. */
 export const stopsOfSteps: Upgrade = (change) => renewRows(change, DOWNTIME, (stop) => stop)
+
+/** What was reported before its months were kept stays with the month in which the work order was made. */
+export const monthsOfReports: Upgrade = (change) =>
+  renewRows(change, WORKORDERS, (order) => {
+    const pieces = sum(order.ops, ({ done, bad = 0 }) => done + bad) || order.done + (order.bad ?? 0)
+    return pieces ? { ...order, reported: { [order.at.slice(0, 7)]: pieces } } : undefined
+  })

@@ -65,6 +65,9 @@ test('what is weighed in tons is needed and picked to the kilogram', () => {
   const lines = [fed('甲', 2, 1, tons)]
   expect(materialDemand(lines).merged).toMatchObject([{ need: 0.04, gap: 0.024 }])
   expect(pickRows(lines)).toMatchObject([{ suggest: 0.15 }])
+  expect(pickRows([fed('甲', 2, 1, { unit: 'kg', perH: 1.53, lineStock: 0 })])).toMatchObject([
+    { suggest: 13 },
+  ])
 })
 
 test.each([

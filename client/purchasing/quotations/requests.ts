@@ -1,6 +1,6 @@
 /** Requests for quotation: several suppliers' prices for one material, and the award. */
 import { html, nothing } from 'lit-html'
-import { round, sum, yuan } from '../../../api/money'
+import { round, sum, unitYuan, yuan } from '../../../api/money'
 import { shortDay } from '../../../api/times'
 import { button, link, links } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
@@ -165,7 +165,7 @@ function conclusion(request: QuoteRequest) {
   if (request.quotes.length < 2) return nothing
   const [low, high] = [lowestQuote(request)!, highestQuote(request)!]
   const gap = round(high - low, 6)
-  const spread = `¥${round(gap).toFixed(2)}（${round((gap / high) * 100, 1).toFixed(1)}%）`
+  const spread = `${unitYuan(gap)}（${round((gap / high) * 100, 1).toFixed(1)}%）`
   const saving = `按 ${request.qty} ${request.unit} 计，最多可省 ${yuan(gap * request.qty)}`
   return callout(html`${`比价结论：最低 ¥${low} / 最高 ¥${high}，价差 ${spread}；${saving}`}`, 'green')
 }

@@ -144,8 +144,11 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         wo,
         needed.filter((input) => input.qty && picked.has(input.sku)),
       )
-      const finished = wo ? await countStep(change, wo, { routing, step, qty, by: worker }) : undefined
-      const report = { qty, hours, by: worker, wo, finished, shiftDay: dayText(0, duty.ts) }
+      const shiftDay = dayText(0, duty.ts)
+      const finished = wo
+        ? await countStep(change, wo, { routing, step, qty, by: worker, wd: shiftDay })
+        : undefined
+      const report = { qty, hours, by: worker, wo, finished, shiftDay }
       const log = await logProcess(change, routing, step, report)
       const picks = await pickWithReport(change, log, inputs)
       const others = needed.filter(({ sku }) => !picked.has(sku))

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { dayText, instantOf } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { storeOneWording } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
@@ -40,6 +41,15 @@ test('downtime stops its step only when it has a length', async () => {
   const reasons = ['其他', '设备故障'].map((reason) => ({ reason, min: 50 }))
   expect(await get('/mat/downtime')).toEqual({ count: 3, min: 100, reasons })
   expect((await post('/mat/step-state', { line: 'L-01', step: 4, st: '运行' })).msg).toBe('工序不存在')
+})
+
+test('downtime from before midnight counts on its day, and a device whose clock is ahead enters today’s', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: instantOf(`${dayText()} 01:30`) })
+  onTestFinished(() => void vi.useRealTimers())
+  for (const from of ['23:10', '01:32'])
+    await post('/mat/downtime', { line: 'L-02', step: 1, reason: '其他', from, to: from, note: '' })
+  const days = (await rowsOf('downtime')).map(({ date }: { date: string }) => date)
+  expect(days.slice(0, 2)).toEqual([dayText(), dayText(-1)])
 })
 
 test('a line comes with its rates and stock, and with prices only for who may see them', async () => {

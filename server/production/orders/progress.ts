@@ -109,7 +109,13 @@ export async function countReport(change: Booker, report: WorkReport) {
 export async function countStep(
   change: Booker,
   wo: string,
-  { routing, step, qty, by }: { routing: Routing; step: RoutingStep; qty: number; by: Worker },
+  {
+    routing,
+    step,
+    qty,
+    by,
+    wd,
+  }: { routing: Routing; step: RoutingStep; qty: number; by: Worker; wd?: string },
 ) {
   const { ops, unit } = await workOrderOf(change, wo)
   const named = operationsAt(ops, routing, step)
@@ -118,7 +124,7 @@ export async function countStep(
   if (!op && !isLastStep(routing, step)) return 0
   // The order may count in 万件 what the step counts in 件.
   const told = inUnit(qty, stepUnit(routing, step), unit) ?? qty
-  const finished = await countReport(change, { wo_no: wo, op_id: op?.id ?? 0, good_qty: told })
+  const finished = await countReport(change, { wo_no: wo, op_id: op?.id ?? 0, good_qty: told, wd })
   return finished && round((finished * qty) / told, 6)
 }
 

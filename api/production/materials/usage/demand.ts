@@ -1,6 +1,6 @@
 /** From what the lines use in an hour: what their jobs still need, what to pick, and what a shift weighs and costs. */
 import { round, sum } from '../../../money'
-import { buyable, isCounted } from '../../../warehouse/units'
+import { isCounted, piecesIn } from '../../../warehouse/units'
 import { bottleneckOf } from '../../structure/line-rules'
 import { isSemi } from '../assembly/rules'
 import { DAY_HOURS, SHIFT_HOURS, stepLabel } from '../running/rules'
@@ -92,7 +92,9 @@ export function pickRows(lines: readonly FedLine[]) {
   const uses = lines.filter(({ line }) => line.cur).flatMap(usesOf)
   return hourlyTotals(uses.filter(isBought)).map(
     ({ mat, name, unit, kind, perH, lineStock: stock, lines }) => {
-      const suggest = Math.max(buyable(round(perH * SHIFT_HOURS - stock, 4), unit), 0)
+      // Whole kilograms also of what is counted in tons.
+      const each = Math.max(piecesIn(unit), 1)
+      const suggest = Math.max(Math.ceil(round((perH * SHIFT_HOURS - stock) * each, 6)) / each, 0)
       return { mat, name, unit, kind, perH, stock, hours: cover(stock, perH), suggest, lines }
     },
   )

@@ -36,8 +36,8 @@ export async function vEquipEdit(id: string) {
     }),
     step: field.text('关联工序', { value: device?.step ?? worded('印刷'), max: 40 }),
     line: field.text('所在产线', {
-      // A fault stops the device's line, so none is made up.
-      value: device ? device.line : LINES[0]?.id,
+      // A fault stops the device's line, so none is proposed.
+      value: device?.line,
       suggest: LINES.map((line) => [line.id, line.name] as const),
       max: 40,
     }),

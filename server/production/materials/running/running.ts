@@ -100,9 +100,12 @@ export const running: Endpoints<RunningApi> = {
   },
 }
 
-/** What has stopped a line is entered afterwards, so a time that is still to come was yesterday's. */
+/**
+ * What has stopped a line is entered afterwards, so a time that is still to come was yesterday's. The form proposes the
+ * device's own time, which may be somewhat ahead.
+ */
 function dayOfStop(from: string, reason: string) {
-  const isToCome = minuteOfDay(from) > minuteOfDay(timeText().slice(11, 16))
+  const isToCome = minuteOfDay(from) > minuteOfDay(timeText().slice(11, 16)) + 60
   return dayText(isToCome && reason !== '计划停机' ? -1 : 0)
 }
 
