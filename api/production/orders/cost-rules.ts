@@ -9,7 +9,7 @@ export const DEFAULT_RATES: Rates = { laborRate: 45, machRate: 60 }
 
 /** The pieces that bear a work order's cost and earn its revenue: the good ones once it is finished, and the plan until then. */
 export const pricedPieces = ({ st, done, qty }: Pick<WorkOrder, 'st' | 'done' | 'qty'>) =>
-  WORK_ORDER_STATES[st].open ? qty : done || qty
+  WORK_ORDER_STATES[st].open ? qty : done
 
 type Rated = Pick<WorkOrder, 'rates'>
 

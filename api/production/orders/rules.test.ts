@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { marginOf, materialCost, operationCost, overrunsOf } from './cost-rules'
-import { barOf, percentDone, quantityOf, unitPrice } from './rules'
+import { barOf, percentDone, quantityOf, spoiltOf, unitPrice } from './rules'
 import type { Operation } from './work-orders'
 
 test.each([
@@ -13,6 +13,20 @@ test.each([
   ['', undefined, '件'],
 ])('the quantity "%s" presets %s %s', (text, qty, unit) => {
   expect(quantityOf(text)).toEqual({ qty, unit })
+})
+
+test('what is left of a quantity is told in the unit of the whole', () => {
+  expect(quantityOf('1.5 万副', 1)).toEqual({ qty: 10_000, unit: '副' })
+  expect(quantityOf('2 万副', 0.5)).toEqual({ qty: 0.5, unit: '万副' })
+})
+
+test('a spoilt sheet counts for all its pieces, and a piece at the last operation for itself', () => {
+  const op = { id: 1, seq: 1, machine: '', owner: '', done: 0, st: '进行中' } as const
+  const [printing, packing] = [
+    { ...op, name: '印刷', qty: 10, bad: 1 },
+    { ...op, name: '包装', qty: 60, bad: 3 },
+  ]
+  expect(spoiltOf({ qty: 100, ops: [printing, packing] })).toBe(13)
 })
 
 test.each([

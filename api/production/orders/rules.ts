@@ -28,15 +28,20 @@ export function sharesOf({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>, op: Operatio
   return sum(named, (each) => each.qty) <= qty ? named : [op]
 }
 
+/** The last operation of a work order, which all of its workers share. What has passed it is done. */
+export const lastOf = ({ qty, ops }: Pick<Spoilt, 'qty' | 'ops'>) =>
+  ops.slice(-1).flatMap((op) => sharesOf({ qty, ops }, op))
+
 /**
- * How many of a work order's pieces were spoilt, in all or at `some` of its operations. An operation may count in sheets,
- * so its part of the plan tells.
+ * How many of a work order's pieces were spoilt, in all or at `some` of its operations. The last one counts the pieces
+ * themselves. An earlier one may count in sheets, so its part of the plan tells.
  */
-export const spoiltOf = (order: Spoilt, some = order.ops) =>
-  sum([
-    order.bad ?? 0,
-    ...some.map((op) => (op.bad ? (op.bad * order.qty) / sum(sharesOf(order, op), ({ qty }) => qty) : 0)),
-  ])
+export function spoiltOf(order: Spoilt, some = order.ops) {
+  const last = lastOf(order)
+  const piecesOf = (op: Operation) =>
+    last.includes(op) ? 1 : order.qty / sum(sharesOf(order, op), ({ qty }) => qty)
+  return sum([order.bad ?? 0, ...some.map((op) => (op.bad ? op.bad * piecesOf(op) : 0))])
+}
 
 /** The one operation of a work order that is being worked on. */
 export const isRunning = ({ st }: Pick<Operation, 'st'>) =>
@@ -48,14 +53,15 @@ export const takesGoods = ({ type }: { type: string }) => type === '成品' || t
 
 /**
  * The number and the unit of a sales order's quantity text. "20 万副" counts in 万副, but "1.5 万副" is 15,000 副, so
- * that a plan is a whole number.
+ * that a plan is a whole number. `part` is told in the same unit, in place of the whole.
  */
-export function quantityOf(text: string): { qty?: number; unit: string } {
+export function quantityOf(text: string, part?: number): { qty?: number; unit: string } {
   const [number] = new RegExp(NUMBER).exec(text) ?? []
   const unit = text.replace(number ?? '', '').trim()
   const read = number ? typedNumber(number) : NaN
-  const qty = Number.isNaN(read) ? undefined : read
-  if (qty && !Number.isInteger(qty) && unit.startsWith('万'))
+  if (Number.isNaN(read)) return { unit: unit || '件' }
+  const qty = part ?? read
+  if (!Number.isInteger(read) && unit.startsWith('万'))
     return { qty: exact(qty * 10_000), unit: unit.slice(1).trim() || '件' }
   return { qty, unit: unit || '件' }
 }

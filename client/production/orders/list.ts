@@ -88,8 +88,10 @@ function workOrderTable(workOrders: WorkOrder[]) {
   )
 }
 
-function nextSteps({ no, st, matDone, inDone }: WorkOrder) {
+function nextSteps({ no, st, done, matDone, inDone }: WorkOrder) {
   const { open } = WORK_ORDER_STATES[st]
+  // Of one that was stopped with its sales order, there may be nothing to receive.
+  const isInHand = !inDone && (open || done > 0)
   return links(
     link('工序', () => show('vWoOps', no)),
     ifMay(
@@ -97,9 +99,9 @@ function nextSteps({ no, st, matDone, inDone }: WorkOrder) {
       link('成本', () => show('vWoCost', no)),
     ),
     ifMay('mes.edit', [
-      inDone ? nothing : link('领料', () => show('vPickNew', no)),
+      isInHand ? link('领料', () => show('vPickNew', no)) : nothing,
       matDone && open ? link('报工', () => show('vWoReport', no)) : nothing,
-      !open && !inDone ? link('成品入库', () => show('vFinishIn', no)) : nothing,
+      isInHand && !open ? link('成品入库', () => show('vFinishIn', no)) : nothing,
     ]),
     inDone ? html`<span class="note">已入库</span>` : nothing,
   )

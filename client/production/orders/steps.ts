@@ -31,10 +31,10 @@ export async function vDispatch(orderId: string) {
   if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
   const [order] = await ready([LINES], rowOf('orders', orderId), loadDepts())
   if (!order) return say('订单不存在')
-  const { qty = 10_000, unit } = quantityOf(order.qty)
+  const { qty = 10_000, unit } = quantityOf(order.qty, order.unmade || undefined)
   const named = `${order.id} · ${order.prod}`
   const plan = form({
-    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: order.unmade || qty }),
+    qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
     unit: field.text('单位', { value: unit, max: 20 }),
     machine: firstOf(worded('机台'), machineChoices()),
     team: firstOf('班组', teamChoices()),

@@ -14,6 +14,7 @@ import type { CostsApi, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
 import type { Endpoints } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
@@ -37,7 +38,12 @@ const worked = WORKORDERS.telling((workOrder) => {
   const [qty, operations] = [pricedPieces(workOrder), operationsCost(workOrder)]
   return { no, prod, order, qty, unit, demo, operations }
 })
-const sold = ORDERS.telling(({ id, amount = 0, qty }) => ({ id, amount, ordered: quantityOf(qty) }))
+const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0 }) => {
+  const { qty = 0, unit } = quantityOf(text)
+  // An order that was closed early pays only for what was made by then.
+  const { qty: missing = 0 } = quantityOf(text, ORDER_STATES[st].open ? 0 : unmade)
+  return { id, amount, ordered: { qty: qty - missing, unit } }
+})
 const overrun = WORKORDERS.telling((workOrder) => {
   const overruns = overrunsOf(workOrder)
   return overruns.length ? overruns.map((each) => ({ ...each, demo: workOrder.demo && ['name'] })) : undefined
@@ -142,7 +148,7 @@ type Sold = Awaited<ReturnType<typeof sold>>[number]
 
 /** A work order's part of what its sales order earns: as much as it makes of the ordered quantity. */
 function shareOf({ qty, unit }: Made, all: readonly Made[], { amount, ordered }: Sold) {
-  if (!amount) return 0
+  if (!amount || !qty) return 0
   const told = (each: Made) => inUnit(each.qty, each.unit, unit) ?? each.qty
   const wanted = ordered.qty ? (inUnit(ordered.qty, ordered.unit, unit) ?? 0) : 0
   // More may be made than was ordered, but no more is paid.

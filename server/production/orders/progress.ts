@@ -1,17 +1,19 @@
 /** How the rest of production moves a work order on, within an action of its own. */
 import type { Stamps } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
-import { doneAfter, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
+import { doneAfter, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
 import { isOpenFor, userOf } from '../../../api/production/floor/crews'
 import type { Worker } from '../../../api/production/floor/steps'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { isLastStep, operationsAt, stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
+import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import { inUnit } from '../../../api/warehouse/units'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
+import { ORDERS } from '../../sales/orders/orders'
 import { type Booker, bookStock } from '../../warehouse/stock'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
@@ -28,8 +30,9 @@ export async function bookPick(
   const atLine = { ...workOrder.atLine }
   for (const [sku, qty] of Object.entries(laid)) atLine[sku] = sum([atLine[sku] ?? 0, qty])
   const { matDone, inDone, done, qty } = workOrder
-  // Whoever picks for the first time after the operations were finished still has pieces to report.
-  const resumes = !matDone && !inDone && done < qty
+  // Whoever picks for the first time after the operations were finished still has pieces to report, but not once the
+  // sales order has ended.
+  const resumes = !matDone && !inDone && done < qty && (await isWanted(change, workOrder))
   await keepMoved(change, {
     ...(resumes ? { ...workOrder, st: '生产中' } : started(workOrder)),
     matDone: true,
@@ -44,6 +47,11 @@ export async function bookPick(
     st: '已领料',
     demo: workOrder.demo && ['items'],
   })
+}
+
+async function isWanted(reading: InCompany, workOrder: WorkOrder) {
+  const order = await ORDERS.get(reading, workOrder.order)
+  return !order || ORDER_STATES[order.st].open
 }
 
 interface NewPicked extends Pick<MaterialPick, 'items'>, Partial<Pick<MaterialPick, 'by'>> {
@@ -153,14 +161,8 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
 export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
   const { qty, inDone, st } = before
   if (inDone) return { ...before, ops }
-  const last = ops.slice(-1).flatMap((op) => sharesOf({ qty, ops }, op))
-  const done = Math.max(
-    reported,
-    Math.min(
-      sum(last, (share) => share.done),
-      qty,
-    ),
-  )
+  const passed = sum(lastOf({ qty, ops }), (share) => share.done)
+  const done = Math.max(reported, Math.min(passed, qty))
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
   const spoilt = spoiltOf({ ...before, ops })
   // An operation that nobody reported on tells nothing, so the plan stands in.

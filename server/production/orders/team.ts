@@ -6,7 +6,7 @@ import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { activeMembers } from '../../org/people'
 import { LINES } from '../structure/records'
-import { unfinishedWorkOrders, WORKORDERS } from './records'
+import { WORKORDERS } from './records'
 
 /** The user ids of a team: the people of the lines that it runs, and of a department that bears its name. */
 export async function membersOfTeam(change: InCompany, team: string) {
@@ -26,7 +26,7 @@ export async function membersOfTeam(change: InCompany, team: string) {
  * what lies beside the line for it stays there. With `idle`, only work that hasn't begun is stopped.
  */
 export async function stopWorkFor(change: Acting, order: string, { idle }: { idle: boolean }) {
-  for (const workOrder of await unfinishedWorkOrders(change)) {
+  for (const workOrder of await WORKORDERS.open(change)) {
     if (workOrder.order !== order || (idle && WORK_ORDER_STATES[workOrder.st].begun)) continue
     const { no, prod, team, ops } = workOrder
     const owners = ops.flatMap(({ ownerId, st }) => (ownerId && OPERATION_STATES[st].open ? ownerId : []))

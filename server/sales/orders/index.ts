@@ -16,11 +16,11 @@ import { receivables } from './receivables'
 import { shipments } from './shipments'
 import {
   bookAdvances,
-  closeOrders,
   countShipments,
   linkOrders,
   nameBilledSales,
   settleAdvances,
+  tellUnmade,
 } from './upgrades'
 
 export const salesOrders: Subsystem<SalesOrdersApi> = {
@@ -41,7 +41,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     countShipments,
     bookAdvances,
     settleAdvances,
-    closeOrders,
+    tellUnmade,
     nameBilledSales,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },

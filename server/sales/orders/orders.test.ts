@@ -16,7 +16,7 @@ import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
 import { PAYMENTS, SHIPMENTS } from './records'
-import { nameBilledSales } from './upgrades'
+import { nameBilledSales, tellUnmade } from './upgrades'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -469,6 +469,28 @@ test('production stops with the order, is told so, and puts what it has made int
   const receipt = { no, qty: 20, wh: 'WH-02', loc: '', quality: '合格' }
   const received = await send('POST /prod/wo/receive', receipt)
   expect(await held(received.sku, 'WH-02')).toBe(20)
+})
+
+test('of an order that is closed early, only the work order that made its goods earns, and none begins again', async () => {
+  const { sku, order_no, deliver } = await smallOrder(10)
+  const make = async (qty: number) => ((await dispatch(order_no, qty)).data as unknown as { no: string }).no
+  const pick = (no: string) => send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
+  const [made, idle] = [await make(60), await make(40)]
+  await pick(made)
+  await send('POST /prod/wo/report', { no: made, qty: 60 })
+  await send('POST /prod/wo/receive', { no: made, qty: 60, wh: 'WH-02', loc: '', quality: '合格' })
+  expect(await deliver(true)).toEqual({ amount: 600 })
+  // Older versions didn't keep what was never made.
+  await app.database.change(async (given) => {
+    const change = { ...given, session }
+    await ORDERS.put(change, { ...(await ORDERS.get(change, order_no))!, unmade: undefined })
+    await tellUnmade(change)
+  })
+  const { rows } = await send('GET /prod/wo/margins')
+  const earned = [made, idle].map((no) => rows.find((each) => each.no === no)?.revenue)
+  expect(earned).toEqual([600, 0])
+  await pick(idle)
+  expect(await send('GET /prod/wo', undefined, `?no=${idle}`)).toMatchObject({ st: '已完工', done: 0 })
 })
 
 test('two lines of one product share what the stock holds', async () => {

@@ -1,7 +1,8 @@
 /** Brings rows of older versions up to date. */
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
-import { SO, SO_STATES } from '../../../api/sales/orders/states'
+import { unmadeOf } from '../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../api/sales/orders/states'
 import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { postNewAdvance } from '../../finance/ledger/automatic'
@@ -33,10 +34,13 @@ export const countShipments: Upgrade = async (change) => {
   }
 }
 
-/** Orders that were closed before anything was made stood among the finished ones. */
-export const closeOrders: Upgrade = async (change) => {
+/**
+ * Among all orders, none told how much of it is still to be made, and those that were closed before anything was made stood
+ * among the finished ones.
+ */
+export const tellUnmade: Upgrade = async (change) => {
   for (const order of await CHAIN_ORDERS.all(change))
-    if (order.status === SO.closed) await storeOrder(change, order)
+    if (order.items.some(unmadeOf)) await storeOrder(change, order)
 }
 
 /** The ledger held advances among the receivables. */

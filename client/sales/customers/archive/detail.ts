@@ -96,7 +96,7 @@ function figures(customer: Customer) {
     kpi('累计成交', `¥${wan(customer.amt)}`),
     kpi('未回款', `¥${wan(cusDue(customer))}`, '', '', 'wn'),
     kpi('订单数', customer.cnt, '单'),
-    kpi('信用额度', `¥${wan(customer.credit, 0)}`),
+    kpi('信用额度', customer.credit ? `¥${wan(customer.credit, 0)}` : '不限'),
   )
 }
 
