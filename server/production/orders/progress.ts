@@ -102,21 +102,18 @@ export async function countReport(change: Booker, report: WorkReport) {
   return exact(now.done - workOrder.done)
 }
 
+interface StepReport extends Pick<WorkReport, 'wd'> {
+  routing: Routing
+  step: RoutingStep
+  qty: number
+  by: Worker
+}
+
 /**
  * Counts a step's pieces on the work order's operation of that name, first on the worker's own, and answers how many they
  * have finished. Where the order has none of that name, only the routing's last step moves it on.
  */
-export async function countStep(
-  change: Booker,
-  wo: string,
-  {
-    routing,
-    step,
-    qty,
-    by,
-    wd,
-  }: { routing: Routing; step: RoutingStep; qty: number; by: Worker; wd?: string },
-) {
+export async function countStep(change: Booker, wo: string, { routing, step, qty, by, wd }: StepReport) {
   const { ops, unit } = await workOrderOf(change, wo)
   const named = operationsAt(ops, routing, step)
   const op =
