@@ -62,7 +62,7 @@ export interface CrmRow extends CrmCustomer {
 export interface CustomerList {
   list: CrmRow[]
   count: number
-  /** `free` is what the customers with a limit may still owe, all together. */
+  /** Of the customers with a limit, all together. `free` is what they may still owe. */
   credit: { limit: number; used: number; free: number; over: number }
 }
 

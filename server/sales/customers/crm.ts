@@ -73,16 +73,14 @@ export const crm: Endpoints<CrmApi> = {
       const opps = groupBy(await OPPORTUNITIES.all(reading), ({ customer_id }) => customer_id)
       const today = dayText()
       const found = (await CUSTOMERS.shown(reading)).filter(matches).toReversed()
+      // Whoever has no limit takes up none of it.
+      const limited = found.filter(({ credit }) => credit)
+      const [limit, used] = [sum(limited, ({ credit }) => credit), sum(limited, cusDue)]
       const sent = found.slice(0, Number(reading.query.most) || undefined).map(await teamsNow(reading))
       return {
         list: sent.map((each) => crmRow(each, opps.get(each.rid) ?? [], today)),
         count: found.length,
-        credit: {
-          limit: sum(found, ({ credit }) => credit),
-          used: sum(found, cusDue),
-          free: sum(found, (customer) => (customer.credit ? round(customer.credit - cusDue(customer)) : 0)),
-          over: found.filter(isOver).length,
-        },
+        credit: { limit, used, free: round(limit - used), over: found.filter(isOver).length },
       }
     },
   },

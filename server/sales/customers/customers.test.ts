@@ -217,6 +217,21 @@ test('the credit totals count every customer, also where only the newest are sen
   ])
 })
 
+test('what a customer without a limit owes takes up no credit', async () => {
+  const boss = await app.signIn('admin', OTHER_COMPANY)
+  for (const [name, credit_limit] of [
+    ['限额客户', 5000],
+    ['不限额客户', 0],
+  ] as const) {
+    await send('POST /crm/customer/save', boss, { id: 0, name, credit_limit })
+    const paper = { order_no: '', invoice_no: '', bill_date: '', due_date: '' }
+    await send('POST /ar/save', boss, { id: 0, customer: name, amount: 2000, received: 0, ...paper })
+  }
+  const { list, credit } = (await send('GET /crm/customer/list?kw=限额客户', boss)).data!
+  expect(list.map(({ used }) => used)).toEqual([2000, 2000])
+  expect(credit).toEqual({ limit: 5000, used: 2000, free: 3000, over: 0 })
+})
+
 test.each([
   [{ name: ' ' }, '请填写客户名称'],
   [{ credit_limit: '两万' }, '信用额度请填'],
