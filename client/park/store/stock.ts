@@ -1,6 +1,6 @@
 /** A shop's stock: its items with their warnings, and for each a receipt, an issue, a count and its log. */
 import { html, nothing } from 'lit-html'
-import { round, yuan } from '../../../api/money'
+import { round, roundPrice, yuan } from '../../../api/money'
 import type { StoreItem, StoreMove } from '../../../api/park/store'
 import { isWarned } from '../../../api/park/store/rules'
 import { actionBar, button } from '../../kit/buttons'
@@ -75,7 +75,7 @@ function itemRow(item: StoreItem, reload: Reload) {
   const value = round(qty * cost, 0)
   const detail = [
     `${qty}${unit}`,
-    cost && ` × ¥${round(cost)}`,
+    cost && ` × ¥${roundPrice(cost)}`,
     value && ` = ¥${value}`,
     warn_qty && ` · 预警 ${warn_qty}${unit}`,
   ]

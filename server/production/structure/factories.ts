@@ -1,7 +1,6 @@
 /** The factory tree. Every node is a row that names its parent; the factories' parent is 0. */
 import { PLANNING } from '../../../api/production/duties'
 import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
 import {
   ByNode,
   EnergyPrice,
@@ -14,7 +13,7 @@ import {
   NodeFields,
   type UnitCost,
 } from '../../../api/production/structure/factories'
-import { DEFAULT_KWH_PRICE, unitCostOf } from '../../../api/production/structure/factory-rules'
+import { DEFAULT_KWH_PRICE, roundedCost, unitCostOf } from '../../../api/production/structure/factory-rules'
 import { isEdit } from '../../../api/edits'
 import { ById, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
@@ -71,28 +70,21 @@ export const factories: Endpoints<FactoriesApi> = {
       const line = await nodeOf(reading, 'line', Number(reading.query.line_id ?? 0))
       const price = await kwhPriceOf(reading)
       const ops = operationsOf(await childrenOf(reading, line.id))
-      const total = (part: keyof UnitCost) =>
-        round(ops.reduce((all, op) => all + unitCostOf(op, price)[part], 0))
+      const costs = ops.map((op) => unitCostOf(op, price))
+      const total = (part: keyof UnitCost) => costs.reduce((all, cost) => all + cost[part], 0)
       return {
         energy_price: price,
-        ops: ops.map((op) => {
-          const { mat, en, lab, loss, unit } = unitCostOf(op, price)
-          return {
-            ...op,
-            c_mat: round(mat),
-            c_energy: round(en),
-            c_labor: round(lab),
-            c_loss: round(loss),
-            c_unit: round(unit),
-          }
+        ops: ops.map((op, at) => {
+          const { mat, en, lab, loss, unit } = roundedCost(costs[at]!)
+          return { ...op, c_mat: mat, c_energy: en, c_labor: lab, c_loss: loss, c_unit: unit }
         }),
-        total: {
+        total: roundedCost({
           mat: total('mat'),
           en: total('en'),
           lab: total('lab'),
           loss: total('loss'),
           unit: total('unit'),
-        },
+        }),
       }
     },
   },

@@ -201,6 +201,13 @@ test('the factory tree reckons unit costs, and a deletion takes everything below
   await post('/fac/energy', { price: 4.85 })
   expect((await get(`/fac/cost?line_id=${line_id}`)).total.unit).toBe(8.21)
 
+  await post('/fac/save', { level: 'line', name: '瓶盖线', workshop_id: (await tree())[0].workshops[0].id })
+  const caps = (await tree())[0].workshops[0].lines[1].id
+  const cap = { mat_in_qty: '1', mat_price: '0.008', mat_out_qty: '1', loss_rate: '0' }
+  const free = { energy_kwh: '0', man_hours: '0', man_rate: '0' }
+  await post('/fac/save', { level: 'op', name: '压制', line_id: caps, ...cap, ...free })
+  expect((await get(`/fac/cost?line_id=${caps}`)).total).toMatchObject({ mat: 0.008, unit: 0.008 })
+
   const stranger = await app.signIn('admin', OTHER_COMPANY)
   expect((await post('/fac/del', { level: 'factory', id: factory_id }, stranger)).ok).toBe(false)
   await post('/fac/del', { level: 'factory', id: factory_id })

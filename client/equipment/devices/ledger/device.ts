@@ -115,7 +115,7 @@ function switchStatus({ id, name, st: from }: Device) {
 
 async function transfer({ id, name, line: now }: Device) {
   const lines = LINES.map((line) => line.id).join(' / ')
-  const line = (await askText(`调拨 ${name} 到产线（可选：${lines}）`, now))?.trim()
+  const line = (await askText(`调拨 ${name} 到产线${lines && `（可选：${lines}）`}`, now))?.trim()
   if (line && line !== now)
     await act(apiPost('/device/transfer', { id, line }), ({ from }) => `${name} 已调拨\n${from} → ${line}`)
 }

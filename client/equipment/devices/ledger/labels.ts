@@ -8,6 +8,7 @@ import { ROWS, stretches } from '../../../kit/long-list'
 import { empty, notes, page } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
 import { qrCanvas, qrPngDataUrl } from '../../../kit/qr'
+import { dotted } from '../../../kit/texts'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { toHome } from '../pieces'
@@ -40,7 +41,7 @@ function labels() {
 function label(device: Device) {
   return html`<section class="card">
     <b>${device.name}</b>
-    <p class="note">${device.id} · ${categoryName(device)} · ${device.step}</p>
+    <p class="note">${dotted(device.id, categoryName(device), device.step)}</p>
     ${qrCanvas(codeOf(device), 170)}
     <p class="note">${codeOf(device)}</p>
     <div class="buttons">
@@ -57,7 +58,7 @@ function download(device: Device) {
   try {
     saveLink(
       `设备二维码-${id}.png`,
-      qrPngDataUrl(code, { title: name, code, sub: `${categoryName(device)} · ${step} · ${line}` }),
+      qrPngDataUrl(code, { title: name, code, sub: dotted(categoryName(device), step, line) }),
     )
     return undefined
   } catch (error) {
