@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { FedLine } from '../../../api/production/materials/running/lines'
 import { dayText, instantOf } from '../../../api/times'
-import { COMPANY, shareTestApp } from '../../testing/app'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { storeOneWording } from '../../warehouse/materials'
 import { bookStock, stockAt } from '../../warehouse/stock'
 import { logReport, unitsOfReports } from './assembly/routings'
@@ -196,6 +197,48 @@ test('a report from before it named a unit gets that of its product', async () =
   })
   const { newest } = await get('/asm/reports')
   expect(newest.find(({ no }: { no: string }) => no === 'ARJ-1').unit).toBe('套')
+})
+
+test('a line takes the materials of what it is making, also where another product has steps of that name', async () => {
+  const owner = await app.signIn('admin', OTHER_COMPANY)
+  const member = { id: '', name: '王伟' }
+  const step = { name: '熔铸', outKind: 'none', outName: '', outSku: '', outQty: 0, outUnit: '', yield: 100 }
+  const work = {
+    mode: '计件',
+    rate: 0,
+    stdH: 0,
+    speed: 0,
+    speedUnit: '个/小时',
+    workMode: '人工',
+    maxWorkers: 1,
+  }
+  const rts: string[] = []
+  for (const [prod, qty] of [
+    ['铝棒', 1],
+    ['门把手', 0.02],
+  ] as const) {
+    const ins = [{ sku: '', kind: '原料', name: '铝锭', qty, unit: '吨', basis: 'batch' }]
+    const routing = { prod, base: 1, unit: '个', steps: [{ ...step, ...work, ins }] }
+    rts.push((await post('/route/save', routing, owner)).data.code)
+  }
+  const line = { name: '铸造线', wsId: '', type: '', leader: member, members: [member] }
+  const { id } = (await post('/line/save', line, owner)).data
+  await post('/line/step/add', { id, name: '熔铸' }, owner)
+  const used = async () =>
+    (await get('/mat/lines', owner)).find((fed: FedLine) => fed.line.id === id).feeds[0].uses[0].per10k
+  expect(await used()).toBe(10_000)
+  const order = {
+    lineId: id,
+    rt: rts[1],
+    qty: 5,
+    steps: [1],
+    members: [member],
+    shift: '白班',
+    by: '',
+    note: '',
+  }
+  expect((await post('/line/dispatch', order, owner)).ok).toBe(true)
+  expect(await used()).toBe(200)
 })
 
 test('adopted costs reach the cost card, and a good without a routing keeps its own', async () => {

@@ -10,12 +10,12 @@ import { weightFor } from '../../../../api/warehouse/weights'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import type { StockRow } from '../../../../api/warehouse/stock'
 import { inUnit } from '../../../../api/warehouse/units'
-import type { Acting } from '../../../base/lists'
+import { type Acting, isDemoCompany } from '../../../base/lists'
 import { materialsByCode } from '../../../warehouse/materials'
 import { WEIGHTS } from '../../../warehouse/weights'
 import { stockRows } from '../../../warehouse/stock'
 import { WAREHOUSES } from '../../../warehouse/warehouses'
-import { LINES, ROUTINGS } from '../../structure/records'
+import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../structure/records'
 
 export async function fedLines(reading: Acting): Promise<FedLine[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
@@ -51,8 +51,11 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
     }
   }
 
-  function feedOf(step: LineStep): StepFeed {
-    const found = doneBy(step, (code) => routings.get(code))
+  /** Products share the names of their steps. The one that the line is making takes its own materials there. */
+  function feedOf(step: LineStep, making?: string): StepFeed {
+    const found =
+      doneBy(step, (code) => (code === making ? routings.get(code) : undefined)) ??
+      doneBy(step, (code) => routings.get(code))
     const outKind = lineStepOutKind(step, found?.step)
     if (!found) return { outKind, outName: '', uses: [] }
     const { demo, base } = found.routing
@@ -64,7 +67,14 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
     return { outKind, outName: found.step.outName, uses, demo: demo && ['outName'] }
   }
 
-  return (await LINES.all(reading)).map((line) => ({ line, feeds: line.steps.map(feedOf) }))
+  // The demonstration's lines take what the first product with such a step takes.
+  const asFirst = isDemoCompany(reading)
+  const fed: FedLine[] = []
+  for (const line of await LINES.all(reading)) {
+    const making = asFirst || !line.cur ? undefined : (await LINE_DISPATCHES.get(reading, line.cur.dp))?.rt
+    fed.push({ line, feeds: line.steps.map((step) => feedOf(step, making)) })
+  }
+  return fed
 }
 
 /** Finds what `rowsOf` would find first, in one warehouse or in any: many steps use the same few goods. */
