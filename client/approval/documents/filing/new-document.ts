@@ -12,7 +12,7 @@ import { fmt } from '../../../kit/figures'
 import { callout, card, empty, facts, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { ready } from '../../../shell/ready'
-import { apiPost, settled } from '../../../shell/rest'
+import { apiPost } from '../../../shell/rest'
 import { backTo, c, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -109,12 +109,21 @@ function openForm(template: Template, party?: ArchiveRecord) {
     const file = async () => {
       const filled = await own.upload()
       if (!filled.ok) return filled
-      const body = { template: template.id, ...filled.data, ...claimed, picks: flow.picks() }
-      const reply = await settled(apiPost('/approval/docs', body))
-      if (reply.ok) device.remove(draftKey)
-      return reply
+      return apiPost('/approval/docs', {
+        template: template.id,
+        ...filled.data,
+        ...claimed,
+        picks: flow.picks(),
+      })
     }
-    await saved(file(), { alert: true, done: (doc) => filedText(doc, !!claim), next: () => show('vNewDoc') })
+    await saved(file(), {
+      alert: true,
+      done(doc) {
+        device.remove(draftKey)
+        return filedText(doc, !!claim)
+      },
+      next: () => show('vNewDoc'),
+    })
   }
 }
 

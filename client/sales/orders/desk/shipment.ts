@@ -8,6 +8,7 @@ import { inTrade } from '../../../shell/industry-words'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
+import { savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import {
   goodsStores,
@@ -20,7 +21,7 @@ import {
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
-import { customerField, offerOrdersOf, savedAfterAsking, toHub } from '../pieces'
+import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
 export async function vShipNew() {
