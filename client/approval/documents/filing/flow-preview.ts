@@ -14,10 +14,14 @@ import { approverText, conditionsToday, namesToday } from '../../forms/texts'
 import { openPeoplePicker } from './controls/pickers'
 
 /** Who will be asked for a document that was just filed, in their order. */
-export const chainText = (doc: ApprovalDocument) =>
-  askedAhead(doc)
-    .map(({ name, users }) => namesOf(users) + (name === '总经理特批' ? `（${name}）` : ''))
-    .join(' → ')
+export function chainText(doc: ApprovalDocument) {
+  const asked = askedAhead(doc)
+  const special = doc.nodes.find(({ name }) => name === '总经理特批')
+  // Whoever stands in for several approvers agrees for all of them at once.
+  const isSpecial = ({ users }: FlowNode) => users.some(({ id }) => id === special?.users[0]?.id)
+  const decisive = asked.find((node) => node === special) ?? asked.find(isSpecial)
+  return asked.map((node) => namesOf(node.users) + (node === decisive ? '（总经理特批）' : '')).join(' → ')
+}
 
 /** Stands for the company's owner, who takes the place of people that the flow doesn't name. */
 const OWNER: Who = { id: 0, name: '主管理员' }
