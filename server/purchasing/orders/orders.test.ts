@@ -5,7 +5,8 @@ import { SUPPLIERS } from '../suppliers'
 import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
-import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
+import { MATERIALS } from '../../warehouse/materials'
+import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock'
 import { VENDORS } from '../../warehouse/vendors'
 import { goodsToCome } from '../coming'
@@ -152,7 +153,11 @@ test('what was ordered before it had a price is bought at the material’s price
   expect(await linesOf(id)).toMatchObject([{ st: '已下单', price: 52.5 }])
 
   await app.database.change((change) =>
-    takeFirstPrice({ ...within, ...change }, { sku: tube, unit: '吨', price: 61_235 }),
+    bookStock(
+      { ...within, ...change, session: { ...within.session, user: 1, name: '岚峪' } },
+      [{ sku: tube, wh: 'WH-01', qty: 2, unit: '吨', paid: 122_470 }],
+      { as: 'purchase', rel: '到货' },
+    ),
   )
   expect(await MATERIALS.get(within, tube)).toMatchObject({ price: 61.235 })
 })
