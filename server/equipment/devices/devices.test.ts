@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { FAN } from '../../testing/devices'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
 const post = (path: string, body: object, token = app.manager) => app.call(`POST ${path}`, { token, body })
@@ -36,7 +37,7 @@ test('a fault stops device and line, its repair takes spares that are there, and
 
   const session = { company: COMPANY, user: 1, name: '岚峪' }
   const stocked = { sku: 'SP-02', wh: 'WH-01', qty: 3, fresh: { name: '模切刀模' } }
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [stocked]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [stocked]))
   expect((await assign('FX-2208', 'SP-02', 2)).data).toEqual({ left: 4 })
   const both = await Promise.all([assign('FX-2209', 'SP-02', 3), assign('FX-2201', 'SP-02', 3, app.admin)])
   expect(both.flatMap(({ msg }) => msg ?? [])).toEqual(['备件库存不足\n模切刀模 仅剩 1 套'])

@@ -214,7 +214,10 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
     at: dayText(),
     demo: spare.demo,
   })
-  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }])
+  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }], {
+    as: 'other',
+    rel: `${fid} 维修领用`,
+  })
   await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)
   return left
 }
