@@ -107,7 +107,7 @@ export const QuickReport = Type.Object({
   ...withInputs,
   qty: Figure('完成数量'),
   hours: Figure('实际工时'),
-  /** The number of the work order on which the pieces count. */
+  /** The work order on which the pieces count, as in `StepReport`. */
   wo: Type.Optional(Text('关联工单')),
 })
 export type QuickReport = Static<typeof QuickReport>

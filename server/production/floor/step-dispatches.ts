@@ -20,13 +20,12 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { unfinishedWorkOrders } from '../orders/records'
+import { unfinishedWorkOrders, workOrdersInWork } from '../orders/records'
 import { refuseTwin } from '../twins'
-import { logProcess } from '../structure/process-logs'
+import { bookWork } from '../work'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
-import { countOnLineDispatch } from './progress'
-import { workersUnpaidAt } from './report-wages'
+import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { copiedFrom, findStep, floorNumber, isLeaver, isWorker, replaced, workerId, workersOf } from './steps'
 
@@ -119,7 +118,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const { user: id, name } = reading.session
-      const tasks: Task[] = (await unfinishedWorkOrders(reading)).flatMap((order) =>
+      const tasks: Task[] = (await workOrdersInWork(reading)).flatMap((order) =>
         order.ops
           .filter((op) => isOpenFor(op, { id, name }))
           .map(({ name: step, machine, qty, done, st }) => {
@@ -207,11 +206,12 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   }
   const promised = { ...step, name, mode, rate, outUnit: unit }
   const hours = (order.hours * left) / order.qty
-  for (const [at, member] of members.entries()) {
-    const qty = Math.min(left, round(left / (members.length - at), at === members.length - 1 ? 6 : 2))
+  for (const [place, member] of members.entries()) {
+    const others = members.length - place
+    const qty = Math.min(left, round(left / others, others > 1 ? 2 : 6))
     if (!qty) continue
-    const report = { qty, hours, by: member, wo: no }
-    await countOnLineDispatch(change, await logProcess(change, routing, promised, report))
+    const [at, dispatch] = [{ routing, step: promised }, { of: 'step' as const, no }]
+    await bookWork(change, { at, dispatch, by: member, qty, hours })
     left = round(left - qty, 6)
   }
 }

@@ -14,12 +14,11 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { pickedFor, useAtLine } from '../floor/picked'
-import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
+import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
-import { countStep } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
-import { logProcess, PROCESS_LOGS } from './process-logs'
+import { bookWork } from '../work'
+import { PROCESS_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
@@ -31,14 +30,12 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       const { rt, qty, wo } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
-      // Before the step is counted: when that finishes the work order, nothing is left beside the line.
-      const consumed = await useAtLine(change, wo, consumablesOf(routing, step, qty))
+      if (!qty) refuse('请填写完成数量')
       const by = await workerMeant(change, change.body.by)
-      const finished = wo ? await countStep(change, wo, { routing, step, qty, by }) : undefined
-      const log = await logProcess(change, routing, step, { qty, wo, by, finished })
-      await countOnStepDispatches(change, log)
-      await countOnLineDispatch(change, log)
-      const picked = await pickedFor(change, wo)
+      const inputs = consumablesOf(routing, step, qty)
+      const work = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
+      const { log, consumed } = work
+      const picked = await pickedFor(change, work.wo)
       const materials = consumed
         .filter(({ sku }) => !picked.has(sku))
         .map(({ sku, name, taken }) => ({ sku, name, qty: taken }))
