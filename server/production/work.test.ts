@@ -28,7 +28,11 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
   const place = { mode: '计件', rate: 0.5, stdH: 0, speed: 0, speedUnit: '件/小时', workMode: '人工' }
   const step = { name: '裁切', ...output, ...place, maxWorkers: 9, ins }
   async function route(made: string) {
-    const all = steps.map((own, at) => ({ ...step, ...(at && { ins: [{ ...ins[0], sku: '', name: '螺丝' }] }), ...own }))
+    const all = steps.map((own, at) => ({
+      ...step,
+      ...(at && { ins: [{ ...ins[0], sku: '', name: '螺丝' }] }),
+      ...own,
+    }))
     return (await post('/route/save', { prod: made, base: 1, unit: '件', steps: all })).code as string
   }
   const rt = await route(prod)
@@ -38,7 +42,8 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
     await inside((change) => ORDERS.put(change, order))
     const plan = { order: order.id, qty, unit: '件', machine: '', team: '', plan: '', due: '' }
     const { no } = await post('/prod/wo/save', plan)
-    for (const name of ops) await post('/prod/op/add', { no, name, machine: '', owner: '陈国梁', ownerId: 2, qty })
+    for (const name of ops)
+      await post('/prod/op/add', { no, name, machine: '', owner: '陈国梁', ownerId: 2, qty })
     return no as string
   }
   const order = (no: string) => get(`/prod/wo?no=${no}`)
@@ -48,7 +53,8 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
     const env = Array(5).fill(true)
     await post('/floor/check-in', { ...station(id), mode: '兼管', env, dev: `D${company}` }, 'staff')
   }
-  const operation = async (no: string, at: number) => (await order(no)).ops[at] as { id: number; name: string }
+  const operation = async (no: string, at: number) =>
+    (await order(no)).ops[at] as { id: number; name: string }
 
   /** Every way of saying that so many pieces were made at the last step, or at the one of that number. */
   const ways = {
@@ -68,7 +74,11 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
     },
     async 下工上报(qty: number, _?: string, id = 2) {
       await onDuty(id)
-      await post('/floor/end-report', { ...station(id), outQty: qty, bad: 0, inputs: [], energy: [] }, 'staff')
+      await post(
+        '/floor/end-report',
+        { ...station(id), outQty: qty, bad: 0, inputs: [], energy: [] },
+        'staff',
+      )
     },
     整单报工: (qty: number, no: string) => post('/prod/wo/report', { no, qty }),
     async 产线派工(qty: number, _?: string, id = 2) {
@@ -148,8 +158,9 @@ test.each(PAIRS.flatMap(([one, other, qty]) => [[one, other, qty] as const, [oth
     const no = await dispatch('货架', 100, '裁切', '装配')
     await pick(no)
     await ways[first](qty, no)
-    // A finished work order takes no more reports as a whole.
-    await ways[second](qty, no).catch(() => {})
+    if (second === '整单报工' && qty === 100)
+      await expect(ways[second](qty, no)).rejects.toThrow('该工单已完工，不能再报工')
+    else await ways[second](qty, no)
     expect(await today()).toBe(qty)
     expect((await order(no)).done).toBe(qty)
   },

@@ -28,7 +28,15 @@ import { pickedFor, useAtLine } from './floor/picked'
 import { countOnLineDispatch, countOnStepDispatches } from './floor/progress'
 import { ON_DUTY } from './floor/records'
 import { workerId } from './floor/steps'
-import { type AtStep, isLoggedAt, onlyOrderAt, orderMeant, piecesOf, stepOfOrder } from './orders/at-step'
+import {
+  type AtStep,
+  isLoggedAt,
+  NOBODY,
+  onlyOrderAt,
+  orderMeant,
+  piecesOf,
+  stepOfOrder,
+} from './orders/at-step'
 import { countReport } from './orders/progress'
 import { workOrderOf } from './orders/records'
 import { addToDay, knownAt, type Told, WHOLE_ORDER } from './output'
@@ -92,7 +100,8 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const day = work.day ?? (await dayOfShift(change, worker))
 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
-  const inputs = work.inputs ?? (order && at ? await pickedNeeds(change, order, at, { qty, hours: work.hours }) : [])
+  const inputs =
+    work.inputs ?? (order && at ? await pickedNeeds(change, order, at, { qty, hours: work.hours }) : [])
   const consumed = await useAtLine(change, order?.no ?? '', inputs)
   const taken = order
     ? await countOn(change, order, { at, op, name, day, unit, qty, bad })
@@ -127,7 +136,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     good: exact(added.good / each),
     finished: exact(finished / each),
     date: day,
-    by: by?.name || '—',
+    by: by?.name || NOBODY,
     worker: by?.id || undefined,
     filedBy,
     demo: work.demo ?? (demo ? ['step'] : undefined),
@@ -170,6 +179,36 @@ function beyond(own: Told, others: Told, named: Told): Told {
   const more = (of: keyof Told) =>
     exact(Math.max(own[of] + named[of], others[of]) - Math.max(own[of], others[of]))
   return { good: more('good'), bad: more('bad') }
+}
+
+/**
+ * For the `stands` of a report at a step: whether the same pieces were reported since its form was opened. Colleagues don't
+ * stop each other until the work order's plan there is paid.
+ */
+export async function reportedSince(
+  change: InCompany & { body: { wo?: string; seen: { newest: number } } },
+  at: AtStep,
+  worker: Worker,
+) {
+  const { wo } = change.body
+  const order = wo ? await workOrderOf(change, wo) : wo === undefined && (await onlyOrderAt(change, at))
+  const isPaid = order && (await isPaidAt(change, order, at))
+  return PROCESS_LOGS.sameSince(change, ({ rt, stepId, no, qty, unit, by, ...log }) => {
+    const isHere = rt === at.routing.code && stepId === at.step.id
+    if (!isHere || (order && (log.order ?? log.wo) !== order.no)) return undefined
+    const isTheirs = worker.id ? log.worker === worker.id : by === worker.name
+    const told = `${no}（${by} ${qty}${unit}）`
+    if (isTheirs || by === NOBODY) return `这道工序刚有人报过工：${told}`
+    return isPaid && `工单 ${order.no} 的这道工序已报满：${told}`
+  })
+}
+
+async function isPaidAt(reading: InCompany, order: Order, { routing, step }: AtStep) {
+  const logs = await PROCESS_LOGS.all(reading, { of: order.no })
+  const unit = stepUnit(routing, step)
+  const plan = sum(operationsAt(order.ops, routing, step), ({ qty }) => qty) || order.qty
+  const paid = logs.filter((log) => isLoggedAt(log, step) && log.by !== NOBODY)
+  return piecesOf(paid, unit) >= (inUnit(plan, order.unit, unit) ?? plan)
 }
 
 async function orderOf(change: InCompany, { at, wo, op, dispatch, record }: Work) {
@@ -217,7 +256,13 @@ async function countOn(change: Booker, order: Order, { at, op, name, day, unit, 
   const inReport = (pieces: number) => inUnit(pieces, order.unit, unit) ?? pieces
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
   const isAtEnd = op ? lastOf(order).includes(op) : !at || isLast(at)
-  const report = { wo_no: order.no, op_id: op?.id ?? 0, good_qty: inOrder(qty), bad_qty: inOrder(bad), wd: day }
+  const report = {
+    wo_no: order.no,
+    op_id: op?.id ?? 0,
+    good_qty: inOrder(qty),
+    bad_qty: inOrder(bad),
+    wd: day,
+  }
   // What an order without that operation has passed on the way moves nothing.
   const finished = op || isAtEnd ? inReport((await countReport(change, report)) ?? 0) : 0
   if (!name) return { moved: finished, finished }
@@ -231,7 +276,12 @@ async function countOn(change: Booker, order: Order, { at, op, name, day, unit, 
 }
 
 /** What the step has used of the material that was picked for its work order. */
-async function pickedNeeds(reading: InCompany, { no }: Order, { routing, step }: AtStep, work: Pick<Work, 'qty' | 'hours'>) {
+async function pickedNeeds(
+  reading: InCompany,
+  { no }: Order,
+  { routing, step }: AtStep,
+  work: Pick<Work, 'qty' | 'hours'>,
+) {
   const picked = await pickedFor(reading, no)
   return step.ins
     .filter(({ sku }) => picked.has(sku))
@@ -255,6 +305,7 @@ async function lastKey(reading: InCompany, order?: Order) {
   const last = order?.ops.at(-1)
   if (order && last) return keyOf((await stepOfOrder(reading, order, last)) ?? last.name)
   const routings = order ? await ROUTINGS.all(reading) : []
-  const routing = routings.find(({ code }) => code === order?.rt) ?? routingsOf(routings, order?.prod ?? '')[0]
+  const routing =
+    routings.find(({ code }) => code === order?.rt) ?? routingsOf(routings, order?.prod ?? '')[0]
   return routing ? stepCode(routing.code, routing.steps.at(-1)!) : WHOLE_ORDER
 }

@@ -1,6 +1,6 @@
 /** The log of what was completed at each step, with its wage. Reports are only ever added. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, Text } from '../../schemas'
+import { Adding, Figure, Filled, Newest, Text } from '../../schemas'
 import type { Stamps } from '../../lists'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
@@ -59,15 +59,18 @@ interface Reported {
   wage: number
 }
 
-export const StepReport = Type.Object({
-  rt: Filled('工艺路线'),
-  /** The step's id. */
-  step: Type.Integer({ minimum: 1, title: '工序' }),
-  qty: Figure('完成数量'),
-  /** Empty for none. Without it, the only one on which the step's pieces can count. */
-  wo: Type.Optional(Text('关联工单')),
-  by: Worker,
-})
+export const StepReport = Adding(
+  { newest: Newest },
+  Type.Object({
+    rt: Filled('工艺路线'),
+    /** The step's id. */
+    step: Type.Integer({ minimum: 1, title: '工序' }),
+    qty: Figure('完成数量'),
+    /** Empty for none. Without it, the only one on which the step's pieces can count. */
+    wo: Type.Optional(Text('关联工单')),
+    by: Worker,
+  }),
+)
 export type StepReport = Static<typeof StepReport>
 
 /** What a report used of one input, and how much of that the line-side store held. */

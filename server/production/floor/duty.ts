@@ -13,7 +13,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { bookShift, bookWork } from '../work'
+import { bookShift, bookWork, reportedSince } from '../work'
 import { pickedFor } from './picked'
 import { pickWithReport } from './picks'
 import { dutyKey, ON_DUTY } from './records'
@@ -128,6 +128,10 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/quick-report': {
     right: { module: 'mes', edit: true },
     body: QuickReport,
+    async stands(change) {
+      const at = await findStep(change, change.body.code)
+      return at && reportedSince(change, at, { id: change.body.worker, name: '' })
+    },
     async run(change) {
       const { qty, hours, wo } = change.body
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)

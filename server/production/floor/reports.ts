@@ -134,11 +134,30 @@ export const reports: Endpoints<ReportsApi> = {
 
 /** The pieces count, and are paid, as those of the worker and of the day of the report. */
 async function bookReport(change: Acting, report: ReportColumns) {
-  const { wo_no: wo, op_id: op, op_name: at, user_id: user, user_name: name, good_qty: qty, bad_qty: bad, wd: day } = report
+  const {
+    wo_no: wo,
+    op_id: op,
+    op_name: at,
+    user_id: user,
+    user_name: name,
+    good_qty: qty,
+    bad_qty: bad,
+    wd: day,
+  } = report
   const order = await WORKORDERS.get(change, wo)
   if (!order || (op && !order.ops.some(({ id }) => id === op))) refuse('这道工序已不在工单中，只能驳回')
   const by = { id: workerId(user), name }
-  await bookWork(change, { wo, at: at || undefined, op: op || undefined, by, qty, bad, unit: order.unit, day, filedBy: user })
+  await bookWork(change, {
+    wo,
+    at: at || undefined,
+    op: op || undefined,
+    by,
+    qty,
+    bad,
+    unit: order.unit,
+    day,
+    filedBy: user,
+  })
 }
 
 /** Whoever may not see production learns only of the operations that they are responsible for. */

@@ -13,14 +13,14 @@ import {
   type Task,
 } from '../../../api/production/floor/step-dispatches'
 import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
-import { operationsAt, routingsOf } from '../../../api/production/structure/routing-rules'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { unfinishedWorkOrders, workOrdersInWork } from '../orders/records'
+import { ordersAt } from '../orders/at-step'
+import { workOrdersInWork } from '../orders/records'
 import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
 import { ROUTINGS } from '../structure/records'
@@ -163,20 +163,11 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const found = await findStep(reading, reading.query.code ?? '')
-      const routings = await ROUTINGS.all(reading)
       const orders: StepOrder[] = []
-      for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
-        const here = found ? operationsAt(ops, found.routing, found.step) : []
-        const open = here.filter(({ st }) => OPERATION_STATES[st].open)
-        const op = open.find(({ ownerId }) => ownerId === reading.session.user) ?? open[0]
-        // An order whose operations nobody has set up is made by its product's routing.
-        const isFound = (code?: string) => code !== undefined && code === found?.routing.code
-        const isByRouting =
-          ops.some(({ step }) => isFound(step?.rt)) ||
-          routingsOf(routings, prod).some(({ code }) => isFound(code))
-        if (!op && (ops.length || !isByRouting)) continue
+      for (const { order, isKnown } of found ? await ordersAt(reading, found) : []) {
+        const { no, prod, demo } = order
         const picked = [...(await pickedFor(reading, no))]
-        orders.push({ no, prod, ownerId: op?.ownerId, picked, isByRouting, demo: demo && ['prod'] })
+        orders.push({ no, prod, picked, isByRouting: isKnown, demo: demo && ['prod'] })
       }
       return orders
     },
@@ -212,7 +203,10 @@ async function logTheRest(change: Acting, order: StepDispatch) {
     const others = members.length - place
     const qty = Math.min(left, round(left / others, others > 1 ? 2 : 6))
     if (!qty) continue
-    const [at, dispatch] = [{ routing, step: promised }, { of: 'step' as const, no }]
+    const [at, dispatch] = [
+      { routing, step: promised },
+      { of: 'step' as const, no },
+    ]
     await bookWork(change, { at, dispatch, by: member, qty, hours })
     left = round(left - qty, 6)
   }

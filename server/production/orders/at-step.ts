@@ -4,7 +4,12 @@ import { sum } from '../../../api/money'
 import type { Operation } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
-import { operationsAt, routingsOf, stepOfOperation, stepUnit } from '../../../api/production/structure/routing-rules'
+import {
+  operationsAt,
+  routingsOf,
+  stepOfOperation,
+  stepUnit,
+} from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
 import { inUnit } from '../../../api/warehouse/units'
@@ -27,6 +32,8 @@ interface OrderAtStep {
   isKnown: boolean
 }
 
+/** Stands in the log where a report pays nobody. */
+export const NOBODY = '—'
 /** How many of the newest finished work orders are looked through for pieces that nobody was paid for. */
 const LATELY = 50
 
@@ -61,19 +68,19 @@ export async function onlyOrderAt(reading: InCompany, at: AtStep) {
  */
 export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined) {
   if (wo === '') return undefined
-  const fitting = await ordersAt(change, at)
   if (wo === undefined) {
-    const known = fitting.filter(({ isKnown }) => isKnown)
+    const known = (await ordersAt(change, at)).filter(({ isKnown }) => isKnown)
     if (known.length > 1) refuse('本工序有多张工单在做，请选择关联工单')
     return known[0]?.order
   }
-  const given = await workOrderOf(change, wo)
-  const found =
-    fitting.find(({ order }) => order.no === wo) ??
-    refuse(`工单 ${wo}（${given.prod}）没有待报的「${at.step.name}」，请重新选择关联工单`)
-  if (found.isKnown) return found.order
-  // Now somebody has said by which routing it is made.
-  return WORKORDERS.put(change, { ...found.order, rt: at.routing.code })
+  // One that is full by now still takes the report: it was meant, and is paid.
+  const order = await workOrderOf(change, wo)
+  const isKnown = isMadeBy(order, at.routing, await ROUTINGS.all(change))
+  const isDoneThere = !order.ops.length || operationsAt(order.ops, at.routing, at.step).length
+  if (isKnown === false || !(isDoneThere || isOpenAt(order, at)))
+    refuse(`工单 ${wo}（${order.prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
+  // Otherwise somebody has now said by which routing it is made.
+  return isKnown ? order : WORKORDERS.put(change, { ...order, rt: at.routing.code })
 }
 
 /** The routing's step at which a work order's operation is done. */
@@ -85,7 +92,9 @@ export async function stepOfOrder(
   const routings = await ROUTINGS.all(reading)
   const own = routings.find(({ code }) => code === order.rt)
   const step = !op.step && own?.steps.find(({ name }) => name === op.name)
-  return own && step ? { routing: own, step } : stepOfOperation(routings, { prod: order.prod, name: op.name, step: op.step })
+  return own && step
+    ? { routing: own, step }
+    : stepOfOperation(routings, { prod: order.prod, name: op.name, step: op.step })
 }
 
 /** Nothing where nobody knows by which routing the order is made. */
@@ -112,7 +121,7 @@ async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: At
   const there = here.length ? sum(here, ({ done }) => done) : order.done
   const unit = stepUnit(routing, step)
   const paid = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
-    (log) => isLoggedAt(log, step) && log.by !== '—',
+    (log) => isLoggedAt(log, step) && log.by !== NOBODY,
   )
   return piecesOf(paid, unit) < (inUnit(there, order.unit, unit) ?? there)
 }

@@ -17,7 +17,7 @@ import { audit } from '../../base/audit'
 import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
-import { bookWork } from '../work'
+import { bookWork, reportedSince } from '../work'
 import { PROCESS_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
 
@@ -26,6 +26,12 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   'POST /proc/report': {
     right: PLANNING,
     body: StepReport,
+    async stands(change) {
+      const { rt, step: id, by } = change.body
+      const routing = await ROUTINGS.get(change, rt)
+      const step = routing?.steps.find((each) => each.id === id)
+      return routing && step && reportedSince(change, { routing, step }, by)
+    },
     async run(change) {
       const { rt, qty, wo } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
