@@ -4,8 +4,9 @@ import { ORDERS, demoOrders } from '../sales/orders/orders'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
+import { stockShelf } from '../testing/shelf'
 import { MATERIALS } from '../warehouse/materials'
-import { bookStock, stockAt } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
 import { knownAt } from './output'
@@ -21,7 +22,7 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
   const { inside, post, get } = plant
   await inside(async (change) => {
     await MATERIALS.put(change, material({ sku: 'M-1', name: '钢材', unit: 'kg', price: 8 }))
-    await bookStock(change, [{ sku: 'M-1', wh: 'WH-01', qty: 1000, fresh: { name: '钢材', unit: 'kg' } }])
+    await stockShelf(change, [{ sku: 'M-1', wh: 'WH-01', qty: 1000, fresh: { name: '钢材', unit: 'kg' } }])
   })
   const ins = [{ sku: 'M-1', kind: '原料', name: '钢材', qty: 1, unit: 'kg', basis: 'batch' }]
   const output = { outKind: 'semi', outName: '半成品', outSku: '', outQty: 1, outUnit: '件', yield: 100 }

@@ -102,7 +102,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   // Before the pieces are counted: once they finish the work order, nothing is left beside the line.
   const inputs =
     work.inputs ?? (order && at ? await pickedNeeds(change, order, at, { qty, hours: work.hours }) : [])
-  const consumed = await useAtLine(change, order?.no ?? '', inputs)
+  const consumed = await useAtLine(change, order?.no ?? '', name, inputs)
   const taken = order
     ? await countOn(change, order, { at, op, name, day, unit, qty, bad })
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }

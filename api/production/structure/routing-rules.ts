@@ -64,7 +64,8 @@ export function operationsAt(
   { code, steps }: Pick<Routing, 'code' | 'steps'>,
   step: RoutingStep,
 ) {
-  const meant = (op: Operation) => (op.step?.rt === code ? steps.find(({ id }) => id === op.step!.id) : undefined)
+  const meant = (op: Operation) =>
+    op.step?.rt === code ? steps.find(({ id }) => id === op.step!.id) : undefined
   const own = ops.filter((op) => meant(op)?.id === step.id)
   return own.length ? own : ops.filter((op) => !meant(op) && op.name === step.name)
 }

@@ -1,6 +1,6 @@
 /** Reckoning a month's pay from its attendance, overtime and reports, and its tax from the year's. */
 import { hasCome } from '../../../api/hr/attendance-rules'
-import { HOURS_A_DAY, QUOTAS } from '../../../api/hr/choices'
+import { HOURS_A_DAY, isPaidLeave } from '../../../api/hr/choices'
 import {
   type AutoPay,
   autoPayFor,
@@ -115,8 +115,6 @@ async function workIn(reading: Acting, month: string, employees: Parameters<type
   })
 }
 
-const PAID_LEAVE: string[] = [QUOTAS.annual, QUOTAS.comp]
-
 /** Answers a function that tells on how many working days somebody had leave, and how much of it was without pay. */
 async function missedIn(reading: Acting, month: string) {
   const classes = new Map(
@@ -132,7 +130,7 @@ async function missedIn(reading: Acting, month: string) {
   const byPerson = groupBy(missed, ({ emp }) => emp)
   return (no: string) => {
     const off = byPerson.get(no) ?? []
-    const unpaid = off.filter(({ on_leave }) => !PAID_LEAVE.includes(on_leave))
+    const unpaid = off.filter(({ on_leave }) => !isPaidLeave(on_leave))
     return { off: off.length, leaveH: unpaid.length * HOURS_A_DAY }
   }
 }

@@ -12,9 +12,7 @@ import type { Routing, RoutingStep } from '../../../api/production/structure/rou
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { pickedFor } from '../floor/picked'
 import { workerMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { bookWork, reportedSince } from '../work'
@@ -39,13 +37,7 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       if (!qty) refuse('请填写完成数量')
       const by = await workerMeant(change, change.body.by)
       const inputs = consumablesOf(routing, step, qty)
-      const work = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
-      const { log, consumed } = work
-      const picked = await pickedFor(change, work.wo)
-      const materials = consumed
-        .filter(({ sku }) => !picked.has(sku))
-        .map(({ sku, name, taken }) => ({ sku, name, qty: taken }))
-      await postIssue(change, { materials, summary: `耗材消耗 ${log.no} ${step.name}` })
+      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }
