@@ -1,8 +1,9 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
+import { Adding, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
+import { PaidBack } from './receivables'
 import { CUSTOMER_CHOICES } from '../customers/states'
 import type { SalesOrder } from './orders'
 import { type Bands, type Owed, PAY_WAYS } from './rules'
@@ -68,7 +69,8 @@ export interface Invoice extends OfCustomer {
 /** Some fields of a customer, whoever may open its record. */
 type Listed<Field extends keyof Customer> = Pick<Customer, Field> & Pick<Stamps, 'demo'>
 
-export type CustomerName = Listed<'id' | 'n'>
+/** `back` is what the customer has paid so far. */
+export type CustomerName = Listed<'id' | 'n' | 'back'>
 
 export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount'> & Pick<Stamps, 'demo'>
 
@@ -121,14 +123,17 @@ export const NewShipment = Type.Object({
   confirmed,
 })
 
-export const NewPayment = Type.Object({
-  party: Party,
-  amount: Figure('回款金额'),
-  way: OneOf('回款方式', PAY_WAYS),
-  at: Text('日期', 10),
-  note: Text('说明', 200),
-  confirmed,
-})
+export const NewPayment = Adding(
+  PaidBack,
+  Type.Object({
+    party: Party,
+    amount: Figure('回款金额'),
+    way: OneOf('回款方式', PAY_WAYS),
+    at: Text('日期', 10),
+    note: Text('说明', 200),
+    confirmed,
+  }),
+)
 
 export const NewInvoice = Type.Object({
   party: Party,

@@ -2,10 +2,11 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
-import type { Receivable } from '../../../api/sales/orders/receivables'
+import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { actions, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { ask, askText, sheet } from '../../kit/dialogs'
+import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page, spread } from '../../kit/page'
@@ -67,7 +68,7 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
   </div>`
 }
 
-function receivableRow(receivable: Receivable, reload: Reload) {
+function receivableRow(receivable: ListedReceivable, reload: Reload) {
   const { customer, order_no, due_date, bal, overdue, overdue_days } = receivable
   return row({
     title: customer || '—',
@@ -90,11 +91,12 @@ function receivableRow(receivable: Receivable, reload: Reload) {
   })
 }
 
-async function receivePayment({ id, bal }: Receivable, next: Reload) {
+async function receivePayment(receivable: ListedReceivable, next: Reload) {
+  const { id, bal } = receivable
   const typed = await askText(`收款金额（应收余额 ${roundedYuan(bal)}）`, String(bal))
   if (!typed) return
   const amount = String(typedNumber(typed))
-  await saved(apiPost('/ar/receive', { id, amount }), {
+  await saved(apiPost('/ar/receive', { id, amount, seen: seenOf(receivable, 'back') }), {
     done: ({ status }) => (status === 2 ? '已结清' : `已收款 ¥${amount}`),
     failed: '收款失败',
     next,

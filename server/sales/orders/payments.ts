@@ -5,6 +5,7 @@ import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { CUSTOMERS } from '../customers/parties'
 import { bookPayment, openReceivables } from './bills'
 import { customerOf, ERP_EDIT } from './records'
 
@@ -12,6 +13,10 @@ export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
   'POST /sales/payment/save': {
     right: ERP_EDIT,
     body: NewPayment,
+    async stands(change) {
+      const customer = await CUSTOMERS.get(change, change.body.party)
+      return customer && { back: customer.back }
+    },
     async run(change) {
       const { party, way, note, confirmed } = change.body
       const amount = round(change.body.amount) || refuse('请输入有效回款金额')

@@ -2,6 +2,7 @@
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
@@ -43,6 +44,8 @@ const BUCKETS = [
   ['逾期 180 天以上', Infinity],
 ] as const
 
+const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
+
 export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
     right: READ,
@@ -54,10 +57,14 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const settled = await sql<Bill>`
         select * from receivables where company = ${session.company} and received = amount
         order by id desc limit ${SHOWN - open.length}`
-      const customers = new Map((await CUSTOMERS.all(reading)).map(({ id, n }) => [id, n]))
-      const list = [...open, ...settled].map((bill) =>
-        shownBill({ ...bill, customer: customers.get(bill.party) ?? bill.customer }),
-      )
+      const customers = new Map((await CUSTOMERS.all(reading)).map((customer) => [customer.id, customer]))
+      const list = [...open, ...settled].map((bill) => {
+        const customer = customers.get(bill.party)
+        return {
+          ...shownBill({ ...bill, customer: customer?.n ?? bill.customer }),
+          ...paidBack(bill, customer),
+        }
+      })
       return { list, sum: await receivableSums(reading) }
     },
   },
@@ -141,6 +148,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'POST /ar/receive': {
     right: EDIT,
     body: Receipt,
+    async stands(change) {
+      const bill = await billOf(change, change.body.id)
+      return paidBack(bill, await CUSTOMERS.get(change, bill.party))
+    },
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const { bal } = shownBill(bill)
