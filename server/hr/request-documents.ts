@@ -153,8 +153,7 @@ export const TRANSFER: Kind<Transfer> = {
 
 function follow<Row extends Request>(source: string, template: keyof typeof HR_FIELDS, kind: Kind<Row>) {
   async function listener(change: Acting, doc: ApprovalDocument) {
-    const { no, st, type, byId } = doc
-    if (stateOf(st).passed) await notify(change, byId, `✅ ${type}已通过`, `单号 ${no}`, 'pass', no)
+    const { no, st } = doc
     const row = await kind.rows.get(change, no)
     // What counts is what the approvers passed, and a flow may let them change it.
     if (row)

@@ -37,6 +37,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
     at: '',
     note: '',
     confirmed: true,
+    seen: { back: 0 },
   })
 
   const day = daysFrom(`${thisMonth()}-01`, 14).find(isWorkDay)!
