@@ -1,4 +1,4 @@
-import fc from 'fast-check'
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { daysFrom, instantOf, isWorkDay } from '../times'
 import type { Hours } from './attendance'
