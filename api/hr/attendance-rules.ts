@@ -2,7 +2,7 @@
 import { isEmployed, isShiftDay, type Stay } from '../org/employee-rules'
 import { daysOfMonth, dayText, timeText } from '../times'
 import type { Hours } from './attendance'
-import { QUOTAS } from './choices'
+import { isPaidLeave } from './choices'
 import type { Shift } from './roster'
 import type { Tally } from './statistics'
 
@@ -90,9 +90,6 @@ const isTooLate = (day?: Day) => day?.came_st === '旷工' && !day.vouched_in
 
 export const cameTooLate = (day?: Day) => isLate(day) || isTooLate(day)
 
-/** Leave that costs no pay. */
-const PAID_LEAVE: string[] = [QUOTAS.annual, QUOTAS.comp]
-
 /** What is known of one person's month. */
 export interface MonthOfPerson {
   month: string
@@ -123,7 +120,7 @@ export function tallied(
   const all = daysOfMonth(month).filter((day) => !isHoliday(day) && isShiftDay(day, shifts.get(day)))
   const here = all.filter((day) => isEmployed(stay, day))
   const missing = here.filter(isMissing).length
-  const unpaid = here.filter((day) => leaveOn(day) && !PAID_LEAVE.includes(leaveOn(day))).length
+  const unpaid = here.filter((day) => leaveOn(day) && !isPaidLeave(leaveOn(day))).length
   const count = (holds: (day: Day) => boolean) => days.filter(holds).length
   return {
     all: all.length,

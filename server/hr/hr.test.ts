@@ -268,6 +268,33 @@ test('the general approval form makes the same requests as their own screens', a
   ])
 })
 
+test('a kind of leave that the company has added counts as leave, on either form', async () => {
+  await app.database.change(async ({ sql }) => {
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    const form = (await TEMPLATES.get(within, 'leave'))!
+    const fields = form.fields.map((each) =>
+      each.l === '请假类型' ? { ...each, opt: '事假/年假/调休/婚假' } : each,
+    )
+    await TEMPLATES.put(within, { ...form, fields })
+  })
+  const [first, second] = [monday, tuesday].map((day) => dayText(7, instantOf(day))) as [string, string]
+  const asked = { type: '婚假', from: first, to: first, reason: '' }
+  const vals = {
+    请假类型: '婚假',
+    开始日期: second,
+    结束日期: second,
+    请假天数: '1',
+    请假事由: '婚礼',
+  }
+  const filed = [
+    await head.must('POST /hr/leave/submit', asked),
+    await head.must('POST /approval/docs', { template: 'leave', vals }),
+  ]
+  for (const { no } of filed) await boss.must('POST /hr/leave/decide', { no, ok: true })
+  expect((await head.must('GET /att/mine')).month).toMatchObject({ leave: 4 })
+  expect((await head.call('POST /hr/leave/submit', { ...asked, type: '病假' })).msg).toContain('没有「病假」')
+})
+
 test('requests are filed under their template’s labels, and count as an approver has changed them', async () => {
   await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
