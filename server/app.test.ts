@@ -8,7 +8,8 @@ const token = app.admin
 const employee = { no: 'E1', name: '周一', dept: '装订', pos: '工人' }
 
 /** As text, it goes out as it stands. */
-const report = (more: object) => JSON.stringify({ no: 'D1', seq: 1, qty: 1, by: { id: '', name: '' }, ...more })
+const report = (more: object) =>
+  JSON.stringify({ no: 'D1', seq: 1, qty: 1, by: { id: '', name: '' }, ...more })
 
 test.each([
   ['POST /hr/emp/save', { ...employee, name: undefined }, '请填写姓名'],

@@ -10,12 +10,7 @@ export type Upgrade = (change: Change & InCompany) => Promise<void>
 export const upgradesTables = [`create table upgrades (name text primary key)`]
 
 /** Upgrades that no database needs any more, but that older ones have noted as done. Whoever removes one enters it. */
-const RETIRED = [
-  ...['closeOrders', 'requestsThatWait', 'orders.open', 'workOrders.open', 'repairs.open', 'shipments.open'],
-  ...['salesInvoices.open', 'chainOrders.open', 'chainWorkOrders.open', 'supplierPayments.open'],
-  ...['fieldPunches.open', 'fixCards.open', 'leaves.open', 'overtime.open', 'transfers.open', 'quotes.open'],
-  ...['stepDispatches.open', 'purchases.open', 'counts.open', 'logiOrders.open', 'stockTransfers.open'],
-]
+const RETIRED = /^(closeOrders|requestsThatWait|\w+\.open)$/
 
 /**
  * Refuses data that a newer version has already brought into its own form: this one would read it wrongly. The newer
@@ -30,7 +25,7 @@ export async function refuseNewerData(
   const names = await sql<{ name: string }>`select name from upgrades`
   const isNewer =
     steps.some(({ subsystem, step }) => step > (tables[subsystem]?.length ?? 0)) ||
-    names.some(({ name }) => !(name in upgrades) && !RETIRED.includes(name))
+    names.some(({ name }) => !(name in upgrades) && !RETIRED.test(name))
   if (isNewer)
     throw new CannotStart('数据已由更新的版本升级过，当前版本无法使用。请换回更新的版本，或恢复升级前的备份')
 }
