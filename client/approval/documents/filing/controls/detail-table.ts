@@ -22,7 +22,7 @@ export function detailTable(
     const next = cells.with(column, text)
     const [qty, price] = factors.map((each) => figureOf(next[each]))
     const isFactor = factors.includes(column) && !factors.includes(-1)
-    return isFactor && qty && price ? next.with(-1, String(round(qty * price))) : next
+    return isFactor && qty && price ? next.with(columns.length - 1, String(round(qty * price))) : next
   }
   return ({ rows = [blank(), blank()] }, hold, id) => {
     const change = (next: string[][]) => {
