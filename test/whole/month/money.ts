@@ -118,9 +118,8 @@ export async function payTheWages() {
     const office = await go(owner, '待办中心')
     await office
       .locator('.todos', { hasText: 'SAL-203112-01' })
-      .getByRole('button', { name: '去处理' })
+      .getByRole('button', { name: '处理' })
       .click()
-    await office.locator('.row:has-text("SAL-203112-01") .opens').click()
     await tap(office, '✅ 通过')
     return office
   }
