@@ -12,7 +12,6 @@ import {
   type Status,
 } from '../../api/approval/documents/record'
 import { EMPTY, HR_FIELDS } from '../../api/approval/templates'
-import { LEAVE_TYPES } from '../../api/hr/choices'
 import type { Stamps } from '../../api/lists'
 import {
   type Leave,
@@ -97,7 +96,7 @@ const textIn = ({ vals }: ApprovalDocument, label: string) =>
 export const LEAVE: Kind<Leave> = {
   rows: LEAVES,
   read(doc) {
-    const type = LEAVE_TYPES.find((each) => each === doc.vals['请假类型'])
+    const type = textIn(doc, '请假类型')
     const [from, to] = [textIn(doc, '开始日期'), textIn(doc, '结束日期')]
     if (!type || !from || !to) return undefined
     const leave = checkedLeave({ type, from, to, reason: textIn(doc, '请假事由') })
