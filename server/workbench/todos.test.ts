@@ -111,7 +111,14 @@ test('what somebody has to do or to read waits there too, each with the record t
   const { fid } = await boss.must('POST /device/repair/report', fault)
   const assignment = { id: fid, assignee: '—', assigneeId: 3, estH: 1, sku: '', qty: 0 }
   await boss.must('POST /device/repair/assign', assignment)
-  const announcement = { title: '年底盘点', type: '通知', body: '—', scope: '全员', needRead: true, top: false }
+  const announcement = {
+    title: '年底盘点',
+    type: '通知',
+    body: '—',
+    scope: '全员',
+    needRead: true,
+    top: false,
+  }
   const { id } = await boss.must('POST /ann/save', announcement)
   expect(await items(worker, 'mend')).toEqual([{ no: fid, dev: '旧冲床', fault: '漏油' }])
   expect(await items(worker, 'ann')).toMatchObject([{ id, title: '年底盘点' }])
