@@ -6,7 +6,8 @@ import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
-import { bookStock, stockAt } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock'
+import { stockShelf } from '../testing/shelf'
 import { ON_DUTY } from './floor/records'
 import { ROUTINGS } from './structure/records'
 
@@ -18,7 +19,7 @@ async function openPlant(company: number) {
   const { inside, post } = plant
   await inside(async (change) => {
     await MATERIALS.put(change, material({ sku: 'M-1', name: '胶', unit: 'kg', price: 8 }))
-    await bookStock(change, [{ sku: 'M-1', wh: 'WH-01', qty: 500, fresh: { name: '胶', unit: 'kg' } }])
+    await stockShelf(change, [{ sku: 'M-1', wh: 'WH-01', qty: 500, fresh: { name: '胶', unit: 'kg' } }])
   })
   const work = {
     outName: '',
@@ -77,8 +78,8 @@ test('one order, reported from four screens: each piece counts once, is paid onc
   const by = { id: 'u2', name: '' }
   const { log } = await post('/proc/report', { ...atBinding, qty: 7, by }, 'manager')
   expect(log.wage).toBe(14)
-  // The worker's report earned as much for each piece as the supervisor's.
-  expect((await get('/proc/summary')).all).toEqual({ reports: 2, wage: 16 + 14 })
+  // Each way earns what the step pays for a piece.
+  expect((await get('/proc/summary')).all).toEqual({ reports: 3, wage: 10 + 16 + 14 })
   await post('/prod/wo/report', { no, qty: 5 })
 
   const finished = {

@@ -21,6 +21,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
     order_date: '',
     deliver_date: dayText(9),
     items: [{ product_code: 'G1', product_name: '画册', unit: '本', qty: 2000, price: 9 }],
+    seen: { newest: 0 },
   })
   const plan = { order: order_no, qty: 2000, unit: '本', machine: '', team: '', plan: '', due: '' }
   const { no: wo_no } = await owner.send('POST /prod/wo/save', plan)
@@ -41,6 +42,9 @@ test('what a new company does shows in the cockpit, the reports and their files 
   })
 
   const day = daysFrom(`${thisMonth()}-01`, 14).find(isWorkDay)!
+  await owner.send('POST /hr/emp/enrol')
+  const { no } = (await owner.send('GET /hr/emps')).find(({ userId }) => userId === worker.id)!
+  await owner.send('POST /hr/emp/save', { no, was: { join: dayText() }, now: { join: '2020-01-01' } })
   const leave = await worker.send('POST /hr/leave/submit', {
     type: '事假',
     from: day,

@@ -1,6 +1,6 @@
 /** The warehouse's own purchase orders. The hub's orders are other records. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, Signed, Text } from '../../schemas'
+import { Adding, Filled, Newest, Signed, Text } from '../../schemas'
 import type { PurchaseState } from './states'
 
 declare module '../../lists' {
@@ -32,21 +32,28 @@ export interface Purchase extends Bought {
   wh: string
   /** What has arrived, accepted or not. */
   got: number
+  /** What was ordered at first. `qty` fell to what had come when the rest was given up. */
+  ordered?: number
   /** The buyer, who hears of a rejection. */
   byId: number
 }
 
-export const NewPurchase = Type.Object({
-  supplier_id: Text('供应商'),
-  expect_date: Text('交期', 10),
-  wh: Filled('入库仓库'),
-  items: Type.Array(Type.Object({ sku: Filled('物料'), qty: Signed('数量'), price: Signed('单价') }), {
-    minItems: 1,
-    maxItems: 1,
-    title: '物料',
+export const NewPurchase = Adding(
+  { newest: Newest },
+  Type.Object({
+    supplier_id: Text('供应商'),
+    expect_date: Text('交期', 10),
+    wh: Filled('入库仓库'),
+    items: Type.Array(Type.Object({ sku: Filled('物料'), qty: Signed('数量'), price: Signed('单价') }), {
+      minItems: 1,
+      maxItems: 1,
+      title: '物料',
+    }),
   }),
-})
+)
 export type NewPurchase = Static<typeof NewPurchase>
+
+export const ByLine = Type.Object({ iid: Type.Integer() })
 
 export const Decision = Type.Object({
   /** The order's `oid`. */
@@ -69,5 +76,7 @@ interface OrderFigures {
 export interface OrdersApi {
   'GET /pur/order/figures': { data: OrderFigures }
   'POST /pur/order/save': { body: NewPurchase; data: { id: number; no: string; due: string; waits: boolean } }
+  /** The rest of a line won't come any more. */
+  'POST /pur/order/end': { body: Static<typeof ByLine>; data: null }
   'POST /pur/order/status': { body: Decision; data: null }
 }

@@ -2,7 +2,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
 import type { Question } from '../../question'
-import { Adding, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
+import { Adding, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
 import { PaidBack } from './receivables'
 import { CUSTOMER_CHOICES } from '../customers/states'
@@ -53,7 +53,12 @@ export interface Payment extends OfCustomer {
   way: string
   by: string
   note: string
+  /** The receivable for which it was entered, where one was chosen. */
+  bill?: number
 }
+
+/** A payment as tables of one customer's show it. */
+export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'>
 
 export interface Invoice extends OfCustomer {
   id: string
@@ -106,19 +111,22 @@ export const CustomerForm = Type.Object({
 })
 type CustomerForm = Static<typeof CustomerForm>
 
-export const NewShipment = Type.Object({
-  party: Party,
-  order: Text('关联订单', 40),
-  sku: Filled('发货物料'),
-  whId: Filled('发货仓库', 20),
-  loc: Text('出库仓位', 40),
-  qtyN: Figure('出库数量'),
-  qty: Text('发货数量', 40),
-  amount: Figure('金额'),
-  carrier: Text('物流单号'),
-  st: OneOf('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[]),
-  confirmed,
-})
+export const NewShipment = Adding(
+  { newest: Newest },
+  Type.Object({
+    party: Party,
+    order: Text('关联订单', 40),
+    sku: Filled('发货物料'),
+    whId: Filled('发货仓库', 20),
+    loc: Text('出库仓位', 40),
+    qtyN: Figure('出库数量'),
+    qty: Text('发货数量', 40),
+    amount: Figure('金额'),
+    carrier: Text('物流单号'),
+    st: OneOf('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[]),
+    confirmed,
+  }),
+)
 
 export const NewPayment = Adding(
   PaidBack,
@@ -132,13 +140,18 @@ export const NewPayment = Adding(
   }),
 )
 
-export const NewInvoice = Type.Object({
-  party: Party,
-  order: Text('订单', 40),
-  amt: Figure('不含税金额'),
-  taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
-  title: Text('发票抬头'),
-})
+export const ByPayment = Type.Object({ no: Filled('回款单号', 20) })
+
+export const NewInvoice = Adding(
+  { newest: Newest },
+  Type.Object({
+    party: Party,
+    order: Text('订单', 40),
+    amt: Figure('不含税金额'),
+    taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
+    title: Text('发票抬头'),
+  }),
+)
 
 export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
 
@@ -176,6 +189,8 @@ export interface DeskApi {
     body: Static<typeof NewPayment>
     data: Question | { no: string; cus: string; due: number }
   }
+  /** Takes back a payment that never came: what it has settled is open again. */
+  'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
   'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Invoice }
   'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
   'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }

@@ -1,6 +1,7 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
@@ -12,12 +13,13 @@ import { button, decision, link, links, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
-import { windowOf } from '../../shell/mirrors'
+import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -85,7 +87,15 @@ function orderTable(lines: Purchase[]) {
       ['单号', ({ no }) => no],
       ['供应商', ({ vendor }) => shortName(vendor)],
       ['物料', ({ mat }) => named(mat), 'name'],
-      ['数量', (line) => [amount(line), line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing], 'n'],
+      [
+        '数量',
+        (line) => [
+          amount(line),
+          line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing,
+          line.ordered ? below(`原订 ${fmt(line.ordered)}`) : nothing,
+        ],
+        'n',
+      ],
       ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
       ['金额', (line) => yuan(amountOf([line])), 'sum'],
       ['交期', ({ due }) => shortDay(due)],
@@ -109,7 +119,10 @@ function nextStep(line: Purchase) {
   if (awaited)
     return ifMay(
       BUYING,
-      link('到货质检', () => show('vPoQC', line.iid)),
+      links(
+        link('到货质检', () => show('vPoQC', line.iid)),
+        link('不再到货', () => end(line)),
+      ),
     )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may(APPROVING)) return tinted('等待审批', 'gray')
@@ -154,6 +167,12 @@ async function approve({ oid, no, vendor }: Purchase) {
   await redraw()
 }
 
+async function end({ iid, no, mat, qty, got, unit }: Purchase) {
+  const missing = `${mat} ${fmt(rest(qty, got))} ${unit}`
+  if (await ask(`${no} 还差 ${missing}，确认不再到货？\n物料计划将不再等待这部分，之后需要请另下采购单`))
+    await saved(apiPost('/pur/order/end', { iid }), { done: `已登记：${missing} 不再到货`, next: redraw })
+}
+
 async function reject({ oid, no }: Purchase) {
   const reason = await askText('驳回原因（必填）')
   if (reason === null) return undefined
@@ -165,7 +184,7 @@ async function reject({ oid, no }: Purchase) {
 
 export async function vPoNew() {
   state.v = 'po'
-  await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS])
+  const [newest] = await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS], newestIn('purchases'))
   const materials = goodsChoices()
   // Who came from the materials without the price right would find the orders locked.
   const seesOrders = may('prices')
@@ -203,7 +222,8 @@ export async function vPoNew() {
       const { name, unit } = stockRowOf(sku)!
       const vendor = VENDORS.by('id').get(vid)?.name ?? '—'
       const told = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
-      const body = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
+      const order = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
+      const body = { ...order, seen: seenOf(newest, 'newest') }
       return saved(apiPost('/pur/order/save', body), {
         alert: true,
         done: ({ no, due, waits }) =>

@@ -132,8 +132,10 @@ export const repairs: Endpoints<RepairsApi> = {
       if (device) await move(change, device, 'assign')
       await settleNoticesOf(change, '报修', id)
       await audit(change, '维修指派', `${id} → ${assignee}`)
-      const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}（预计 ${estH}h）`
-      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '维修')
+      const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}`
+      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', `${told}（预计 ${estH}h）`, '维修')
+      if (repair.assigneeId && repair.assigneeId !== assigneeId)
+        await notify(change, repair.assigneeId, '🧑‍🔧 维修任务已改派', `${told}，现由 ${assignee} 处理`, '维修')
       return { left }
     },
   },
@@ -154,7 +156,8 @@ export const repairs: Endpoints<RepairsApi> = {
       })
       await settleNoticesOf(change, '报修', repair.id)
       const known = await DEVICES.get(change, repair.dev)
-      const device = known && (await move(change, known, 'repair'))
+      const isMended = !(await REPAIRS.open(change)).some(({ dev }) => dev === repair.dev)
+      const device = known && isMended ? await move(change, known, 'repair') : known
       await audit(change, '设备修复', repair.id)
       await notify(
         change,
@@ -211,7 +214,10 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
     at: dayText(),
     demo: spare.demo,
   })
-  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }])
+  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }], {
+    as: 'other',
+    rel: `${fid} 维修领用`,
+  })
   await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)
   return left
 }
@@ -262,11 +268,32 @@ export const unassignedRepairs: Waiting<'repair'> = {
   },
 }
 
+const assignedTo = async ({ sql, session }: Pick<Acting, 'sql' | 'session'>) =>
+  (await REPAIRS.all({ sql, session }, { of: '维修中' })).filter(
+    ({ assigneeId }) => assigneeId === session.user,
+  )
+
+export const repairsToDo: Waiting<'mend'> = {
+  type: 'mend',
+  icon: '🧑‍🔧',
+  name: '待我维修',
+  title: '指派给你维修的设备，修好后标记修复',
+  sub: '有设备等你维修',
+  right: 'member',
+  reminded: true,
+  async find(sql, session, most) {
+    const own = await assignedTo({ sql, session })
+    const items = []
+    for (const { id, dev, fault } of own.slice(0, most))
+      items.push({ no: id, dev: await nameOf({ sql, session }, dev), fault })
+    return { count: own.length, items }
+  },
+}
+
 export const ownRepairs: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const assigned = await REPAIRS.all({ sql, session }, { of: '维修中' })
-    const own = assigned.filter(({ assigneeId }) => assigneeId === session.user)
+    const own = await assignedTo({ sql, session })
     if (!own.length) return undefined
     const lines = []
     for (const { id, dev, fault } of own.slice(0, 3))

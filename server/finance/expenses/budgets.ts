@@ -53,10 +53,11 @@ export const budgets: Endpoints<BudgetsApi> = {
 
   'GET /expense/choices': {
     right: 'member',
-    run: async (reading) => ({
-      depts: await departmentsOf(reading),
-      items: [...new Set((await budgetsOf(reading)).map(({ item }) => item))],
-    }),
+    async run(reading) {
+      const budgeted = [...new Set((await budgetsOf(reading)).map(({ item }) => item))]
+      const all = (await itemsOf(reading)).map(({ name }) => name)
+      return { depts: await departmentsOf(reading), items: [...new Set([...budgeted, ...all])], budgeted }
+    },
   },
 
   'GET /expense/budget/log': {
@@ -113,6 +114,10 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/carry': {
     right: MANAGERS,
     body: NewCarry,
+    async stands(change) {
+      const { item, fromM } = change.body
+      return { rest: monthAvail(await bookOf(change), item, fromM) }
+    },
     async run(change) {
       needsFinance(change, 'edit')
       const { item, fromM, toM, memo } = change.body

@@ -14,7 +14,6 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
-import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
@@ -22,8 +21,8 @@ import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
-import { countOutput, WHOLE_ORDER } from '../output'
-import { bookPick, countReport } from './progress'
+import { bookWork } from '../work'
+import { bookPick } from './progress'
 import { tellReceived } from './received'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 import { membersOfTeam } from './team'
@@ -85,32 +84,17 @@ export const steps: Endpoints<StepsApi> = {
       const { order } = await workOrderOf(change, no)
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
-      const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
+      const { name, unit } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
       const pick = await bookPick(change, no, { items: [{ sku, name, qty, unit }], by })
-      const [booked] = await bookStock(
-        change,
-        [{ sku, wh, qty: -qty, unit, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],
-        {
-          no: pick.no,
-          kind: '出库',
-          mat: name,
-          sku,
-          qty,
-          unit,
-          loc,
-          wh,
-          by,
-          rel: `${no} 生产领料`,
-          st: '已出库',
-        },
-      )
-      await postIssue(change, {
-        materials: [{ sku, name, qty }],
+      const short = (held: number) => `领用数量超出库存\n当前仅 ${held} ${unit}`
+      const paper = { no: pick.no, by, rel: `${no} 生产领料` }
+      const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit, short }], {
+        as: 'issue',
         order,
-        summary: `领料 ${pick.no} ${no} ${name}`,
+        ...paper,
       })
       await audit(change, '生产领料', `${no} ${name} ${qty}`)
-      return { left: booked!.row!.qty }
+      return { left: lines[0]!.row!.qty }
     },
   },
 
@@ -124,10 +108,7 @@ export const steps: Endpoints<StepsApi> = {
       if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}${bad ? ` 不良 ${bad}` : ''}`)
-      const { machine, unit, demo } = workOrder
-      const finished = (await countReport(change, { wo_no: no, op_id: 0, good_qty: qty, bad_qty: bad })) ?? 0
-      const made = { good: finished, finished, bad, demo: Boolean(demo) }
-      await countOutput(change, { op: WHOLE_ORDER, machine, unit, ...made })
+      await bookWork(change, { wo: no, qty, bad, machine: workOrder.machine })
       return forCaller(change, await workOrderOf(change, no))
     },
   },
@@ -152,12 +133,10 @@ export const steps: Endpoints<StepsApi> = {
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
       const fresh = { name: mat, unit, cat: '成品', ...line, demo: workOrder.demo }
-      await bookStock(change, [{ sku, wh, qty, unit, loc, fresh }], {
-        ...receipt,
-        kind: '入库',
-        wh,
+      await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0 }], {
+        as: 'other',
+        no: receipt.no,
         rel: `${no} 完工入库`,
-        st: '已入库',
       })
       await WORKORDERS.put(change, { ...workOrder, inDone: true, receipt })
       await tellReceived(change, workOrder, receipt)

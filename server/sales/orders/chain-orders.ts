@@ -69,6 +69,15 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
   'POST /so/save': {
     right: CHAIN_EDIT,
     body: NewOrder,
+    stands: (change) =>
+      CHAIN_ORDERS.sameSince(change, ({ order_no, party, customer_name, items }) => {
+        const { customer_id, customer_name: typed, items: asked } = change.body
+        const isTheirs = customer_id ? party === customerId(customer_id) : customer_name === typed.trim()
+        const isAlike = items.every(
+          ({ qty, price }, at) => qty === asked[at]?.qty && price === asked[at].price,
+        )
+        return isTheirs && isAlike && `${customer_name} 刚下了相同的订单 ${order_no}`
+      }),
     async run(change) {
       const { body } = change
       const bills = await billsOf(change)
@@ -201,7 +210,7 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
     const qty = undeliveredOf(line)
     return qty ? { ...goodsOf(order, item), qty, amount: round(qty * line.price) } : []
   })
-  await takeGoods(change, goods, GOODS_STORE, `销售发货 ${order_no} · ${cus}`)
+  await takeGoods(change, goods, GOODS_STORE, { as: 'other', rel: `销售发货 ${order_no} · ${cus}` })
   const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
   for (const { sku, name, unit, qty, amount } of goods) {
     await addShipment(change, {

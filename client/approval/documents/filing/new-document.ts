@@ -1,8 +1,8 @@
 /** The form of one template: filling it in, keeping a draft, and filing it. */
 import { html, nothing } from 'lit-html'
-import { claimAmount, needTopApproval, claimTip } from '../../../../api/approval/claims'
+import { claimAmount, isOverLimit, claimTip } from '../../../../api/approval/claims'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { flowOf, namesOf } from '../../../../api/approval/flows'
+import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
 import { isClaim } from '../../../../api/approval/templates'
 import { actionBar, button, link } from '../../../kit/buttons'
@@ -12,7 +12,7 @@ import { fmt } from '../../../kit/figures'
 import { callout, card, empty, facts, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { ready } from '../../../shell/ready'
-import { apiPost } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { backTo, c, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -20,7 +20,7 @@ import { device, personalKey } from '../../../shell/storage/device'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../../forms/records'
 import { type ArchiveRecord, entryOf, loadOrdersFor } from './controls/archives'
 import { claimBlocks, type ClaimDraft } from './claim'
-import { flowPreview } from './flow-preview'
+import { chainText, flowPreview } from './flow-preview'
 import { formOrHistory, headTools } from './head'
 import { myPlace } from './controls/pickers'
 import { type FormDraft, templateForm } from './template-form'
@@ -37,18 +37,20 @@ export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
   await ready([TEMPLATES, FLOWS])
   const template = id === undefined ? templatesInOrder()[0] : TEMPLATES.by('id').get(id)
   await here(loadOrdersFor(template?.fields ?? []))
-  if (template) openForm(template, party)
+  const choices = template && isClaim(template) ? await here(settled(apiGet('/expense/choices'))) : undefined
+  if (template) openForm(template, choices?.data?.items ?? [], party)
   else c(page({ back: backTo('返回', 'vNewDoc'), title: '发起审批' }, empty('模板不存在或已删除')))
 }
 
-function openForm(template: Template, party?: ArchiveRecord) {
+function openForm(template: Template, items: string[], party?: ArchiveRecord) {
   const stillShown = screenNow()
   const draftKey = personalKey(`draft_${template.id}`)
   const restored = device.read<Draft | undefined>(draftKey, undefined)
   let savedAt = restored?.at
-  const own = templateForm(template.fields)
-  const claim = isClaim(template) ? claimBlocks(() => claimAmount(own.values()), draw) : undefined
-  const flow = flowPreview(flowOf(FLOWS, template.name), draw)
+  const own = templateForm(template.fields, () => claim && draw())
+  const claim = isClaim(template) ? claimBlocks(items, () => claimAmount(own.values()), draw) : undefined
+  const claimed = claim && (() => ({ ...own.values(), ...claim.values() }))
+  const flow = flowPreview(flowOf(FLOWS, template.name), draw, claimed)
 
   if (restored) own.restore(restored.fields)
   if (restored?.claim) claim?.restore(restored.claim)
@@ -103,7 +105,7 @@ function openForm(template: Template, party?: ArchiveRecord) {
     if (!claimed) return
     const vals = own.values()
     const proof = template.fields.find(({ t }) => t === '附件')
-    if (claim && needTopApproval(vals) && !(proof && vals[proof.l]))
+    if (claim && isOverLimit(vals) && !(proof && vals[proof.l]))
       return say(`超限额报销必须上传发票/凭证\n${claimTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
 
     const file = async () => {
@@ -127,12 +129,9 @@ function openForm(template: Template, party?: ArchiveRecord) {
   }
 }
 
-/** The chain is the one that the document really takes. */
-function filedText({ no, type, nodes, vals, noInv }: ApprovalDocument, isClaimed: boolean) {
-  const chain = nodes
-    .filter(({ state, users }) => state !== 'skipped' && users.length)
-    .map(({ name, users }) => namesOf(users) + (name === '总经理特批' ? `（${name}）` : ''))
-  const lines = ['单据已提交', `单号：${no}`, `类型：${type}`, `审批链：${chain.join(' → ') || '直接归档'}`]
+function filedText(doc: ApprovalDocument, isClaimed: boolean) {
+  const { no, type, vals, noInv } = doc
+  const lines = ['单据已提交', `单号：${no}`, `类型：${type}`, `审批链：${chainText(doc) || '直接归档'}`]
   if (noInv)
     lines.push(
       '',
