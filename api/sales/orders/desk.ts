@@ -52,7 +52,12 @@ export interface Payment extends OfCustomer {
   way: string
   by: string
   note: string
+  /** The receivable for which it was entered, where one was chosen. */
+  bill?: number
 }
+
+/** A payment as tables of one customer's show it. */
+export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'>
 
 export interface Invoice extends OfCustomer {
   id: string
@@ -135,6 +140,8 @@ export const NewPayment = Adding(
   }),
 )
 
+export const ByPayment = Type.Object({ no: Filled('回款单号', 20) })
+
 export const NewInvoice = Type.Object({
   party: Party,
   order: Text('订单', 40),
@@ -179,6 +186,8 @@ export interface DeskApi {
     body: Static<typeof NewPayment>
     data: Question | { no: string; cus: string; due: number }
   }
+  /** Takes back a payment that never came: what it has settled is open again. */
+  'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
   'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Invoice }
   'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
   'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }

@@ -1,3 +1,6 @@
 /** Who sells asks for a customer's invoice. The finance office issues and reverses it, and so may who sells. */
 export const SEES_INVOICES = { module: ['erp', 'fin'] } as const
 export const INVOICING = { ...SEES_INVOICES, edit: true } as const
+
+/** The sales desk enters what customers pay, and so does the finance office among the receivables. Either takes it back. */
+export const RECEIVING = { module: ['erp', 'fin'], edit: true } as const

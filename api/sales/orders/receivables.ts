@@ -1,6 +1,7 @@
 /** What customers owe. Amounts are yuan. */
 import { type Static, type TObject, Type } from '@sinclair/typebox'
 import { Adding, type ById, Figure, Id, type Saving, Text, Typed } from '../../schemas'
+import type { Receipted } from './desk'
 
 export interface Receivable {
   id: number
@@ -41,6 +42,8 @@ export const Receipt = Adding(PaidBack, Type.Object({ id: Id, amount: Typed('收
 export interface ReceivablesApi {
   /** The 30 most urgent ones, and the sums of all. */
   'GET /ar/list': { data: { list: ListedReceivable[]; sum: ReceivableSums } }
+  /** `?id=`. What the receivable's customer has paid, newest first. */
+  'GET /ar/receipts': { data: Receipted[] }
   'GET /ar/aging': { data: { buckets: { name: string; cnt: number; amt: number; pct: number }[] } }
   'POST /ar/save': { body: Saving<ById, ReceivableFields>; data: ById }
   'POST /ar/del': { body: ById; data: null }

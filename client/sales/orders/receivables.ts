@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
+import type { Receipted } from '../../../api/sales/orders/desk'
 import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { actions, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
@@ -19,7 +20,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { loadDirectory } from '../customers/records'
-import { over, type Reload } from './pieces'
+import { over, paymentTable, type Reload } from './pieces'
 
 const MOST_SUGGESTED = 20
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
@@ -106,6 +107,7 @@ async function receivePayment(receivable: ListedReceivable, next: Reload) {
 async function editReceivable(reload: Reload, held?: Receivable) {
   // The sheet opens at once; its suggestions follow.
   let names: string[] = []
+  let receipts: Receipted[] = []
   const suggested = () => {
     const typed: string = entry.draft.customer
     return asOptions(names.filter((name) => name.includes(typed)).slice(0, MOST_SUGGESTED))
@@ -129,10 +131,16 @@ async function editReceivable(reload: Reload, held?: Receivable) {
     return entry.view(
       '保存',
       () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
-      { beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing },
+      {
+        beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing,
+        live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),
+      },
     )
   })
-  const listed = await here(loadDirectory('customer'))
+  const [listed, paid] = await here(
+    Promise.all([loadDirectory('customer'), held ? apiGet(`/ar/receipts?id=${held.id}`) : undefined]),
+  )
   names = listed.data?.map(({ name, label = name }) => label) ?? []
+  receipts = paid?.data ?? []
   entry.set({})
 }

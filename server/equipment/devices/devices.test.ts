@@ -56,6 +56,18 @@ test('a fault stops device and line, its repair takes spares that are there, and
   expect((await assign('FX-2208', 'SP-01')).msg).toBe('FX-2208 已修复，无需再处理')
 })
 
+test('a device stands still until its last repair is finished, and who is replaced as its technician is told', async () => {
+  const device = await newDevice()
+  const [first, second] = [(await report(device)).data.fid, (await report(device)).data.fid]
+  const assignTo = (assigneeId: number) =>
+    post('/device/repair/assign', { id: first, assignee: '—', assigneeId, estH: 1, sku: '', qty: 0 })
+  await assignTo(3)
+  await assignTo(2)
+  expect(await newestNotice(app.staff)).toMatchObject({ title: '🧑‍🔧 维修任务已改派' })
+  expect((await post('/device/repair/done', { id: first })).data).toEqual({ st: '维修中' })
+  expect((await post('/device/repair/done', { id: second })).data).toEqual({ st: '运行' })
+})
+
 test('a worker closes only the repairs that are assigned to them', async () => {
   const { fid } = (await report(await newDevice())).data
   expect((await post('/device/repair/done', { id: fid }, app.staff)).ok).toBe(false)

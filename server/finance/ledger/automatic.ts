@@ -5,10 +5,10 @@
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
-import { sum, toCents } from '../../../api/money'
+import { sum, toCents, toYuan } from '../../../api/money'
 import { dayText, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { postVoucher, type VoucherDraft } from './vouchers'
+import { postVoucher, reverseVoucher, type VoucherDraft } from './vouchers'
 
 interface Event {
   amount: number
@@ -127,6 +127,16 @@ export function postReceipt(
     { code: '2203', credit: toCents(advance) },
   ]
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
+}
+
+/** A receipt never came. Of its advance, only `advance` was left. */
+export async function takeBackReceipt(
+  change: InCompany,
+  { key, advance, summary }: { key: string; advance: number; summary: string },
+) {
+  const lines = await reverseVoucher(change, key, summary)
+  const booked = sum(lines ?? [], ({ code, credit }) => (code === '2203' ? credit : 0))
+  if (lines) await postUsedAdvance(change, { amount: advance - toYuan(booked), summary })
 }
 
 /** What a customer had paid in advance settled a bill. */

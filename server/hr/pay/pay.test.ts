@@ -5,11 +5,13 @@ import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { sum } from '../../../api/money'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
-import { logWorkReport } from '../../production/floor/report-wages'
+import { bookWork } from '../../production/work'
 import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { keepOnlyTyped, PAY_LOG } from './corrections'
+import { keepSlip } from './kept'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 
@@ -76,10 +78,74 @@ test('approved overtime is paid or exchanged, and only leave without pay costs a
   await auto()
   expect(await slipOf('E002')).toMatchObject({ ot: 450, deduct: 400 })
 
+  // What isn't submitted can still be exchanged.
   await overtime(workdays[2]!, 8)
-  expect((await head.must('GET /hr/balance')).credit).toBe(8)
-  await auto()
+  expect((await head.must('GET /hr/balance')).credit).toBe(14)
+  const { no } = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', note: '' })
   expect((await head.call('POST /hr/ot/exchange', { days: 1 })).msg).toContain('已计入工资条的加班不能再兑换')
+  await boss.must('POST /approval/withdraw', { no })
+})
+
+test('no order of the buttons changes a slip', async () => {
+  const bonus = (amount: number) => () =>
+    boss.must('POST /hr/pay/batch', { month, dept: '全部部门', field: 'bonus', amount, note: '' })
+  const tax = () => boss.must('POST /hr/pay/tax', { month })
+  const orders = [
+    [auto, tax, bonus(100)],
+    [tax, bonus(100), auto],
+    [bonus(100), auto, tax],
+    [bonus(100), tax, tax],
+    [bonus(60), bonus(40)],
+  ]
+  const slips = []
+  for (const order of orders) {
+    for (const press of order) await press()
+    slips.push(await slipOf('E002'))
+    await bonus(-100)()
+  }
+  for (const slip of slips) expect(slip).toEqual(slips[0])
+
+  // Typing a figure holds it until it is reckoned again. What is typed as it was reckoned isn't held.
+  const { base, net } = { base: slips[0].base, net: payFigures(await slipOf('E002')).net }
+  const type = (was: number, now: number) =>
+    boss.must('POST /hr/pay/edit', { month, no: 'E002', was: { base: was }, now: { base: now } })
+  await type(base, 9000)
+  expect(await slipOf('E002')).toMatchObject({ base: 9000, perf: 870, typed: { base: 9000 } })
+  expect(await type(9000, base)).toEqual({ net })
+  expect((await slipOf('E002')).typed).not.toHaveProperty('base')
+})
+
+test('a stored slip keeps what was typed, and what was submitted', async () => {
+  const figures = {
+    base: 9000,
+    ot: 1,
+    perf: 2,
+    bonus: 300,
+    ins: 4,
+    fund: 5,
+    tax: 6,
+    deduct: 470,
+    unpaid: 400,
+  }
+  const old = { ...(await slipOf('E002')), ...figures, typed: undefined, rev: 3 }
+  await app.database.change(async (change) => {
+    const within = { ...change, session: { company: OTHER_COMPANY } }
+    await keepSlip(within, old)
+    const changes = [
+      { k: 'base', from: 8700, to: 9000 },
+      { k: 'tax', from: 87, to: 90 },
+    ] as const
+    await PAY_LOG.put(within, { id: 1, no: 'E002', month, at: '', by: '', changes: [...changes] })
+    await keepOnlyTyped(within)
+  })
+  expect(await slipOf('E002')).toMatchObject({
+    typed: { base: 9000, bonus: 300, deduct: 70 },
+    perf: 870,
+    deduct: 470,
+  })
+  const back = { was: { base: 9000, bonus: 300, deduct: 470 }, now: { base: 8700, bonus: 0, deduct: 400 } }
+  await boss.must('POST /hr/pay/edit', { month, no: 'E002', ...back })
+  expect((await slipOf('E002')).typed).toEqual({})
 })
 
 test('a piece worker gets what the reports promised, and is named where there are none', async () => {
@@ -97,12 +163,13 @@ test('a piece worker gets what the reports promised, and is named where there ar
 
   // A report on a work order earns what the product's routing pays for the operation.
   await app.database.change(async ({ sql }) => {
-    const within = { sql, session: { company: OTHER_COMPANY } }
-    await WORKORDERS.put(within, { no: 'WO-1', prod: '收纳盒 40L', unit: '件', st: '已完工' } as never)
-    const step = { name: '注塑', mode: '计件', rate: 0.1, outUnit: '件' }
+    const within = { sql, session: { company: OTHER_COMPANY, user: 3, name: '' } }
+    const order = { no: 'WO-1', prod: '收纳盒 40L', unit: '件', qty: 1000, done: 0, ops: [], st: '生产中' }
+    await WORKORDERS.put(within, order as never)
+    const step = { id: 1, name: '注塑', mode: '计件', rate: 0.1, outUnit: '件', ins: [] }
     await ROUTINGS.put(within, { code: 'RT-01', prod: '收纳盒', unit: '件', steps: [step] } as never)
-    const report = { wo_no: 'WO-1', user_id: 3, user_name: '', good_qty: 100, wd: workdays[3]! }
-    for (const op_name of ['注塑', '打样']) await logWorkReport(within, { ...report, op_name } as never)
+    const report = { wo: 'WO-1', by: { id: 'u3', name: '' }, qty: 100, day: workdays[3]! }
+    for (const at of ['注塑', '打样']) await bookWork(within, { at, ...report })
   })
   await auto()
   expect(await slipOf('E003')).toMatchObject({ base: 28.2 + 10 + 12 })
@@ -141,8 +208,8 @@ test('a newcomer is taxed from the month of entry, and who has left is still pai
   const row = { name: '新人', ph: '13700000001', dept: '销售部', pos: '经理', salary: 35_000 }
   await boss.must('POST /hr/emp/import', { rows: [{ ...row, join: `${month}-01` }] })
   await boss.must('POST /hr/pay/tax', { month })
-  // 38,500 less 6,125 of insurance and fund and 5,000 without tax leave 27,375, at 3 %.
-  expect((await slipOf('E004')).tax).toBe(821)
+  // 38,500 less 6,738 of insurance and fund and 5,000 without tax leave 26,762, at 3 %.
+  expect((await slipOf('E004')).tax).toBe(803)
   await saveEmployee(app, boss.token, { no: 'E004', name: '新人', dept: '销售部', pos: '经理', st: '离职' })
   expect((await boss.must('GET /hr/emps')).at(-1)).toMatchObject({ left: dayText() })
   const has = async (of: string) =>

@@ -5,6 +5,7 @@ import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasi
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import {
+  ByOrder,
   type HubApi,
   type InboundNote,
   NewReceipt,
@@ -15,6 +16,7 @@ import {
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
+import { audit } from '../../base/audit'
 import type { Acting } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
@@ -32,7 +34,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { logArrival } from '../orders/arrivals'
 import { countOrders, fileOf, GOODS_RECEIPTS, INBOUND_NOTES, saveOrder, WITH_PICTURES } from './records'
 
-type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
+type Own = `POST /pur/po/${'ship' | 'receive' | 'end'}` | 'GET /pur/inbound'
 
 export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/ship': {
@@ -137,6 +139,23 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       order.st = isFull ? '已验收' : '部分验收'
       await saveOrder(change, file)
       return { no: receipt.no, isStocked: lines.length > 0, isFull }
+    },
+  },
+
+  'POST /pur/po/end': {
+    right: BUYING,
+    body: ByOrder,
+    async run(change) {
+      const file = await fileOf(change, change.body.no)
+      const { order } = file
+      const missing = orderLines(file).filter(({ toReceive }) => toReceive)
+      if (!missing.length) refuse('该采购单已没有待到的货')
+      const told = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
+      order.ended = { date: dayText(), by: change.session.name }
+      order.st = '已验收'
+      await saveOrder(change, file)
+      await audit(change, '采购不再到货', `${order.no} ${told.join('、')}`)
+      return null
     },
   },
 

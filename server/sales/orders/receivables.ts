@@ -22,6 +22,7 @@ import {
   bookPayment,
   changeBill,
   openByDueDate,
+  receiptsOf,
   receivableSums,
   saleKey,
   shownBill,
@@ -69,6 +70,16 @@ export const receivables: Endpoints<ReceivablesApi> = {
     },
   },
 
+  'GET /ar/receipts': {
+    right: READ,
+    async run(reading) {
+      const bill = await billOf(reading, Number(reading.query.id) || 0)
+      return (await receiptsOf(reading, bill))
+        .map(({ no, amount, way, at, note }) => ({ no, amount, way, at, note }))
+        .toReversed()
+    },
+  },
+
   'GET /ar/aging': {
     right: READ,
     async run(reading) {
@@ -107,8 +118,11 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const received = toCents(typedFigure(typed.received, '已收'))
       // An unchanged name means the bill's own customer, also beside a namesake.
       const party = (opened?.customer === customer && own) || (await customerNamed(change, customer))
-      if (before && received < before.receipted)
-        refuse(`已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`)
+      if (before && received < before.receipted) {
+        const last = (await receiptsOf(change, before)).at(-1)
+        const told = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
+        refuse(last ? `${told}。登记有误时，请在「收款记录」里撤销 ${last.no}` : told)
+      }
       if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
       const bill = {
         id: before?.id ?? newId(),
@@ -161,7 +175,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const note = `应收收款 ${bill.order_no}`.trim()
       await bookPayment(
         change,
-        { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note },
+        { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note, bill: bill.id },
         [bill],
       )
       return { status: amount === bal ? 2 : 1 }
