@@ -63,7 +63,9 @@ test('a report pays by the routing, takes what the line-side store holds, and te
   expect(consumed).toEqual([{ sku: 'P-012', name: '烫金箔 金色', unit: '卷', used: 15, taken: 8 }])
   expect(await bookedFor(app, app.admin, '耗材消耗')).toEqual(['5001 2080, 1403 -2080'])
   expect((await stockAt(plant, 'P-012', 'WH-05'))!.qty).toBe(6)
-  expect((await report('RT-3C28', 2, 10_000, { wo: '' })).data.consumed).toMatchObject([{ used: 1.2, taken: 0 }])
+  expect((await report('RT-3C28', 2, 10_000, { wo: '' })).data.consumed).toMatchObject([
+    { used: 1.2, taken: 0 },
+  ])
 
   const { all, today, steps, people } = await get('/proc/summary')
   expect([all, today]).toEqual([
