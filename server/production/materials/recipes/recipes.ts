@@ -13,7 +13,14 @@ import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
-import { bookStock, stockAt, stockByCode, type StockLine, stockRows, toldInStock } from '../../../warehouse/stock'
+import {
+  bookStock,
+  stockAt,
+  stockByCode,
+  type StockLine,
+  stockRows,
+  toldInStock,
+} from '../../../warehouse/stock'
 import { warehouseOf } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
