@@ -1,3 +1,6 @@
 /** Who sells asks for a customer's invoice. The finance office issues and reverses it, and so may who sells. */
 export const SEES_INVOICES = { module: ['erp', 'fin'] } as const
 export const INVOICING = { ...SEES_INVOICES, edit: true } as const
+
+/** Who is asked whether a quote may go out at its price. */
+export const QUOTE_DECIDING = { role: 'admin', module: 'erp', edit: true } as const

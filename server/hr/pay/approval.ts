@@ -24,7 +24,7 @@ const TYPE = '工资核算'
 
 export const CALCULATIONS = list('salaryCalcs', {
   key: 'no',
-  read: { role: 'admin' },
+  read: { role: 'admin', module: 'hr' },
   at: ({ month }) => month,
 })
 

@@ -14,7 +14,7 @@ import { employeeByNo } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { isOpen, keepSlip, mayTouch, payrollOf, payScopeOf, slipOf } from './payslips'
 
-const PAY_LOG = list('payLog', { key: 'id', read: { role: 'admin' }, of: ({ no }) => no })
+const PAY_LOG = list('payLog', { key: 'id', read: { role: 'admin', module: 'hr' }, of: ({ no }) => no })
 
 export type CorrectionsApi = Pick<
   PayrollApi,
