@@ -49,6 +49,8 @@ export interface ListsApi {
   'GET /lists': { data: Record<string, ListChanges | string> }
   /** `?list=`: how many rows the caller sees. */
   'GET /lists/count': { data: number }
+  /** `?list=`: how far the list goes now, so that an action can tell what its form has seen of it. */
+  'GET /lists/newest': { data: { newest: number } }
   /** `?list=` and the fields of a `Window`. The rows come newest first; `more` tells that there are older ones. */
   'GET /lists/window': { data: { rows: unknown[]; more: boolean } }
 }

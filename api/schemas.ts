@@ -59,4 +59,17 @@ const noKey = Type.Optional(
   Type.Unsafe<never>({ enum: [0, '', null], title: '页面已更新，请刷新后重试：编号' }),
 )
 
+/**
+ * The body of an action that adds to a figure, such as a payment or a report of work. `seen` has the figure as the form
+ * showed it, so that the same event, entered by two people, isn't counted twice.
+ */
+export const Adding = <Seen extends TProperties, Fields extends TObject>(seen: Seen, fields: Fields) =>
+  Type.Unsafe<Adding<Static<TObject<Seen>>, Static<Fields>>>(
+    Type.Object({ ...fields.properties, seen: Type.Object(seen, { title: '填写时的内容' }) }),
+  )
+export type Adding<Seen, Fields> = Fields & { seen: Seen }
+
+/** How far the form knew a list to which the action adds: the version that `GET /lists/newest` answers. */
+export const Newest = Type.Integer({ minimum: 0, maximum: Number.MAX_SAFE_INTEGER, title: '最新记录' })
+
 const withoutKey = (key: TProperties) => Object.fromEntries(Object.keys(key).map((name) => [name, noKey]))

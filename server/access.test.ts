@@ -13,6 +13,7 @@ import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
 import { endpoints } from './subsystems'
 import {
+  addSamples,
   BAD_IN_ADDRESS,
   badBodies,
   declared,
@@ -220,6 +221,36 @@ describe('an edit loses no field, and of two people who edit one record at once,
       return !pattern && !choices && /number|integer|string/.test(type) && maxLength > 3
     })
   const madeUp = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
+})
+
+describe('what one form adds, an older form adds only when it is meant', () => {
+  test.each(guarded.filter(([key, { body }]) => body?.properties?.seen && addSamples[key] !== false))(
+    '%s',
+    async (key) => {
+      const token = await app.signIn('admin', OTHER_COMPANY)
+      const call = (key: string, body?: unknown) => app.call(key, { token, body })
+      const sample = addSamples[key]
+      if (!sample) throw new Error('needs a body in `adding` of its access-samples.ts')
+      const fields = await sample(call, app.database)
+      const path = key.replace(/:(\w+)/g, (_, name) => String(Reflect.get(fields, name)))
+      const { seen: schema } = endpointOf(key).body!.properties
+      /** As from a form that was opened before anything had happened, but for what it has been told since. */
+      const send = (told: object) =>
+        call(path, { ...fields, seen: { ...(make(schema) as object), ...none(schema), ...told } })
+
+      const first = await send({})
+      if (!first.ok) expect(await send(first.stands!)).toMatchObject({ ok: true })
+      const late = await send(first.stands ?? {})
+      expect(late).toMatchObject({ ok: false, stands: expect.anything() })
+      expect(await send({ ...first.stands, ...late.stands })).toMatchObject({ ok: true })
+    },
+  )
+
+  const endpointOf = (key: string) => entered.find(([each]) => each === key)![1]
+  const none = ({ properties }: TSchema) =>
+    Object.fromEntries(
+      Object.keys(properties).flatMap((name) => (properties[name].type === 'string' ? [] : [[name, 0]])),
+    )
 })
 
 describe('bad input never gives a server error', () => {

@@ -5,7 +5,7 @@ import { shiftAt } from '../api/hr/attendance-rules'
 import { clockIn } from './hr/days'
 import { groupsOf } from './hr/groups'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from './testing/app'
-import { bookStock } from './warehouse/stock'
+import { stockShelf } from './testing/shelf'
 import { WAREHOUSES } from './warehouse/warehouses'
 
 const app = await shareTestApp()
@@ -31,7 +31,7 @@ describe.each([
       const change = { sql, session: { company, user: 1, name: '仓管' } }
       const fresh = { name: '两处都缺的胶水', min: 10 }
       const stores = (await WAREHOUSES.all(change)).slice(0, 2)
-      await bookStock(
+      await stockShelf(
         change,
         stores.map(({ id }) => ({ sku: 'GLUE', wh: id, qty: 1, fresh })),
       )

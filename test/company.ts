@@ -61,7 +61,10 @@ export function person(house: House, token: string, id = 0) {
     id,
     token,
 
-    /** Sends a request as this person, and answers its data. A refusal throws with its message. */
+    /**
+     * Sends a request as this person, and answers its data. A refusal throws with its message. Where a figure has moved
+     * since its `seen`, the person means it and sends it again.
+     */
     async send<Key extends keyof Api>(key: Key, body?: BodyOf<Key>): Promise<DataOf<Key>> {
       const [method, path] = key.split(' ')
       const response = await fetch(new URL(`/api${path}`, house.address), {
@@ -70,6 +73,9 @@ export function person(house: House, token: string, id = 0) {
         body: method === 'GET' ? undefined : JSON.stringify(body ?? {}),
       })
       const reply = await response.json()
+      const { seen } = (body ?? {}) as { seen?: object }
+      if (seen && reply.stands)
+        return this.send(key, { ...(body as object), seen: { ...seen, ...reply.stands } } as BodyOf<Key>)
       if (!reply.ok) throw new Error(reply.msg)
       return reply.data
     },

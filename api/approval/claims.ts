@@ -1,6 +1,6 @@
 /** Expense claims: their limits, and the chain of people who approve them. */
 import type { FlowNode } from './model'
-import { isPayout, nodeOf } from './flows'
+import { isPayout, nodeOf, stopsAt } from './flows'
 import type { Who } from '../org/who'
 
 type Values = Record<string, string>
@@ -16,8 +16,8 @@ export const CLAIM_LIMITS: Record<string, number> = {
 
 const limitOf = (type = '') => (Object.hasOwn(CLAIM_LIMITS, type) ? CLAIM_LIMITS[type]! : 500)
 
-/** Whether a claim is above the limit of its kind of expense. */
-export function needTopApproval(vals: Values) {
+/** Whether a claim is above the limit of its kind of expense. Then it needs a proof. */
+export function isOverLimit(vals: Values) {
   return (Number(vals['报销金额']) || 0) > limitOf(vals['报销类型'])
 }
 
@@ -34,7 +34,7 @@ export function claimFault(vals: Values) {
 export function claimTip(vals: Values) {
   const [type, amount] = [vals['报销类型'] ?? '—', Number(vals['报销金额']) || 0]
   const figures = `${type} 限额 ¥${limitOf(type).toLocaleString('zh-CN')}，本次 ¥${amount.toLocaleString('zh-CN')}`
-  return needTopApproval(vals) ? `⚠ ${figures} 超限 → 需总经理审批` : `✓ ${figures} 未超限 → 免总经理审批`
+  return isOverLimit(vals) ? `⚠ ${figures} 超限 → 须附发票/凭证` : `✓ ${figures} 未超限`
 }
 
 export function claimRuleText(amount: number, noInvoice: boolean) {
@@ -43,6 +43,8 @@ export function claimRuleText(amount: number, noInvoice: boolean) {
   return amount > 500 ? '¥500-1万 主管+厂长审批' : '≤¥500 主管审批'
 }
 
+const payoutBy = (who: Who) => nodeOf('财务打款', who, { pays: true })
+
 /** The nodes with which the flow of claims begins. Changing their people in a designer sets the approvers of the chain. */
 export function claimNodes(supervisor: Who, director: Who, accountant: Who, boss: Who) {
   return [
@@ -50,20 +52,23 @@ export function claimNodes(supervisor: Who, director: Who, accountant: Who, boss
     nodeOf('车间主任审核', director),
     nodeOf('会计审核', accountant),
     nodeOf('总经理审批', boss),
-    nodeOf('财务打款', accountant),
+    payoutBy(accountant),
   ]
 }
 
 /**
  * The chain of one claim. The director is asked above 500 and the general manager above 10,000, unless their nodes have
- * conditions of their own. A claim without an invoice always goes to the general manager. Other nodes run as drawn.
+ * conditions of their own. A claim without an invoice always goes to the general manager, and every claim is paid in the
+ * end, whatever the flow's nodes are called. Other nodes run as drawn.
  */
-export function claimFlow(vals: Values, drawn: readonly FlowNode[], owner: Who): FlowNode[] {
+export function claimFlow<Node extends FlowNode>(vals: Values, drawn: readonly Node[], owner: Who) {
   // Where no amount is told, nobody is left out for its smallness.
   const amount = claimAmount(vals) || Infinity
   const noInv = vals['无票报销'] === '是'
-  const nodes = drawn.length ? drawn : claimNodes(owner, owner, owner, owner)
+  const nodes: readonly (Node | FlowNode)[] = drawn.length ? drawn : claimNodes(owner, owner, owner, owner)
   const isPlain = (node: FlowNode) => !node.conds?.length && !node.lanes?.length
+  const whoIsAt = (place: RegExp) =>
+    nodes.find((node) => stopsAt(node) && place.test(node.name))?.users[0] ?? owner
   const chain = nodes.flatMap((node, from) => {
     if (isPlain(node) && ['车间主任审核', '厂长审核'].includes(node.name))
       return amount > 500 ? { from, node: { ...node, name: '厂长审核' } } : []
@@ -73,11 +78,11 @@ export function claimFlow(vals: Values, drawn: readonly FlowNode[], owner: Who):
         : []
     return { from, node }
   })
+  if (!chain.some(({ node }) => isPayout(node)))
+    chain.push({ from: nodes.length, node: payoutBy(whoIsAt(/财务|会计|出纳/)) })
   if (noInv && !chain.some(({ node }) => node.name === '总经理特批')) {
     const payout = chain.findIndex(({ node }) => isPayout(node))
-    const boss = nodes.find(({ name }) => name.includes('总经理'))?.users[0] ?? owner
-    const from = chain[payout]?.from ?? nodes.length
-    chain.splice(payout < 0 ? chain.length : payout, 0, { from, node: nodeOf('总经理特批', boss) })
+    chain.splice(payout, 0, { from: chain[payout]!.from, node: nodeOf('总经理特批', whoIsAt(/总经理/)) })
   }
   return chain.map(({ node }) => {
     const target = node.branch?.target

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { claimNodes, needTopApproval, claimFlow } from './claims'
+import { claimNodes, isOverLimit, claimFlow } from './claims'
 import type { Condition, FormField, Operator } from './model'
 import { evalConds } from './conditions'
-import { nodeOf } from './flows'
+import { isPayout, nodeOf } from './flows'
 
 const CHOICES = '公章/合同章/人事章'
 const FIELDS: FormField[] = [
@@ -105,8 +105,21 @@ test('a claim meets a node that was drawn into its flow, and without an invoice 
   expect(chain({ 报销金额: '80', 无票报销: '是' }, own)).toBe('内审 总经理特批 出纳打款')
 })
 
+test.each([
+  [[nodeOf('老板审批', boss!)], '老板审批 财务打款 老板'],
+  [[nodeOf('主管审核', supervisor!), nodeOf('会计审核', accountant!)], '主管审核 会计审核 财务打款 会计'],
+  [
+    [nodeOf('主管审核', supervisor!), nodeOf('财务付款', accountant!, { pays: true })],
+    '主管审核 财务付款 会计',
+  ],
+  [[nodeOf('打款知会', accountant!, { kind: '抄送' })], '打款知会 财务打款 老板'],
+])('a claim is paid, whatever its flow’s nodes are called', (nodes, names) => {
+  const payer = claimFlow({ 报销金额: '80' }, nodes, boss!).findLast(isPayout)
+  expect(`${chain({ 报销金额: '80' }, nodes)} ${payer?.users[0]?.name}`).toBe(names)
+})
+
 test('each kind of expense has its limit', () => {
-  const above = (报销类型: string, 报销金额: string) => needTopApproval({ 报销类型, 报销金额 })
+  const above = (报销类型: string, 报销金额: string) => isOverLimit({ 报销类型, 报销金额 })
   expect([above('差旅费', '2000'), above('差旅费', '2001'), above('constructor', '501')]).toEqual([
     false,
     true,

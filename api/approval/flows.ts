@@ -54,7 +54,10 @@ export function flowOf<Each extends Pick<Flow, 'type'>>(flows: readonly Each[], 
 }
 
 export const stopsAt = ({ kind }: Pick<FlowNode, 'kind'>) => kind === '审批' || kind === '处理'
-export const isPayout = ({ name }: Pick<FlowNode, 'name'>) => name.includes('打款')
+/** Whether somebody pays at this node what the document asks for. */
+export const isPayout = ({ kind, name, approveType = 'manual', pays = name.includes('打款') }: PayingNode) =>
+  pays && approveType === 'manual' && stopsAt({ kind })
+type PayingNode = Pick<FlowNode, 'kind' | 'name' | 'approveType' | 'pays'>
 export const namesOf = (people: readonly Pick<Who, 'name'>[]) => people.map(({ name }) => name).join('、')
 
 /** A node of one approver. */

@@ -127,7 +127,6 @@ export type ApproverType =
 export type NextScope = 'all' | 'dept' | 'sub' | 'list' | 'role_admin' | 'role_manager'
 
 export interface FlowNode {
-  /** A name that contains "打款" makes it a payout node. */
   name: string
   kind: NodeKind
   mode: NodeMode
@@ -141,6 +140,8 @@ export interface FlowNode {
   /** When nobody is found: pass, or ask the company's owner, which is also what happens without it. */
   emptyAction?: 'auto' | 'admin'
   approveType?: 'manual' | 'autoPass' | 'autoReject'
+  /** Whoever agrees here pays what the document asks for. Where nothing is said, a name with "打款" says it. */
+  pays?: boolean
 
   /** The entry conditions. On the head of a column of a condition group, they are those of the whole column. */
   conds?: Condition[]

@@ -50,6 +50,22 @@ export function isClaim({ id, name }: Pick<Template, 'id' | 'name'>) {
   return id === 'claim' || name.startsWith('费用报销')
 }
 
+const CLAIMED: Field = { l: '报销金额', t: '金额', req: true }
+
+/** The fields with which a new template begins. */
+export const firstFields = (template: Pick<Template, 'id' | 'name'>): Field[] => [
+  { l: '申请事由', t: '多行文本', req: true },
+  ...(isClaim(template) ? [CLAIMED] : []),
+]
+
+/** Approvers, budgets and books all go by the amount that a claim names, so its form can't do without it. */
+export function claimFormFault(template: Pick<Template, 'id' | 'name'>, fields: readonly Field[]) {
+  const has = fields.some(({ l, t, req }) => l === CLAIMED.l && req && (t === '金额' || t === '数字'))
+  return isClaim(template) && !has
+    ? `报销单要有必填的金额字段「${CLAIMED.l}」\n审批分级、费用汇总、预算和打款都按它计算`
+    : undefined
+}
+
 /** The template that a flow of this type serves. */
 export function templateOf<Each extends Pick<Template, 'name'>>(templates: readonly Each[], type: string) {
   return (

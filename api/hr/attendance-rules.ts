@@ -1,7 +1,9 @@
 /** How punches are judged: the fence, the shift that a moment belongs to, lateness, leaving early, and what a month adds up to. */
-import type { Stay } from '../org/employee-rules'
-import { daysOfMonth, dayText, isDay, isWorkDay, timeText } from '../times'
+import { isEmployed, isShiftDay, type Stay } from '../org/employee-rules'
+import { daysOfMonth, dayText, timeText } from '../times'
 import type { Hours } from './attendance'
+import { isPaidLeave } from './choices'
+import type { Shift } from './roster'
 import type { Tally } from './statistics'
 
 /** The demonstration plant. */
@@ -83,24 +85,53 @@ export const hasCome = (day?: Day) => Boolean(day && (day.came || isVouched(day)
 
 export const isLate = (day?: Day) => day?.came_st === '迟到' && !day.vouched_in
 
-/** Counts also who came so late that the day is taken for an absence. */
-export const cameTooLate = (day?: Day) => isLate(day) || (day?.came_st === '旷工' && !day.vouched_in)
+/** The morning's punch came so late that the day is taken for an absence. */
+const isTooLate = (day?: Day) => day?.came_st === '旷工' && !day.vouched_in
 
-/** What somebody's days add up to. */
-export function countDays(days: readonly Day[]): Omit<Tally, 'otH'> {
-  const count = (holds: (day: Day) => boolean) => days.filter(holds).length
-  return {
-    days: count((day) => ['正常', '迟到'].includes(day.came_st) || isVouched(day)),
-    late: count(isLate),
-    early: count((day) => day.went_st === '早退' && !day.vouched_out),
-    absent: count((day) => day.came_st === '旷工' && !isVouched(day)),
-    leave: count((day) => day.on_leave !== ''),
-  }
+export const cameTooLate = (day?: Day) => isLate(day) || isTooLate(day)
+
+/** What is known of one person's month. */
+export interface MonthOfPerson {
+  month: string
+  stay: Stay
+  days: readonly Day[]
+  /** The roster's entries, by day. */
+  shifts: ReadonlyMap<string, Pick<Shift, 'cls'>>
+  /** Whether nobody came to work that day, and nobody was expected to. */
+  isHoliday?(day: string): boolean
+  /** The day since which a missing punch is an absence; nothing for who doesn't punch. */
+  punchesSince?: string
 }
 
-/** How many of the month's working days up to `last` somebody belonged to the company. */
-export function workDaysOf(month: string, { join = '', left = '' }: Stay = {}, last = dayText()) {
-  const first = isDay(join) ? join : ''
-  const end = isDay(left) && left < last ? left : last
-  return daysOfMonth(month).filter((day) => day >= first && day <= end && isWorkDay(day)).length
+/** What somebody's month adds up to. Every screen and the pay go by this. */
+export function tallied(
+  { month, stay, days, shifts, isHoliday = () => false, punchesSince }: MonthOfPerson,
+  today = dayText(),
+): Omit<Tally, 'otH'> {
+  const dayOf = new Map(days.map((each) => [each.day, each]))
+  const leaveOn = (day: string) => (hasCome(dayOf.get(day)) ? '' : (dayOf.get(day)?.on_leave ?? ''))
+  const isMissing = (day: string) =>
+    day < today &&
+    punchesSince !== undefined &&
+    day >= punchesSince &&
+    !hasCome(dayOf.get(day)) &&
+    !leaveOn(day)
+
+  const all = daysOfMonth(month).filter((day) => !isHoliday(day) && isShiftDay(day, shifts.get(day)))
+  const here = all.filter((day) => isEmployed(stay, day))
+  const missing = here.filter(isMissing).length
+  const unpaid = here.filter((day) => leaveOn(day) && !isPaidLeave(leaveOn(day))).length
+  const count = (holds: (day: Day) => boolean) => days.filter(holds).length
+  return {
+    all: all.length,
+    here: here.length,
+    missing,
+    missed: missing + unpaid,
+    expected: here.filter((day) => day < today || hasCome(dayOf.get(day)) || leaveOn(day)).length,
+    days: count((day) => hasCome(day) && !isTooLate(day)),
+    late: count(isLate),
+    early: count((day) => day.went_st === '早退' && !day.vouched_out),
+    absent: count(isTooLate) + missing,
+    leave: here.filter(leaveOn).length,
+  }
 }

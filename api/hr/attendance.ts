@@ -55,7 +55,7 @@ export interface MyAttendance {
   /** The punches of the shift that runs now. */
   in: string
   out: string
-  month: Tally & { expected: number }
+  month: Tally
   /** Newest first. */
   log: PunchLine[]
 }

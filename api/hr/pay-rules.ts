@@ -1,16 +1,17 @@
 /** How pay is reckoned. Figures that the rules give are whole yuan. */
 import { stateOf } from '../approval/documents/record'
 import { round, sum } from '../money'
-import type { Stay } from '../org/employee-rules'
 import type { Employee } from '../org/people'
-import { lastDayOf } from '../times'
-import { workDaysOf } from './attendance-rules'
+import { HOURS_A_DAY } from './choices'
 import type { Calculation } from './payroll'
+import type { Tally } from './statistics'
 
 export const ALL_DEPTS = '全部部门'
 /** Yuan for a piece, whatever the product. */
 export const PIECE_RATE = 0.12
-const STANDARD_DAYS = 21.75
+export const STANDARD_DAYS = 21.75
+const INSURANCE = 0.105
+const FUND = 0.07
 const TAX_FREE = 5000
 
 /** A payslip's figures in the order of its form. */
@@ -31,8 +32,8 @@ export const FIGURE_KEYS = Object.keys(FIGURES) as FigureKey[]
 export const haveSameFigures = (one: Figures, other: Figures) =>
   FIGURE_KEYS.every((key) => one[key] === other[key])
 
-const yuan = (amount: number) => round(amount, 0)
-const grouping = new Intl.NumberFormat('zh-CN')
+export const yuan = (amount: number) => round(amount, 0)
+export const grouping = new Intl.NumberFormat('zh-CN')
 export const money = (amount: number) => `¥${grouping.format(amount)}`
 
 export function payFigures({ base, ot, perf, bonus, ins, fund, tax, deduct }: Figures) {
@@ -51,106 +52,83 @@ export const ofDept = <Row extends { dept: string }>(rows: readonly Row[], dept:
 
 export const monthText = (month: string) => `${month.slice(0, 4)}年${Number(month.slice(5)) || 0}月`
 
-const overtimePay = (salary: number, hours: number) => yuan((salary / STANDARD_DAYS / 8) * 1.5 * hours)
+export const overtimePay = (salary: number, hours: number) =>
+  yuan((salary / STANDARD_DAYS / HOURS_A_DAY) * 1.5 * hours)
 
-/** Insurance and fund on `insured`, and a flat 3 % of tax on what is left of the income. */
-function withheld(income: number, insured: number) {
-  const [ins, fund] = [yuan(insured * 0.105), yuan(insured * 0.07)]
-  return { ins, fund, tax: yuan(Math.max(0, (income - ins - fund - TAX_FREE) * 0.03)) }
-}
-
-/** Whoever began or left within the month is paid by the day for it, up to the salary. */
-export function salaryDue(salary: number, month: string, stay: Stay) {
-  const last = lastDayOf(month)
-  const { join = '', left = '' } = stay
-  if (join < month && (!left || left > last)) return salary
-  const days = workDaysOf(month, stay, last)
-  if (days === workDaysOf(month, {}, last)) return salary
-  return Math.min(salary, (salary / STANDARD_DAYS) * days)
-}
-
-/** A payslip's first figures. `due` is the part of the salary that the month brings. */
-export function calcPay(salary: number, otH: number, due = salary): Figures {
-  const [base, ot, perf] = [yuan(due), overtimePay(salary, otH), yuan(due * 0.1)]
-  return { base, ot, perf, bonus: 0, deduct: 0, ...withheld(base + ot + perf, due) }
-}
-
-/** What somebody did in a month. */
+/** What a month of somebody's comes to, before anybody types a figure. */
 export interface Work {
-  days: number
+  /** The pay of a whole month. */
+  salary: number
+  /** What reported pieces bring whoever is paid by them, by the month in which they were made. */
+  pieces?: Record<string, number>
+  /** The hours of overtime that are paid. */
   otH: number
-  /** The hours of leave without pay. */
-  leaveH: number
-  qty: number
-  /** The days of leave, with and without pay, where they aren't among `days`. */
-  off?: number
-  /** What the reports on piece work add up to. Without it, every piece earns the same. */
-  wages?: number
+  tally: Pick<Tally, 'all' | 'here' | 'missed'>
 }
 
-export interface AutoPay extends Work {
-  wt: '计件' | '计时'
-  amount: number
-  detail: string
+/** A typed figure stands for the reckoned one; other rewards and other deductions are added to it. */
+export type Typed = Partial<Figures>
+
+/** The months of the year before this one: the paid slips, and how many more were worked. */
+export interface YearSoFar {
+  paid: readonly Reckoned[]
+  others: number
+}
+
+/**
+ * A slip's figures. `otH` are the hours that the overtime pay is for, `unpaid` is the part of `deduct` for days without
+ * pay, and `pieces` is what the basic pay is for where it goes by the piece.
+ */
+export type Reckoned = Figures & { otH?: number; unpaid?: number; pieces?: Record<string, number> }
+
+/** What the month's pay is, and what is taken off for the days missed. Whoever missed them all gets nothing. */
+export function salaryFor(salary: number, { all, here, missed }: Work['tally']) {
+  if (missed >= here) return { base: 0, cut: 0 }
+  const day = salary / STANDARD_DAYS
+  const base = Math.min(salary, (salary * here) / Math.min(STANDARD_DAYS, all))
+  return { base, cut: Math.min(day * missed, base - day) }
+}
+
+/** An open slip. Its figures follow from the month's facts and from what somebody typed, in whatever order. */
+export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar): Reckoned {
+  const slip = untaxed(work, typed)
+  const { all } = work.tally
+  const usual = untaxed({ ...work, tally: { all, here: all, missed: 0 } }, {})
+  return { ...slip, tax: typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others) }
+}
+
+function untaxed({ salary, pieces, otH, tally }: Work, typed: Typed): Reckoned {
+  const wages = pieces && sum(Object.values(pieces), (amount) => amount)
+  const due = salaryFor(salary, tally)
+  const work = wages
+    ? { base: wages, ot: 0, perf: 0, otH: 0 }
+    : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
+  const { base, ot, perf, bonus, deduct, ...withheld } = { ...work, bonus: 0, deduct: 0, ...typed }
+  const unpaid = wages ? 0 : Math.min(yuan(due.cut), base)
+  const gross = base + ot + perf + bonus
+  const left = Math.max(0, round(gross - unpaid))
+  const ins = withheld.ins ?? Math.min(yuan(gross * INSURANCE), left)
+  const fund = withheld.fund ?? Math.min(yuan(gross * FUND), round(left - ins))
+  const figures = { base, ot, perf, bonus, ins, fund, tax: 0, deduct: round(unpaid + deduct) }
+  return { ...figures, otH: work.otH, unpaid, pieces }
 }
 
 /** A trade may call its piece workers anything, but whoever reports pieces and has no salary is one. */
-const wageTypeOf = ({ pos, salary }: Paid, { wages }: Work) =>
-  /操作工|模切|机长|包装|印刷工|普工|装订|烫金/.test(pos) || (wages && !salary) ? '计件' : '计时'
+export const isPieceWorker = ({ pos, salary }: Paid, wages = 0) =>
+  /操作工|模切|机长|包装|印刷工|普工|装订|烫金/.test(pos) || (wages > 0 && !salary)
 
-type Paid = Pick<Employee, 'pos' | 'salary'>
+export type Paid = Pick<Employee, 'pos' | 'salary'>
 
-/** `salary` stands in where the employee's record has none. */
-export function autoPayFor(employee: Paid, salary: number, work: Work): AutoPay {
-  const { days, otH, leaveH, qty, off = 0, wages } = work
-  if (wageTypeOf(employee, work) === '计件') {
-    const pieces = `完成 ${grouping.format(qty)} 件`
-    const detail =
-      wages === undefined ? `${pieces} × ¥${PIECE_RATE}/件` : `${pieces}，报工工资合计 ${money(wages)}`
-    const amount = wages ?? yuan(qty * PIECE_RATE)
-    return { wt: '计件', amount, detail, days: 0, otH: 0, leaveH: 0, qty }
-  }
-  const dayPay = salary / STANDARD_DAYS
-  const amount = yuan(dayPay * (days + off) + overtimePay(salary, otH) - leaveCut(salary, leaveH))
-  const attended = off ? `出勤 ${days} 天和请假 ${off} 天` : `出勤 ${days} 天`
-  const unpaid = wages ? `（报工工资 ${money(wages)} 未计入）` : ''
-  const detail = `${attended} × 日薪 ${money(yuan(dayPay))} + 加班 ${otH}h + 请假扣 ${leaveH}h${unpaid}`
-  return { wt: '计时', amount, detail, days, otH, leaveH, qty: 0 }
-}
-
-const leaveCut = (salary: number, hours: number) => yuan((salary / STANDARD_DAYS / 8) * hours)
-
-/** `otH` are the hours that the overtime pay is for, and `unpaid` is the part of `deduct` for leave without pay. */
-export type Reckoned = Figures & { otH?: number; unpaid?: number }
-
-/** A slip's figures after the automatic calculation. Time pay never falls below what is due of the salary, and its 10 %. */
-export function calculated(
-  { bonus, deduct, unpaid = 0 }: Reckoned,
-  salary: number,
-  auto: AutoPay,
-  due = salary,
-): Reckoned {
-  const { wt, amount, otH, leaveH } = auto
-  if (wt === '计件') {
-    const earned = { base: amount, ot: 0, perf: 0, bonus: 0, deduct: 0, otH: 0, unpaid: 0 }
-    return { ...earned, ...withheld(amount, amount) }
-  }
-  const [base, ot, perf] = [yuan(due), overtimePay(salary, otH), yuan(due * 0.1)]
-  const cut = leaveCut(salary, leaveH)
-  const gross = base + ot + perf + bonus
-  // What somebody typed among the other deductions stays.
-  const others = round(deduct - unpaid + cut)
-  return { base, ot, perf, bonus, deduct: others, otH, unpaid: cut, ...withheld(gross - cut, gross) }
-}
-
-/** In the demonstration company, overtime is whatever the automatic amount has above the floor. */
-export function calculatedForDemo(slip: Figures, salary: number, auto: AutoPay): Figures {
-  if (auto.wt === '计件') return calculated(slip, salary, auto)
-  const { bonus, deduct } = slip
-  const [base, perf] = [yuan(salary), yuan(salary * 0.1)]
-  const ot = Math.max(0, auto.amount - base - perf)
-  const gross = base + ot + perf + bonus
-  return { base, ot, perf, bonus, deduct, ...withheld(gross, gross) }
+/** What the screens tell about the reckoning of a slip. */
+export interface AutoPay {
+  wt: '计件' | '计时'
+  amount: number
+  detail: string
+  days: number
+  otH: number
+  /** The hours without pay. */
+  leaveH: number
+  qty: number
 }
 
 const BRACKETS = [
@@ -169,17 +147,17 @@ function cumTax(income: number) {
   return Math.max(0, round(income * rate - quickDeduction, 6))
 }
 
+/** Leave without pay is no income; other deductions are. */
+const taxable = (slip: Reckoned) =>
+  payFigures(slip).gross - Math.min(slip.unpaid ?? 0, slip.deduct) - slip.ins - slip.fund - TAX_FREE
+
 /**
- * What is withheld in the year's month of this number. `earlier` are the person's paid slips of the year, and `first`
- * is the first month in which they worked here. Each month since then without a slip is taken to have been like this
- * one, and to lie before the others.
+ * What is withheld of a slip after the year's earlier ones. `assumed` is the taxable income of the months that have no
+ * slip here. They are taken to lie before the others, and to have been taxed.
  */
-export function taxByCumulative(slip: Reckoned, month: number, earlier: readonly Reckoned[] = [], first = 1) {
-  const taxable = (each: Reckoned) =>
-    payFigures(each).gross - Math.min(each.unpaid ?? 0, each.deduct) - each.ins - each.fund - TAX_FREE
-  const assumed = taxable(slip) * Math.max(0, month - first - earlier.length)
-  const due = cumTax(assumed + sum(earlier, taxable) + taxable(slip))
-  return yuan(Math.max(0, due - cumTax(assumed) - sum(earlier, ({ tax }) => tax)))
+export function taxByCumulative(slip: Reckoned, paid: readonly Reckoned[], assumed = 0) {
+  const due = cumTax(assumed + sum(paid, taxable) + taxable(slip))
+  return yuan(Math.max(0, due - cumTax(assumed) - sum(paid, ({ tax }) => tax)))
 }
 
 /** The calculation that speaks for a month: a passed one, else the newest. `calcs` are newest first. */

@@ -24,8 +24,6 @@ export interface Payslip extends Reckoned {
   note: string
   /** The account to which it was booked as it was paid. */
   subject?: string
-  /** Grows with each change; 0 while the slip holds its first figures. */
-  rev: number
 }
 
 /** A department's pay as it was submitted for approval. Its document has the same number. */
@@ -119,8 +117,14 @@ export interface PayrollApi {
   'GET /hr/pay/mine': { data: MyPay }
   /** Adds the flow of salary calculations where it is missing. */
   'POST /hr/pay/flow': { data: null }
-  /** `idle` are the piece workers without reports, whose slips stay as they are. */
-  'POST /hr/pay/auto': { body: Static<typeof OfDept>; data: Counted & { idle: string[] } }
+  /**
+   * Takes back what was typed over the month's work. It names the piece workers without reports, who get their salary,
+   * those who stayed away without leave, and those whose reports wait to be confirmed.
+   */
+  'POST /hr/pay/auto': {
+    body: Static<typeof OfDept>
+    data: Counted & Record<'idle' | 'absent' | 'waiting', string[]>
+  }
   'POST /hr/pay/submit': {
     body: Static<typeof Submission>
     data: Counted & { no: string; dept: string; gross: number; cut: number; net: number; chain: string[] }

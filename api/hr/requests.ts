@@ -2,7 +2,7 @@ import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
 import type { Stored } from '../lists'
 import { type ByNumber, type Editing, Filled, OneOf, Text } from '../schemas'
-import { FILE_KINDS, LEAVE_TYPES, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
+import { FILE_KINDS, type QuotaKey, QUOTAS, TRANSFER_KINDS } from './choices'
 
 declare module '../lists' {
   interface Lists {
@@ -31,7 +31,8 @@ interface Request extends Personal {
 }
 
 export interface Leave extends Request {
-  type: (typeof LEAVE_TYPES)[number]
+  /** One of the kinds that the approval form offers. */
+  type: string
   from: string
   to: string
   days: number
@@ -90,7 +91,7 @@ export interface Balance {
 }
 
 export const NewLeave = Type.Object({
-  type: OneOf('请假类型', LEAVE_TYPES),
+  type: Filled('请假类型', 40),
   from: Text('开始日期', 10),
   to: Text('结束日期', 10),
   reason: Text('请假事由', 500),

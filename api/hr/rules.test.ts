@@ -1,9 +1,19 @@
+import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { instantOf } from '../times'
+import { daysFrom, instantOf, isWorkDay } from '../times'
 import type { Hours } from './attendance'
-import { countDays, type Day, judgeIn, judgeOut, shiftAt } from './attendance-rules'
+import { type Day, judgeIn, judgeOut, type MonthOfPerson, shiftAt, tallied } from './attendance-rules'
+import { autoPayFor, calcPay, taxInMonth } from './demo-pay'
 import { parseImport } from './import-rules'
-import { autoPayFor, calcPay, payFigures, salaryDue, taxByCumulative } from './pay-rules'
+import {
+  isPieceWorker,
+  payFigures,
+  reckoned,
+  salaryFor,
+  type Typed,
+  type Work,
+  type YearSoFar,
+} from './pay-rules'
 
 const DAY = { in: '08:30', out: '17:30', flex: 10, late: 5, absent: 60 } as Hours
 const NIGHT = { in: '20:00', out: '05:00', flex: 0, late: 3, absent: 30 } as Hours
@@ -24,60 +34,143 @@ test.each([
   expect([judge(hours, at).st, shiftAt(hours, at).day]).toEqual([st, `2026-03-${day}`])
 })
 
+const none = { day: '', emp: '', came: '', came_st: '', went: '', went_st: '', on_leave: '' }
+const day = (found: Partial<Day>): Day => ({ ...none, vouched_in: 0, vouched_out: 0, ...found })
+const tally = (days: Day[], more: Partial<MonthOfPerson> = {}) =>
+  tallied({ month: '2027-03', stay: {}, days, shifts: new Map(), ...more }, '2027-04-01')
+
 test('a passed field punch or fix card stands for the punch that was late or missing', () => {
-  const none = { day: '', emp: '', came: '', came_st: '', went: '', went_st: '', on_leave: '' }
-  const day = (found: Partial<Day>): Day => ({ ...none, vouched_in: 0, vouched_out: 0, ...found })
+  const late = { came: '08:50', came_st: '迟到', went_st: '早退' }
+  const tooLate = { came: '10:00', came_st: '旷工' }
   const days = [
-    day({ came_st: '迟到', went_st: '早退' }),
-    day({ came_st: '迟到', went_st: '早退', vouched_in: 1 }),
-    day({ came_st: '旷工' }),
-    day({ came_st: '旷工', vouched_out: 1 }),
-    day({ on_leave: '年假' }),
+    day({ day: '2027-03-01', ...late }),
+    day({ day: '2027-03-02', ...late, vouched_in: 1 }),
+    day({ day: '2027-03-03', ...tooLate }),
+    // A card for the evening says nothing of the morning.
+    day({ day: '2027-03-04', ...tooLate, vouched_out: 1 }),
+    day({ day: '2027-03-05', ...tooLate, vouched_in: 1 }),
   ]
-  expect(countDays(days)).toEqual({ days: 3, late: 1, early: 2, absent: 1, leave: 1 })
+  expect(tally(days)).toMatchObject({ days: 3, late: 1, early: 2, absent: 2, missed: 0 })
 })
 
-test('first figures and automatic pay', () => {
+// March 2027 begins on a Monday and has 23 working days.
+test('a month adds up by one calendar: the roster, else Monday to Friday', () => {
+  const weekend = daysFrom('2027-03-12', 4).map((day) => [day, '事假'] as const)
+  const came = daysFrom('2027-03-01', 31).filter(isWorkDay).slice(0, 20)
+  const leave = new Map(weekend)
+  const days = [...new Set([...came, ...leave.keys()])].map((date) =>
+    day({ day: date, ...(leave.has(date) ? { on_leave: '事假' } : { came: '08:00', came_st: '正常' }) }),
+  )
+  const whole = { all: 23, here: 23, expected: 23, days: 18, leave: 2, absent: 3, missed: 5 }
+  expect(tally(days, { punchesSince: '2027-03-01' })).toMatchObject(whole)
+  // Whoever has never punched isn't missed.
+  expect(tally(days)).toMatchObject({ absent: 0, missed: 2 })
+  const shifts = new Map([
+    ['2027-03-31', { cls: '休息' as const }],
+    ['2027-03-27', { cls: '早班' as const }],
+  ])
+  const stay = { away: [{ left: '2027-03-01', back: '2027-03-30' }] }
+  expect(tally([], { shifts, stay, punchesSince: '' })).toMatchObject({ all: 23, here: 2, absent: 2 })
+  expect(tallied({ month: '2027-03', stay: {}, days, shifts }, '2027-03-10').expected).toBe(20)
+})
+
+test('the demonstration’s first figures and automatic pay', () => {
   expect(calcPay(8500, 15)).toMatchObject({ ot: 1099, perf: 850, ins: 893, fund: 595, tax: 119 })
   expect(payFigures(calcPay(3000, 15))).toMatchObject({ gross: 3688, net: 3163 })
   const work = { days: 22, otH: 19, leaveH: 0, qty: 80_000 }
-  const [boss, cutter] = [{ pos: '总经理' }, { pos: '模切工' }]
-  expect([autoPayFor(boss, 35_000, work).amount, autoPayFor(cutter, 0, work).amount]).toEqual([41_135, 9600])
+  const [boss, cutter] = [{ pos: '总经理', salary: 35_000 }, { pos: '模切工' }]
+  expect([autoPayFor(boss, work).amount, autoPayFor(cutter, work).amount]).toEqual([41_135, 9600])
+  expect([1, 11].map((month) => taxInMonth(calcPay(8500, 15), month))).toEqual([119, 396])
+  expect([1, 11].map((month) => taxInMonth(calcPay(35_000, 15), month))).toEqual([957, 7975])
+})
+
+/** A month of 23 working days, unless told otherwise. */
+const work = (salary: number, { all = 23, here = all, missed = 0, otH = 0, pieces }: WorkCase = {}): Work => {
+  return { salary, otH, pieces, tally: { all, here, missed } }
+}
+type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'pieces'>>
+const inJuly = { all: 22 }
+const NEWCOMER: YearSoFar = { paid: [], others: 0 }
+
+test.each<[string, Work, Typed, YearSoFar, number[]]>([
+  ['the whole of March', work(8700), {}, { paid: [], others: 2 }, [8700, 0, 1675, 87, 7808]],
+  ['joined on the 15th', work(8700, { here: 13 }), {}, NEWCOMER, [5200, 0, 1001, 0, 4719]],
+  [
+    'left with 3 days missed',
+    work(8700, { all: 22, here: 10, missed: 3 }),
+    {},
+    NEWCOMER,
+    [4000, 1200, 770, 0, 2430],
+  ],
+  ['sick all March', work(8700, { missed: 23 }), {}, NEWCOMER, [0, 0, 0, 0, 0]],
+  ['3 days missed', work(8700, { missed: 3 }), {}, { paid: [], others: 2 }, [8700, 1200, 1675, 51, 6644]],
+  ['22 days missed', work(8700, { missed: 22 }), {}, NEWCOMER, [8700, 8300, 1270, 0, 0]],
+  [
+    'pieces and a bonus',
+    work(5000, { pieces: { '2027-03': 4000 } }),
+    { bonus: 200 },
+    NEWCOMER,
+    [4000, 0, 735, 0, 3465],
+  ],
+  [
+    'a first month in July',
+    work(12_000, inJuly),
+    {},
+    { paid: [], others: 6 },
+    [12_000, 0, 2310, 543, 10_347],
+  ],
+  [
+    'overtime and a day missed',
+    work(20_000, { ...inJuly, otH: 10, missed: 1 }),
+    {},
+    { paid: [], others: 6 },
+    [20_000, 920, 4152, 1365, 17_287],
+  ],
+  ['a newcomer with 35,000', work(35_000), {}, NEWCOMER, [35_000, 0, 6738, 803, 30_959]],
+])('pay for %s', (_, facts, typed, year, figures) => {
+  const slip = reckoned(facts, typed, year)
+  const { base, ins, fund, tax, deduct } = slip
+  expect([base, deduct, ins + fund, tax, payFigures(slip).net]).toEqual(figures)
+})
+
+test('a bonus in a company’s second month here is taxed as if the year’s earlier months had been paid, too', () => {
+  const july = reckoned(work(12_000, inJuly), {}, { paid: [], others: 6 })
+  const august = reckoned(work(12_000, inJuly), { bonus: 20_000 }, { paid: [july], others: 6 })
+  expect([august.tax, payFigures(august).net]).toEqual([2239, 25_151])
+})
+
+test('more days missed never pay more, and never less than nothing', () => {
+  fc.assert(
+    fc.property(fc.integer({ min: 1, max: 60_000 }), fc.integer({ min: 15, max: 23 }), (salary, all) => {
+      for (let here = 1; here <= all; here++) {
+        const nets = Array.from(
+          { length: here + 1 },
+          (_, missed) =>
+            payFigures(reckoned(work(salary, { all, here, missed }), {}, { paid: [], others: 3 })).net,
+        )
+        // Each figure is rounded to whole yuan.
+        expect(nets.every((net, at) => net >= 0 && net <= (nets[at - 1] ?? Infinity) + 1)).toBe(true)
+      }
+    }),
+  )
 })
 
 test('whoever reports pieces and has no salary is paid by the piece, whatever their post is called', () => {
-  const work = { days: 20, otH: 0, leaveH: 0, qty: 150, wages: 390 }
-  expect(autoPayFor({ pos: '车缝工' }, 0, work)).toMatchObject({ wt: '计件', amount: 390 })
-  // The slip's own figure stands in for a salary once it was reckoned.
-  expect(autoPayFor({ pos: '车缝工', salary: 0 }, 390, work).amount).toBe(390)
-  const paidByTime = autoPayFor({ pos: '车缝工', salary: 2175 }, 2175, work)
-  expect(paidByTime).toMatchObject({ wt: '计时', amount: 2000 })
-  expect(paidByTime.detail).toContain('报工工资 ¥390 未计入')
+  expect(isPieceWorker({ pos: '车缝工' }, 390)).toBe(true)
+  expect(isPieceWorker({ pos: '车缝工', salary: 2175 }, 390)).toBe(false)
+  expect(isPieceWorker({ pos: '操作工', salary: 2175 })).toBe(true)
 })
 
-// March 2027 begins on a Monday and has 23 working days. In May, the 3rd is the first one.
+// In May 2027, the 3rd is the first working day, and May has 21.
 test.each([
-  ['2027-03', {}, 6525],
-  ['2027-03', { left: '2027-03-12' }, 3000],
-  ['2027-03', { join: '2027-03-15' }, 3900],
-  ['2027-03', { join: '2027-03-02' }, 6525],
-  ['2027-05', { join: '2027-05-03' }, 6525],
-  ['2027-03', { join: '2027-03-08', left: '2027-03-12' }, 1500],
-])('in %s, who stayed for %o is due %i of 6,525', (month, stay, due) => {
-  expect(salaryDue(6525, month, stay)).toBe(due)
-})
-
-test.each([
-  [8500, 1, [], 119],
-  [8500, 11, [], 396],
-  [35_000, 11, [], 7975],
-  // January on record: 31,902 taxable with 957 withheld. With February's 3,961, the year is still in the first bracket.
-  [8500, 2, [35_000], 119],
-  [35_000, 2, [35_000], 2903],
-  [35_000, 2, [3000], 902],
-])('a salary of %i in month %i after %o withholds %i', (salary, month, before, tax) => {
-  const earlier = before.map((each) => calcPay(each, 15))
-  expect(taxByCumulative(calcPay(salary, 15), month, earlier)).toBe(tax)
+  [23, 23, 6525],
+  [23, 10, 3000],
+  [23, 13, 3900],
+  [23, 22, 6525],
+  [21, 21, 6525],
+  [23, 5, 1500],
+])('who was here on %2$i of a month’s %1$i working days is due their part of 6,525', (all, here, due) => {
+  expect(salaryFor(6525, { all, here, missed: 0 }).base).toBe(due)
 })
 
 test('an import tells each row’s first fault', () => {

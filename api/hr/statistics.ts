@@ -3,6 +3,16 @@ import type { Personal } from './requests'
 
 /** One person's month. Everything is counted in days, but for the hours of passed overtime. */
 export interface Tally {
+  /** The month's working days, whoever was employed. */
+  all: number
+  /** Those of them on which this person was employed. */
+  here: number
+  /** Those that are over, and on which they neither came nor had leave. */
+  missing: number
+  /** These, and those of leave without pay. */
+  missed: number
+  /** Those that are over, or on which they have come or have leave. */
+  expected: number
   days: number
   late: number
   early: number
@@ -53,6 +63,6 @@ export interface Risks {
 export interface StatisticsApi {
   'GET /att/stats': { data: DayStatistics }
   /** `?month=`, this one without it. */
-  'GET /att/month': { data: { month: string; people: (Personal & Tally & { expected: number })[] } }
+  'GET /att/month': { data: { month: string; people: (Personal & Tally)[] } }
   'GET /hr/risk': { data: Risks }
 }

@@ -1,6 +1,7 @@
 /** The rules of employee records that both sides apply. */
 import type { ContractState } from '../hr/choices'
-import { dayText, daysBetween, instantOf } from '../times'
+import type { Shift } from '../hr/roster'
+import { dayText, daysBetween, instantOf, isDay, isWorkDay } from '../times'
 import type { EmployeeState } from './people'
 
 /** Whose records somebody may see in full. */
@@ -33,17 +34,32 @@ export const isWorking = ({ st = '在职' }: { st?: EmployeeState }) =>
   // Older records may hold other texts.
   EMPLOYEE_STATES[st]?.works ?? true
 
-/** The days on which somebody began and ended here. */
+/** When somebody belonged to the company. */
 export interface Stay {
   join?: string
+  /** The last day of who has left. */
   left?: string
+  /** The times between leaving and coming back. */
+  away?: { left: string; back: string }[]
 }
+
+/** A date that is missing, or is none, sets no limit. */
+export function isEmployed({ join = '', left = '', away = [] }: Stay, day: string) {
+  const isBefore = isDay(join) && day < join
+  const isAfter = isDay(left) && day > left
+  return !isBefore && !isAfter && !away.some((gap) => day > gap.left && day < gap.back)
+}
+
+/** The roster decides on which days somebody is to come. Without an entry, they are Monday to Friday. */
+export const isShiftDay = (day: string, shift?: Pick<Shift, 'cls'>) =>
+  shift ? shift.cls !== '休息' : isWorkDay(day)
 
 /** Whether somebody worked here on a day of the month, also if they have left since. */
 export function workedIn(employee: Stay & { st?: EmployeeState }, month: string) {
-  const { join = '', left = '' } = employee
+  const { join = '', left = '', away = [] } = employee
   const isHere = isWorking(employee) || left.slice(0, 7) >= month
-  return isHere && !(instantOf(join) && join.slice(0, 7) > month)
+  const isAway = away.some((gap) => gap.left.slice(0, 7) < month && month < gap.back.slice(0, 7))
+  return isHere && !isAway && !(instantOf(join) && join.slice(0, 7) > month)
 }
 
 interface Contract {

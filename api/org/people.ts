@@ -1,6 +1,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { type ById, type Editing, Mobile, OneOf, Saving } from '../schemas'
 import type { ServerRole } from '../shell/session'
+import type { Stay } from './employee-rules'
 import type { Who } from './who'
 
 const fields = {
@@ -40,6 +41,8 @@ export const Employee = Type.Object({
 export type Employee = Static<typeof Employee> & {
   /** The day on which who has left did so. Older records lack it. */
   left?: string
+  /** The times between leaving and coming back. */
+  away?: Stay['away']
   /** The account is disabled, so nothing that somebody must do on a device of their own can be given to them. */
   barred?: true
 }

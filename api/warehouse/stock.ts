@@ -52,7 +52,7 @@ export interface WarehousesApi {
 export interface StockDocument extends Pick<Stamps, 'demo'> {
   id: number
   no: string
-  kind: '入库' | '出库' | '调拨' | '盘点' | '采购申请' | '退货' | '报废'
+  kind: '入库' | '出库' | '调拨' | '盘点' | '盘盈' | '盘亏' | '采购申请' | '退货' | '报废'
   /** The material's name, or a summary such as "3 项". */
   mat: string
   /** "—" in a summary. */

@@ -126,6 +126,11 @@ export function countOf(list: ListName, of?: string) {
   return apiGet(`/lists/count?${new URLSearchParams({ list, ...(of && { of }) })}`)
 }
 
+/** How far a list goes now: `seen` for an action that adds to it. A form asks for it as it opens. */
+export function newestIn(list: ListName) {
+  return apiGet(`/lists/newest?${new URLSearchParams({ list })}`)
+}
+
 /** What the back end sums up of the demonstration's records, in the words of the device's industry. */
 export const toldInIndustryWords = <Told>(told: Told) => (isDemoCompany() ? reword(told) : told)
 

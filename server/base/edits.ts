@@ -30,13 +30,7 @@ export function edited<Row extends object>(
     const isFree = isUnsaid || isDemo(demo, name)
     if (!isFree && !isSame(row[name], before) && !isSame(row[name], after)) stands[name] = row[name]
   }
-  const [first] = Object.keys(stands) as (keyof Row & string)[]
-  if (first) {
-    const title = fields.properties[first]!.title ?? first
-    const value = readings[first] ? readings[first](stands[first]) : readable(stands[first])
-    const changed = value ? `刚被其他人改为「${value}」` : '刚被其他人修改过'
-    throw new Refusal(`「${title}」${changed}，请核对后再保存`, 200, stands)
-  }
+  refuseMoved(fields, stands, readings)
 
   const next = { ...row, ...declared(Type.Partial(fields), now) }
   for (const name of names) {
@@ -47,6 +41,27 @@ export function edited<Row extends object>(
   if (!demo) return next
   const untouched = Object.keys(row).filter((name) => isDemo(demo, name) && !names.includes(name as never))
   return { ...next, demo: untouched }
+}
+
+/** Names the first of the fields that somebody else has changed, with its new value. */
+function refuseMoved<Row extends object>(fields: TObject, stands: Partial<Row>, readings: Readings<Row>) {
+  const [first] = Object.keys(stands) as (keyof Row & string)[]
+  if (!first) return
+  const title = fields.properties[first]!.title ?? first
+  const value = readings[first] ? readings[first](stands[first]) : readable(stands[first])
+  const changed = value ? `刚被其他人改为「${value}」` : '刚被其他人修改过'
+  throw new Refusal(`「${title}」${changed}，请核对后再保存`, 200, stands)
+}
+
+/** The figures to which an action adds. `why` says what has moved them, where their new value tells little. */
+export type Stood<Seen> = Seen & { why?: string }
+
+/** Refuses an action whose figures have moved since its form was opened. Sent once more, it is meant. */
+export function refuseUnseen(fields: TObject, { why, ...stood }: Stood<object>, seen: object) {
+  const moved = Object.entries(stood).filter(([name, now]) => !isSame(now, Reflect.get(seen, name)))
+  const stands = Object.fromEntries(moved)
+  if (moved.length && why) throw new Refusal(`${why}，请核对后再提交`, 200, stands)
+  refuseMoved(fields, stands, {})
 }
 
 const isDemo = (demo: Stamps['demo'], name: string) =>

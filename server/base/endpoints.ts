@@ -5,6 +5,7 @@ import type { Api, BesideOf, BodyOf, DataOf, Method } from '../../api/contract'
 import { mayUse, type Right, whatItTakes } from '../../api/rights'
 import { type Change, type Database, Json } from './database'
 import { type Caller, findCaller } from './caller'
+import { refuseUnseen, type Stood } from './edits'
 import { withMemory } from './held-rows'
 import { checkingNumbers, checkInput } from './input'
 import { changeOnce, keyedOf, stepsOnce } from './once'
@@ -64,8 +65,15 @@ interface Stepwise<Key extends string> {
   steps(request: Request<Key> & Stepping): Promise<Answer<Key> | Beside<Key>>
 }
 
+/** For an `Adding` body: what the action adds to, as it stands now; nothing where the record is gone. */
+type Standing<Key extends string> =
+  BodyOf<Key> extends { seen: infer Seen extends object }
+    ? { stands(change: Request<Key> & Change): Promise<Stood<Seen> | undefined>; steps?: never }
+    : unknown
+
 type Endpoint<Key extends string> = Rules<Key> &
   (Plain<Key> | Stepwise<Key>) &
+  Standing<Key> &
   ([BodyOf<Key>] extends [undefined] ? unknown : { body: TSchema })
 
 /** One for every request of a subsystem's contract: a missing one, or one without a right, does not compile. */
@@ -86,6 +94,7 @@ export interface AnyEndpoint {
   body?: TSchema
   run?(request: unknown): Promise<unknown>
   steps?(request: unknown): Promise<unknown>
+  stands?(request: unknown): Promise<Stood<object> | undefined>
 }
 
 declare module 'fastify' {
@@ -150,7 +159,14 @@ function servingFrom(database: Database) {
       return keyed ? stepsOnce(database, keyed, steps) : steps()
     }
     if (method === 'GET') return outcomeOf(await endpoint.run!(asked(reading)))
-    const run = async (change: Change) => outcomeOf(await endpoint.run!(asked(checked(change))))
+    const run = async (change: Change) => {
+      const acting = asked(checked(change))
+      const stood = await endpoint.stands?.(acting)
+      // The action's own refusals go first, in their order.
+      const answer = await endpoint.run!(acting)
+      if (stood) refuseUnseen(endpoint.body!.properties.seen, stood, (body as { seen: object }).seen)
+      return outcomeOf(answer)
+    }
     return keyed ? changeOnce(database, keyed, run) : database.change(run)
   }
 }

@@ -8,7 +8,7 @@ import type { ListName, Lists, Stamps, Stored, Window } from '../../api/lists'
 import type { Edit } from '../../api/edits'
 import type { Caller } from './caller'
 import type { Database, Sql } from './database'
-import { edited, type Readings } from './edits'
+import { edited, type Readings, type Stood } from './edits'
 import { refuse, type Right } from './endpoints'
 import { heldRows, memoryOf, withMemory } from './held-rows'
 import { nextCount } from './numbers'
@@ -175,6 +175,14 @@ export interface List<Row> {
   open(reading: InCompany): Promise<(Row & Stamps)[]>
   /** So many of the newest rows, and before them the older ones that are open: for choices. */
   newestAndOpen(reading: InCompany, newest: number): Promise<(Row & Stamps)[]>
+  /**
+   * For the `stands` of an action that adds to this list: whether somebody has added the same since the form was opened.
+   * `told` answers for such a row what the user reads of it, and nothing for any other.
+   */
+  sameSince(
+    change: InCompany & { body: { seen: { newest: number } } },
+    told: (row: Row & Stamps) => string | false | undefined,
+  ): Promise<Stood<{ newest: number }>>
   /** How many rows there are, or how many belong to `of`. */
   count(reading: InCompany, of?: Key): Promise<number>
   /** Adds the row, or replaces the one of its key. */
@@ -266,6 +274,19 @@ export function list<Name extends ListName, Sight = undefined>(
       const newest = await self.all(reading, { newest: most })
       const listed = new Set(newest.map((row) => row[options.key]))
       return [...(await self.open(reading)).filter((row) => !listed.has(row[options.key])), ...newest]
+    },
+
+    async sameSince({ sql, session: { company }, body }, told) {
+      const { newest } = body.seen
+      const added = await sql<{ data: string }>`
+        select data from list_rows
+        where company = ${company} and list = ${name} and place > ${newest} and data is not null order by place desc`
+      for (const { data } of added) {
+        const row: Row = JSON.parse(data)
+        const why = told(row)
+        if (why) return { newest: row.rev, why }
+      }
+      return { newest }
     },
 
     async count({ sql, session: { company } }, of) {

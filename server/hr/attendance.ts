@@ -9,14 +9,7 @@ import {
   Punch,
   type PunchLine,
 } from '../../api/hr/attendance'
-import {
-  type Day,
-  metresBetween,
-  isCoord,
-  judgeIn,
-  judgeOut,
-  workDaysOf,
-} from '../../api/hr/attendance-rules'
+import { type Day, metresBetween, isCoord, judgeIn, judgeOut } from '../../api/hr/attendance-rules'
 import { type Editing, Id, Saving } from '../../api/schemas'
 import { dayText, thisMonth, timeText } from '../../api/times'
 import { declared, edited } from '../base/edits'
@@ -61,7 +54,7 @@ export const attendance: Endpoints<AttendanceApi> = {
           now?.came ||
           (now?.vouched_in ? '已确认' : (await beganInField(reading, emp, shift.day)) ? '待确认' : ''),
         out: now?.went ?? '',
-        month: { ...(await tallyOf(reading, emp, thisMonth())), expected: workDaysOf(thisMonth(), own) },
+        month: await tallyOf(reading, own ?? { no: '' }, thisMonth()),
         log: await logOf(reading, emp, days),
       }
     },

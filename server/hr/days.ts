@@ -56,8 +56,8 @@ export function daysOf({ sql, session }: InCompany, emp: string, from: string, t
 }
 
 /** A month of everybody, or of one employee. */
-export const daysIn = (reading: InCompany, month: string, only = '') =>
-  only
+export const daysIn = (reading: InCompany, month: string, only?: string) =>
+  only !== undefined
     ? daysOf(reading, only, `${month}-01`, lastDayOf(month))
     : everybodysDays(reading, `${month}-01`, lastDayOf(month))
 
@@ -66,10 +66,14 @@ export function everybodysDays({ sql, session }: InCompany, from: string, to: st
     where company = ${session.company} and day >= ${from} and day <= ${to}`
 }
 
-/** The days of a month on which somebody was on leave. */
-export function leaveIn({ sql, session }: InCompany, month: string) {
-  return sql<Day>`select day, emp, came, came_st, went, went_st, vouched_in, vouched_out, on_leave from attendance
-    where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)} and on_leave <> ''`
+/** The first day on which each employee came, by their numbers. Whoever never has is missing. */
+export async function firstPunches({ sql, session }: InCompany) {
+  const rows = await sql<{ no: string; day: string | null }>`select no, (
+      select day from attendance where company = employees.company and emp = no
+        and (came <> '' or vouched_in = 1 or vouched_out = 1)
+      order by company, emp, day limit 1) as day
+    from employees where company = ${session.company}`
+  return new Map(rows.flatMap(({ no, day }) => (day ? [[no, day] as const] : [])))
 }
 
 /** The numbers of the employees who have clocked out of that day's shift. */

@@ -2,7 +2,7 @@
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
 import type { AttGroup } from '../../api/hr/attendance'
 import { FACTORY_COORD } from '../../api/hr/attendance-rules'
-import type { Work } from '../../api/hr/pay-rules'
+import type { DemoWork } from '../../api/hr/demo-pay'
 import type { FieldPunch, FixCard } from '../../api/hr/punch-requests'
 import type { Leave, LentFile, Overtime, Transfer } from '../../api/hr/requests'
 import type { Shift } from '../../api/hr/roster'
@@ -249,7 +249,7 @@ export function demoShifts(): Shift[] {
 }
 
 /** A month's work, made up from number and name, so that the demonstration's pay can be calculated on any day. */
-export function demoWork(no: string, name: string, reported: number): Work {
+export function demoWork(no: string, name: string, reported: number): DemoWork {
   const h = hashN(no, 1000)
   return {
     days: 21 + (h % 4),

@@ -81,7 +81,7 @@ export const dossiers: Endpoints<DossiersApi> = {
       const employee = await employeeByNo(reading, reading.query.no ?? '')
       if (!employee || !inScope(await scopeOf(reading), employee)) return refuse('只能查看本部门员工的档案')
       return {
-        month: await tallyOf(reading, employee.no, thisMonth()),
+        month: await tallyOf(reading, employee, thisMonth()),
         annual: (await quotaOf(reading, employee.no)).annual,
         lastLeave: (await LEAVES.all(reading, { of: employee.no })).findLast(({ st }) => stateOf(st).passed),
       }

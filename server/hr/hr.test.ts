@@ -5,7 +5,7 @@ import type { PunchLine } from '../../api/hr/attendance'
 import { payFigures } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
 import type { Employee } from '../../api/org/people'
-import { dayText, instantOf, thisMonth } from '../../api/times'
+import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
 import { logOldReports } from '../production/floor/report-wages'
 import { PROCESS_LOGS } from '../production/structure/process-logs'
@@ -26,6 +26,10 @@ const [boss, head, worker] = [
   await person(app, 'staff', OTHER_COMPANY),
 ]
 const month = thisMonth()
+const [monday, tuesday, wednesday] = daysFrom(
+  daysFrom(`${month}-08`, 7).find((day) => new Date(day).getUTCDay() === 1)!,
+  3,
+) as [string, string, string]
 const PICTURE = 'data:image/png;base64,AAAA'
 
 test('every member gets one record, of which others see only what is theirs to see', async () => {
@@ -48,6 +52,9 @@ test('every member gets one record, of which others see only what is theirs to s
     ['E004', true, undefined],
     ['E004', false, undefined],
   ])
+  // Whoever joined by their account has been here for long.
+  for (const no of ['E001', 'E002', 'E003'])
+    await boss.must('POST /hr/emp/save', { no, was: { join: dayText() }, now: { join: '2020-01-01' } })
   const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' as const }
   expect((await saveEmployee(app, head.token, resigned)).msg).toBe('只能修改本部门员工的档案')
   expect((await head.call('GET /hr/dossier?no=E003')).ok).toBe(false)
@@ -233,15 +240,15 @@ test('the general approval form makes the same requests as their own screens', a
   const file = (template: string, vals: object) => head.call('POST /approval/docs', { template, vals })
   const leave = {
     请假类型: '病假',
-    开始日期: `${month}-10`,
-    结束日期: `${month}-11`,
+    开始日期: monday,
+    结束日期: tuesday,
     请假天数: '2',
     请假事由: '发烧',
   }
   expect((await file('leave', { ...leave, 请假天数: '1' })).msg).toContain('应为 2 天')
-  expect((await file('leave', { ...leave, 结束日期: `${month}-20`, 请假天数: '11' })).msg).toContain(
-    '额度不足',
-  )
+  expect(
+    (await file('leave', { ...leave, 结束日期: dayText(10, instantOf(monday)), 请假天数: '11' })).msg,
+  ).toContain('额度不足')
   const rejected = (await file('leave', leave)).data!.no
   await boss.must('POST /hr/leave/decide', { no: rejected, ok: false })
   const again = await head.must('POST /approval/resubmit', { no: rejected })
@@ -261,6 +268,33 @@ test('the general approval form makes the same requests as their own screens', a
   ])
 })
 
+test('a kind of leave that the company has added counts as leave, on either form', async () => {
+  await app.database.change(async ({ sql }) => {
+    const within = { sql, session: { company: OTHER_COMPANY } }
+    const form = (await TEMPLATES.get(within, 'leave'))!
+    const fields = form.fields.map((each) =>
+      each.l === '请假类型' ? { ...each, opt: '事假/年假/调休/婚假' } : each,
+    )
+    await TEMPLATES.put(within, { ...form, fields })
+  })
+  const [first, second] = [monday, tuesday].map((day) => dayText(7, instantOf(day))) as [string, string]
+  const asked = { type: '婚假', from: first, to: first, reason: '' }
+  const vals = {
+    请假类型: '婚假',
+    开始日期: second,
+    结束日期: second,
+    请假天数: '1',
+    请假事由: '婚礼',
+  }
+  const filed = [
+    await head.must('POST /hr/leave/submit', asked),
+    await head.must('POST /approval/docs', { template: 'leave', vals }),
+  ]
+  for (const { no } of filed) await boss.must('POST /hr/leave/decide', { no, ok: true })
+  expect((await head.must('GET /att/mine')).month).toMatchObject({ leave: 4 })
+  expect((await head.call('POST /hr/leave/submit', { ...asked, type: '病假' })).msg).toContain('没有「病假」')
+})
+
 test('requests are filed under their template’s labels, and count as an approver has changed them', async () => {
   await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
@@ -273,8 +307,8 @@ test('requests are filed under their template’s labels, and count as an approv
   const filed = {
     leave: await boss.must('POST /hr/leave/submit', {
       type: '年假',
-      from: `${month}-15`,
-      to: `${month}-17`,
+      from: monday,
+      to: wednesday,
       reason: '',
     }),
     overtime: await boss.must('POST /hr/ot/submit', { date: dayText(), hours: 1, reason: '' }),

@@ -11,9 +11,9 @@ import { dossiers } from './dossiers'
 import { datedExchanges } from './overtime'
 import { approval, keepApproved, linkCalculations } from './pay/approval'
 import { calculations } from './pay/calculations'
-import { corrections } from './pay/corrections'
+import { corrections, keepOnlyTyped } from './pay/corrections'
 import { payments } from './pay/payments'
-import { payslipsTables } from './pay/payslips'
+import { payslipsTables } from './pay/kept'
 import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
@@ -40,6 +40,7 @@ export const hr: Subsystem<HrApi> = {
     assessedDepartments: linkTypes,
     datedExchanges,
     keepApproved,
+    keepOnlyTyped,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards],

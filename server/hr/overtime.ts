@@ -1,15 +1,15 @@
 /**
  * What somebody has: days of leave, and hours of overtime. Approved overtime is paid or exchanged for days off, never
- * both. An exchange takes the hours of the oldest months whose payslips don't pay them yet.
+ * both. An exchange takes the hours of the oldest months whose payslips, once submitted, don't pay them.
  */
 import { stateOf } from '../../api/approval/documents/record'
 import { HOURS_A_DAY } from '../../api/hr/choices'
-import type { Payslip } from '../../api/hr/payroll'
 import type { Balance } from '../../api/hr/requests'
 import { sum } from '../../api/money'
 import { type InCompany, isDemoCompany } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { DEMO_CREDIT } from './demo'
+import { fixedSlips, keptSlips } from './pay/kept'
 import { EXCHANGES, OVERTIME, quotaOf } from './request-records'
 
 export async function balanceOf(reading: InCompany, emp: string): Promise<Balance> {
@@ -30,12 +30,11 @@ export async function hoursToPay(reading: InCompany, month: string) {
 /** The hours that an employee can still exchange, by month, the oldest first. */
 export async function hoursToExchange(reading: InCompany, emp: string) {
   const left = await hoursNotExchanged(reading, emp)
-  const slips = await reading.sql<{ month: string; data: string }>`select month, data from payslips
-    where company = ${reading.session.company} and emp = ${emp}`
-  for (const { month, data } of slips) {
-    const { ot, otH }: Payslip = JSON.parse(data)
-    const hours = left.get(month)
-    if (hours && ot) left.set(month, otH === undefined ? 0 : sum([hours, -otH]))
+  const isFixed = await fixedSlips(reading)
+  for (const slip of await keptSlips(reading, { from: '', no: emp })) {
+    const hours = left.get(slip.month)
+    if (!hours || !isFixed(slip) || !slip.ot) continue
+    left.set(slip.month, slip.otH === undefined ? 0 : sum([hours, -slip.otH]))
   }
   return left
 }

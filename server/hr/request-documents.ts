@@ -12,7 +12,6 @@ import {
   type Status,
 } from '../../api/approval/documents/record'
 import { EMPTY, HR_FIELDS } from '../../api/approval/templates'
-import { LEAVE_TYPES } from '../../api/hr/choices'
 import type { Stamps } from '../../api/lists'
 import {
   type Leave,
@@ -97,7 +96,7 @@ const textIn = ({ vals }: ApprovalDocument, label: string) =>
 export const LEAVE: Kind<Leave> = {
   rows: LEAVES,
   read(doc) {
-    const type = LEAVE_TYPES.find((each) => each === doc.vals['请假类型'])
+    const type = textIn(doc, '请假类型')
     const [from, to] = [textIn(doc, '开始日期'), textIn(doc, '结束日期')]
     if (!type || !from || !to) return undefined
     const leave = checkedLeave({ type, from, to, reason: textIn(doc, '请假事由') })
@@ -153,8 +152,7 @@ export const TRANSFER: Kind<Transfer> = {
 
 function follow<Row extends Request>(source: string, template: keyof typeof HR_FIELDS, kind: Kind<Row>) {
   async function listener(change: Acting, doc: ApprovalDocument) {
-    const { no, st, type, byId } = doc
-    if (stateOf(st).passed) await notify(change, byId, `✅ ${type}已通过`, `单号 ${no}`, 'pass', no)
+    const { no, st } = doc
     const row = await kind.rows.get(change, no)
     // What counts is what the approvers passed, and a flow may let them change it.
     if (row)

@@ -1,6 +1,6 @@
 /** The lists of requests. Used days and overtime credit are counted from them, so they can't drift from them. */
 import { type Status, stateOf } from '../../api/approval/documents/record'
-import { QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../api/hr/choices'
+import { QUOTA_KEYS, type QuotaKey, quotaOfLeave } from '../../api/hr/choices'
 import type { Balance, Leave, Overtime } from '../../api/hr/requests'
 import { sum } from '../../api/money'
 import { dayText } from '../../api/times'
@@ -62,7 +62,8 @@ export async function checkOvertime(change: InCompany, { no, emp, date, hours }:
 }
 
 async function checkQuota(change: InCompany, { emp, type, from, days }: Leave) {
-  const key = QUOTA_KEYS.find((each) => QUOTAS[each] === type)!
+  const key = quotaOfLeave(type)
+  if (!key) return
   const { total, used } = (await quotaOf(change, emp, from.slice(0, 4)))[key]
   const left = Math.max(total - used, 0)
   if (days > left)
@@ -74,7 +75,7 @@ export async function quotaOf(reading: InCompany, emp: string, year = dayText().
   const totals = (await LEAVE_QUOTAS.get(reading, 'quota')) ?? FIRST_TOTALS
   const taken = (await LEAVES.all(reading, { of: emp })).filter(({ st }) => stateOf(st).takes)
   const usedIn = (key: QuotaKey, year: string) =>
-    sum(taken, ({ type, from, days }) => (type === QUOTAS[key] && from.startsWith(year) ? days : 0))
+    sum(taken, ({ type, from, days }) => (quotaOfLeave(type) === key && from.startsWith(year) ? days : 0))
   const quota = Object.fromEntries(
     QUOTA_KEYS.map((key) => [key, { total: totals[key], used: usedIn(key, year) }]),
   ) as Balance['quota']

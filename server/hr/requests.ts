@@ -1,7 +1,7 @@
 /** Asking for leave, overtime and transfers, and the register of lent files. */
 import { stateOf } from '../../api/approval/documents/record'
 import { groupBy } from '../../api/groups'
-import { HOURS_A_DAY } from '../../api/hr/choices'
+import { HOURS_A_DAY, leaveKinds } from '../../api/hr/choices'
 import {
   Exchange,
   type Leave,
@@ -18,6 +18,7 @@ import { sum } from '../../api/money'
 import { whoIs } from '../../api/org/who'
 import { ByNumber, Editing } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
+import { TEMPLATES } from '../approval/forms/lists'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
@@ -78,6 +79,9 @@ export const requests: Endpoints<RequestsApi> = {
     right: 'member',
     body: NewLeave,
     async run(change) {
+      const { type } = change.body
+      if (!leaveKinds(await TEMPLATES.get(change, 'leave')).includes(type))
+        refuse(`本企业没有「${type}」这种假期，请重新选择`)
       const asked = checkedLeave(change.body)
       const own = await myself(change)
       const no = await LEAVES.newKey(change, numbered('L'))

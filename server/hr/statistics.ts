@@ -1,10 +1,17 @@
 /** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
 import { mayUse } from '../base/caller'
-import { cameTooLate, type Day, hasCome, isLate, workDaysOf } from '../../api/hr/attendance-rules'
+import { cameTooLate, type Day, hasCome, isLate } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
-import { contractOf, contractState, inScope, workedIn } from '../../api/org/employee-rules'
+import {
+  contractOf,
+  contractState,
+  inScope,
+  isEmployed,
+  isShiftDay,
+  workedIn,
+} from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
-import { daysBetween, daysFrom, dayText, isWorkDay } from '../../api/times'
+import { daysBetween, daysFrom, dayText } from '../../api/times'
 import type { Endpoints } from '../base/endpoints'
 import type { Acting } from '../base/lists'
 import { employeesOf, scopeOf } from '../org/employees'
@@ -124,8 +131,7 @@ export async function monthOfPeople(reading: Acting, month: string) {
   const tallyOf = await talliesOf(reading, month)
   return (await workedInScope(reading, month)).map((each) => ({
     ...personOf(each),
-    ...tallyOf(each.no),
-    expected: workDaysOf(month, each),
+    ...tallyOf(each),
   }))
 }
 
@@ -133,7 +139,6 @@ export async function monthOfPeople(reading: Acting, month: string) {
 interface Present extends Pick<Duty, 'group' | 'shift'> {
   employee: Employee
   day?: Day
-  /** The roster decides; without an entry, Monday to Friday are working days. */
   isExpected: boolean
 }
 
@@ -149,7 +154,7 @@ async function presenceOf(reading: Acting, from: string) {
   const people = employees.map((employee): Present => {
     const { group, shift, planned } = dutyOf(employee.no)
     const day = recent.get(shift.day + employee.no)
-    const isExpected = planned ? planned.cls !== '休息' : isWorkDay(shift.day)
+    const isExpected = isEmployed(employee, shift.day) && isShiftDay(shift.day, planned)
     return { employee, group, shift, day, isExpected }
   })
   return { people, days }

@@ -1,27 +1,67 @@
-/** A month of punches, leave and overtime, person by person. */
+/** A month of punches, leave and overtime, person by person: for every screen and for the pay. */
 import { stateOf } from '../../api/approval/documents/record'
 import { groupBy } from '../../api/groups'
-import { countDays } from '../../api/hr/attendance-rules'
+import { tallied } from '../../api/hr/attendance-rules'
 import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
+import { isWorkDay, daysOfMonth, dayText, lastDayOf } from '../../api/times'
+import type { Employee } from '../../api/org/people'
 import type { InCompany } from '../base/lists'
-import { daysIn } from './days'
+import { daysIn, firstPunches } from './days'
+import { groupsOf } from './groups'
 import { OVERTIME } from './request-records'
+import { ROSTER } from './roster'
 
-export async function tallyOf(reading: InCompany, emp: string, month: string) {
-  return (await talliesOf(reading, month, emp))(emp)
+type Person = Pick<Employee, 'no' | 'join' | 'left' | 'away'>
+
+export async function tallyOf(reading: InCompany, employee: Person, month: string) {
+  return (await talliesOf(reading, month, employee.no))(employee)
 }
 
 /** Answers a function that tells each employee's tally, or only that of one of them. */
-export async function talliesOf(reading: InCompany, month: string, only = '') {
-  const days = groupBy(await daysIn(reading, month, only), ({ emp }) => emp)
-  const requests = await OVERTIME.all(reading, { of: only || undefined, during: month })
-  const passed = groupBy(
-    requests.filter(({ st }) => stateOf(st).passed),
-    ({ emp }) => emp,
-  )
-  return (emp: string): Tally => {
-    const otH = sum(passed.get(emp) ?? [], ({ hours }) => hours)
-    return { ...countDays(days.get(emp) ?? []), otH: Math.max(0, otH) }
+export async function talliesOf(reading: InCompany, month: string, only?: string) {
+  const within = { of: only, during: month }
+  const daysOf = groupBy(await daysIn(reading, month, only), ({ emp }) => emp)
+  const shiftsOf = groupBy(await ROSTER.all(reading, within), ({ emp }) => emp)
+  const passed = (await OVERTIME.all(reading, within)).filter(({ st }) => stateOf(st).passed)
+  const overtimeOf = groupBy(passed, ({ emp }) => emp)
+  const punchesSince = await firstPunches(reading)
+  const holidays = await holidaysIn(reading, month, [...punchesSince.values()])
+  const groupOf = await groupsOf(reading)
+  return (person: Person): Tally => {
+    const { no } = person
+    const shifts = new Map((shiftsOf.get(no) ?? []).map((shift) => [shift.date, shift]))
+    const isHoliday = (day: string) => !shifts.has(day) && holidays.has(day)
+    return {
+      ...tallied({
+        month,
+        stay: person,
+        days: daysOf.get(no) ?? [],
+        shifts,
+        isHoliday,
+        punchesSince: groupOf(no).on ? punchesSince.get(no) : undefined,
+      }),
+      otH: Math.max(
+        0,
+        sum(overtimeOf.get(no) ?? [], ({ hours }) => hours),
+      ),
+    }
   }
+}
+
+/** So many people don't stay away on one day by chance. */
+const SEVERAL = 3
+
+/** A past working day on which none of those who punch came was a holiday, also where nobody has entered it. */
+async function holidaysIn({ sql, session }: InCompany, month: string, firstPunches: string[]) {
+  const rows = await sql<{ day: string }>`select distinct day from attendance
+    where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)}
+      and (came <> '' or vouched_in = 1 or vouched_out = 1)`
+  const days = new Set(rows.map(({ day }) => day))
+  const punchedBefore = (day: string) => firstPunches.filter((first) => first < day).length
+  return new Set(
+    daysOfMonth(month).filter(
+      (day) => day < dayText() && isWorkDay(day) && !days.has(day) && punchedBefore(day) >= SEVERAL,
+    ),
+  )
 }

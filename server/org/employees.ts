@@ -3,7 +3,7 @@ import { HIRING } from '../../api/org/duties'
 import { DEMO_COMPANY } from '../../api/demo'
 import { type Edit, isEdit } from '../../api/edits'
 import { demoEmployees } from '../../api/org/demo-employees'
-import { inScope, isWorking, nextEmpNo, type Scope } from '../../api/org/employee-rules'
+import { inScope, isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
 import {
   type Employee,
   EmployeeFields,
@@ -235,13 +235,24 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
 }
 
 export async function keepEmployee(sql: Sql, company: number, { userId, ...employee }: Employee) {
-  const [before] = await sql<{ data: string }>`
+  const [row] = await sql<{ data: string }>`
     select data from employees where company = ${company} and no = ${employee.no}`
-  const hasLeft = !isWorking(employee) && before && isWorking(JSON.parse(before.data))
-  const left = isWorking(employee) ? undefined : hasLeft ? dayText() : employee.left
-  const record = { ...employee, left, deptId: await departmentId(sql, company, employee.dept) }
+  const before: Employee | undefined = row && JSON.parse(row.data)
+  const record = {
+    ...employee,
+    ...stayAfter(before, employee),
+    deptId: await departmentId(sql, company, employee.dept),
+  }
   await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${record.no}`
   await (userId ? linkRecord(sql, company, record.no, userId) : placeMember(sql, company, record.no))
+}
+
+/** Whoever leaves does so today. Whoever comes back has been away since they left. */
+function stayAfter(before: Employee | undefined, now: Employee): Stay {
+  const { left, away } = before ?? now
+  const worked = before !== undefined && isWorking(before)
+  if (!isWorking(now)) return { left: worked ? dayText() : left, away }
+  return { left: undefined, away: left && !worked ? [...(away ?? []), { left, back: dayText() }] : away }
 }
 
 /** Call `linkRecords` after the last one, unless each names its `userId`. */

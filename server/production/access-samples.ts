@@ -1,13 +1,40 @@
-import type { AccessSamples } from '../testing/access'
+import type { Database } from '../base/database'
+import type { AccessSamples, Call } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
 import { demoAssemblyRoutings } from './materials/assembly/demo'
 import { ASSEMBLY_ROUTINGS } from './materials/records'
+import { workersOf } from './floor/steps'
+import { demoLines } from './structure/demo-lines'
+import { demoRoutings } from './structure/demo-routings'
+import { LINES, ROUTINGS } from './structure/records'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
 
 const session = { company: OTHER_COMPANY }
 const nobody = { id: '', name: '' }
+
+async function newRouting(database: Database) {
+  const routing = demoRoutings()[0]!
+  await database.change(({ sql }) => ROUTINGS.put({ sql, session }, routing))
+  return { rt: routing.code, step: routing.steps.find(({ workMode }) => workMode !== '自动')!.id }
+}
+
+async function toLine(_: Call, database: Database) {
+  const { rt, step } = await newRouting(database)
+  const line = demoLines()[0]!
+  await database.change(({ sql }) => LINES.put({ sql, session }, line))
+  return {
+    lineId: line.id,
+    rt,
+    qty: 5,
+    steps: [step],
+    members: line.members,
+    shift: '白班',
+    by: '',
+    note: '',
+  }
+}
 
 export const samples: AccessSamples = {
   edits: {
@@ -41,6 +68,18 @@ export const samples: AccessSamples = {
       const order = demoWorkOrders()[0]!
       await database.change(({ sql }) => WORKORDERS.put({ sql, session }, order))
       return { no: order.no, id: order.ops[0]!.id }
+    },
+  },
+  adding: {
+    'POST /line/dispatch': toLine,
+    async 'POST /line/dispatch/report'(call, database) {
+      const { no, steps } = (await call('POST /line/dispatch', await toLine(call, database))).data
+      return { no, seq: steps[0].seq, qty: 1, by: nobody }
+    },
+    async 'POST /floor/dispatch/save'(_, database) {
+      const { rt, step } = await newRouting(database)
+      const { id } = (await workersOf({ sql: database.sql, session }))[0]!
+      return { rt, step, qty: 5, hours: 1, plan: '', members: [id] }
     },
   },
 }

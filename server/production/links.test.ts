@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
-import { bookStock } from '../warehouse/stock'
+import { stockShelf } from '../testing/shelf'
 import { demoDispatches, demoLines } from './structure/demo-lines'
 import { demoRoutings } from './structure/demo-routings'
 import { linkFinished, linkProduction, priceShifts } from './links'
@@ -17,7 +17,7 @@ test('rows from before steps, people and goods had ids are linked where their na
   await app.database.change(async (change) => {
     const within = { ...change, session }
     for (const sku of ['M-1', 'M-2', 'M-3'])
-      await bookStock(within, [{ sku, wh: 'WH-01', qty: 9, fresh: { name: sku === 'M-1' ? '纸' : '墨' } }])
+      await stockShelf(within, [{ sku, wh: 'WH-01', qty: 9, fresh: { name: sku === 'M-1' ? '纸' : '墨' } }])
     const [printing, cutting] = demoRoutings()[0]!.steps
     const ins = ['纸', '墨', '胶'].map((name) => ({ ...printing!.ins[0]!, sku: '', name }))
     const old = (step: object, name: string) => ({

@@ -6,7 +6,8 @@ import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
-import { bookStock, stockAt } from '../warehouse/stock'
+import { stockAt } from '../warehouse/stock'
+import { stockShelf } from '../testing/shelf'
 import { ON_DUTY } from './floor/records'
 import { ROUTINGS } from './structure/records'
 
@@ -18,7 +19,7 @@ async function openPlant(company: number) {
   const { inside, post } = plant
   await inside(async (change) => {
     await MATERIALS.put(change, material({ sku: 'M-1', name: '胶', unit: 'kg', price: 8 }))
-    await bookStock(change, [{ sku: 'M-1', wh: 'WH-01', qty: 500, fresh: { name: '胶', unit: 'kg' } }])
+    await stockShelf(change, [{ sku: 'M-1', wh: 'WH-01', qty: 500, fresh: { name: '胶', unit: 'kg' } }])
   })
   const work = {
     outName: '',
@@ -230,27 +231,24 @@ test('two planners who hand out the same work at once are told, and may do it ag
     members: [],
   })
   const terms = { shift: '白班', by: '岚峪', note: '', steps: [step] }
-  for (const [path, work, seen] of [
-    [
-      '/prod/op/add',
-      { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 },
-      ({ ops }: any) => ops.at(-1).id,
-    ],
-    [
-      '/floor/dispatch/save',
-      { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] },
-      (made: any) => made.no,
-    ],
+  const op = { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 }
+  const { ops } = await post('/prod/op/add', { ...op, known: 0 })
+  await expect(post('/prod/op/add', { ...op, known: 0 }, 'manager')).rejects.toThrow(/刚.*请核对后再/)
+  await post('/prod/op/add', { ...op, known: ops.at(-1).id }, 'manager')
+
+  for (const [path, list, work] of [
+    ['/floor/dispatch/save', 'stepDispatches', { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] }],
     [
       '/line/dispatch',
+      'lineDispatches',
       { lineId: line.id, rt, qty: 20, ...terms, members: [{ id: 'u2', name: '陈国梁' }] },
-      (made: any) => made.no,
     ],
   ] as const) {
-    const nothing = path === '/prod/op/add' ? 0 : ''
-    const known = seen(await post(path, { ...work, known: nothing }))
-    await expect(post(path, { ...work, known: nothing }, 'manager')).rejects.toThrow(/刚.*请核对后再/)
-    await post(path, { ...work, known }, 'manager')
+    const newest = () => get(`/lists/newest?list=${list}`)
+    const seen = await newest()
+    await post(path, { ...work, seen })
+    await expect(post(path, { ...work, seen }, 'manager')).rejects.toThrow(/刚.*请核对后再/)
+    await post(path, { ...work, seen: await newest() }, 'manager')
   }
 })
 

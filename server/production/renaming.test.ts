@@ -4,7 +4,8 @@ import { PHONES, shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
-import { bookStock, followMaster, stockRows } from '../warehouse/stock'
+import { followMaster, stockRows } from '../warehouse/stock'
+import { stockShelf } from '../testing/shelf'
 import { LINES, ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
@@ -19,8 +20,8 @@ async function openPlant(company: number) {
       ['M-2', '螺丝', '个', 2, 20],
     ] as const) {
       await MATERIALS.put(change, material({ sku, name, unit, price }))
-      await bookStock(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit } }])
-      await bookStock(change, [{ sku, wh: 'WH-05', qty: atLine }])
+      await stockShelf(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit } }])
+      await stockShelf(change, [{ sku, wh: 'WH-05', qty: atLine }])
     }
     await ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '机箱', qty: '100 件', demo: undefined })
   })
@@ -138,7 +139,7 @@ const renamings: Record<string, (plant: Plant) => Promise<unknown>> = {
   },
   async 'a second material bears the first one’s name'(plant) {
     await plant.inside((change) =>
-      bookStock(change, [{ sku: 'M-0', wh: 'WH-01', qty: 5, fresh: { name: '钢板', unit: '张' } }]),
+      stockShelf(change, [{ sku: 'M-0', wh: 'WH-01', qty: 5, fresh: { name: '钢板', unit: '张' } }]),
     )
   },
   'a worker is renamed after the supervisor': ({ post, member }) => {

@@ -5,7 +5,8 @@ import { SUPPLIERS } from './suppliers'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { demoMaterials } from '../warehouse/demo'
 import { MATERIALS } from '../warehouse/materials'
-import { bookStock } from '../warehouse/stock'
+import { stockShelf } from '../testing/shelf'
+import { addDocument } from '../warehouse/stock'
 import { WEIGHTS, weightOf } from '../warehouse/weights'
 import { demoFiles, demoPayments, demoPrepayments } from './hub/demo'
 import { SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder } from './hub/records'
@@ -26,7 +27,7 @@ test('records that named their materials and suppliers are linked, unless two ha
     }
     const goods = { W: '白卡', G1: '灰卡', G2: '灰卡' }
     for (const [sku, name] of Object.entries(goods))
-      await bookStock(change, [{ sku, wh: 'WH-01', qty: 9, fresh: { name, unit: '张' } }])
+      await stockShelf(change, [{ sku, wh: 'WH-01', qty: 9, fresh: { name, unit: '张' } }])
     await store('weights', '灰卡', { name: '灰卡', kg: 2, desc: '2 kg/张' })
     const vendor = { id: 'S-001', name: '金桥', mats: ['白卡', '灰卡', '红卡'], wsku: ['W', 'G2'] }
     await store('vendors', vendor.id, vendor)
@@ -41,7 +42,7 @@ test('records that named their materials and suppliers are linked, unless two ha
       loc: '',
       st: '已入库',
     } as const
-    await bookStock(change, [], { ...receipt, no: 'W-1', rel: '金桥 采购入库' })
+    await addDocument(change, { ...receipt, no: 'W-1', rel: '金桥 采购入库' })
 
     // The supplier has another name by now, and a namesake of the old one.
     const [supplier] = await SUPPLIERS.all({ ...change, session: { company: 8 } })

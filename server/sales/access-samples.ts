@@ -34,4 +34,14 @@ export const samples: AccessSamples = {
       return { ...data, fields: ['order_no', 'invoice_no'] }
     },
   },
+  adding: {
+    'POST /sales/payment/save': async (call) => {
+      return { party: await partyOf(call), amount: 10, way: '现金', at: '', note: '', confirmed: true }
+    },
+    async 'POST /ar/receive'(call) {
+      const texts = { order_no: '', invoice_no: '', bill_date: '', due_date: '' }
+      const { data } = await call('POST /ar/save', { customer: '旧客户', amount: 10, received: 1, ...texts })
+      return { id: data.id, amount: 1 }
+    },
+  },
 }

@@ -9,7 +9,8 @@ import { FAN } from '../testing/devices'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
-import { bookStock, followMaster, stockRows } from '../warehouse/stock'
+import { followMaster, stockRows } from '../warehouse/stock'
+import { stockShelf } from '../testing/shelf'
 
 const app = await shareTestApp()
 const ROLES = ['admin', 'manager', 'staff'] as const
@@ -24,7 +25,7 @@ async function openBusiness(company: number) {
       ['M-2', '螺丝', 3],
     ] as const) {
       await MATERIALS.put(change, material({ sku, name, unit: '张', price }))
-      await bookStock(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit: '张' } }])
+      await stockShelf(change, [{ sku, wh: 'WH-01', qty: 1000, fresh: { name, unit: '张' } }])
     }
   })
 
@@ -185,7 +186,7 @@ const renamings: Record<string, (business: Business) => Promise<unknown>> = {
   },
   'a new material gets the first one’s name': ({ inside }) =>
     inside((change) =>
-      bookStock(change, [{ sku: 'M-0', wh: 'WH-01', qty: 5, fresh: { name: '钢板', unit: '张' } }]),
+      stockShelf(change, [{ sku: 'M-0', wh: 'WH-01', qty: 5, fresh: { name: '钢板', unit: '张' } }]),
     ),
   async 'two suppliers swap their names'(business) {
     const [first, second] = business.suppliers

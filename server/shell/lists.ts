@@ -49,6 +49,16 @@ export const lists: Endpoints<ListsApi> = {
     },
   },
 
+  'GET /lists/newest': {
+    right: 'member',
+    async run({ sql, session, query: { list = '' } }) {
+      sourceOf(list)
+      const [found] = await sql<{ version: number }>`
+        select version from list_versions where company = ${session.company} and list = ${list}`
+      return { newest: found?.version ?? 0 }
+    },
+  },
+
   'GET /lists/window': {
     right: 'member',
     async run(reading) {

@@ -23,7 +23,15 @@ export interface AccessSamples {
    * a record, or no two fields take any text or number; the subsystem's own test then tries the edit.
    */
   edits?: { [Key in keyof Api]?: EditSample | false }
+  /**
+   * For each action whose body has a `seen`: makes what it needs and answers its body. False where it can't be carried
+   * out twice; the subsystem's own test then tries what a second person's form does.
+   */
+  adding?: { [Key in keyof Api]?: AddSample | false }
 }
+
+/** What `server/access.test.ts` sends: a body without `seen`, to an action that can be carried out several times. */
+type AddSample = (call: Call, database: Database) => Promise<object>
 
 export interface EditedRecord {
   /** Two fields that take any text or number, where the first ones of the schema don't. */
@@ -45,6 +53,11 @@ export const declared = Object.values(
 export const editSamples: Record<string, EditSample | false> = Object.assign(
   {},
   ...declared.map(({ edits }) => edits),
+)
+
+export const addSamples: Record<string, AddSample | false> = Object.assign(
+  {},
+  ...declared.map(({ adding }) => adding),
 )
 
 /** Lets the database note each table that is written to. The answered function names those since its last call. */

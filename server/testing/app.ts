@@ -6,8 +6,9 @@ import { afterAll } from 'vitest'
 import type { Api, BesideOf, DataOf, Reply } from '../../api/contract'
 import { buildApp } from '../app'
 import { type Database, openDatabase } from '../base/database'
+import type { AnyEndpoint } from '../base/endpoints'
 import { ensureDemo } from '../demo'
-import { tables } from '../subsystems'
+import { endpoints, tables } from '../subsystems'
 import { newDatabase } from './postgres-database'
 
 export const PASSWORD = 'demo-pass-1'
@@ -45,7 +46,17 @@ export async function openTestApp(): Promise<TestApp> {
   await ensureDemo(database, PASSWORD)
   const app = buildApp(database)
 
-  async function call(key: string, { token = '', body, requestKey }: Asked = {}) {
+  /** A body without `seen` is sent as by somebody who has just opened the form. */
+  async function call(key: string, asked: Asked = {}) {
+    const seen = unseen(key.split('?')[0]!, asked.body)
+    if (!seen) return answer(key, asked)
+    const send = (now: object) =>
+      answer(key, { ...asked, body: { ...(asked.body as object), seen: { ...seen, ...now } } })
+    const reply = await send({})
+    return reply.stands ? send(reply.stands) : reply
+  }
+
+  async function answer(key: string, { token = '', body, requestKey }: Asked) {
     const [method, path] = key.split(' ') as ['GET' | 'POST' | 'PUT', string]
     const response = await app.inject({
       method,
@@ -84,6 +95,16 @@ export async function openTestApp(): Promise<TestApp> {
       await place.drop()
     },
   }
+}
+
+/** For a body that lacks its `seen`: one of a company in which nothing has happened yet. */
+function unseen(key: string, body: unknown) {
+  const fields = (endpoints as unknown as Record<string, AnyEndpoint>)[key]?.body?.properties?.seen
+    ?.properties
+  if (!fields || typeof body !== 'object' || !body || 'seen' in body) return undefined
+  return Object.fromEntries(
+    Object.keys(fields).map((name) => [name, fields[name].type === 'string' ? '' : 0]),
+  )
 }
 
 /** One back end for all tests of a file, and a token of each of its people. */

@@ -12,7 +12,7 @@ import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
-import { type Booked, bookStock, type NewDocument, stockAt } from './stock'
+import { addDocument, type Booked, bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf, WAREHOUSES } from './warehouses'
 
 /** Only a supervisor of the warehouse decides what its stock is. */
@@ -96,9 +96,21 @@ export const counts: Endpoints<CountsApi> = {
         qty: diff,
         short: 'takeAll' as const,
       }))
-      const booked = await bookStock(change, corrections)
+      const surplus = corrections.filter(({ qty }) => qty > 0)
+      const lacking = corrections.filter(({ qty }) => qty < 0)
+      const paper = {
+        as: 'other',
+        no: count.no,
+        by: count.by,
+        rel: '盘点调整（已审批）',
+        st: '已完成',
+      } as const
+      const booked = [
+        ...(await bookStock(change, surplus, { ...paper, kind: '盘盈' })).lines,
+        ...(await bookStock(change, lacking, { ...paper, kind: '盘亏' })).lines,
+      ]
       const { name } = await warehouseOf(change, count.wh)
-      await bookStock(change, [], countDocument(count, name, booked))
+      await addDocument(change, countDocument(count, name, booked))
       await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
       await audit(change, '审批盘点单', count.no)
       await settleNoticesOf(change, '盘点', count.no)
@@ -145,12 +157,12 @@ async function refuseTwice(change: InCompany, diffs: StockCount['diffs']) {
 
 const netOf = (booked: readonly Booked[]) => sum(booked, ({ moved }) => moved)
 
-function countDocument({ no, items, by }: StockCount, loc: string, booked: readonly Booked[]): NewDocument {
+function countDocument({ no, items, by }: StockCount, loc: string, booked: readonly Booked[]) {
   const moves = booked.flatMap(({ row, moved }) => (row ? `${row.name} ${signed(moved)} ${row.unit}` : []))
   const more = moves.length > 20 ? ' …' : ''
   return {
     no,
-    kind: '盘点',
+    kind: '盘点' as const,
     mat: `${items} 项`,
     sku: '—',
     qty: Math.abs(netOf(booked)),

@@ -3,7 +3,7 @@ import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
 import { RAW_STORE } from '../../api/warehouse/rules'
 import type { Change } from '../base/database'
 import { demoDocuments, demoMaterials, demoStock } from './demo'
-import { bookStock, documentNumber } from './stock'
+import { addDocument, bookStock, documentNumber } from './stock'
 
 export async function stockTheDemo({ sql }: Change) {
   const { id: user, name } = DEMO_PEOPLE[0]!
@@ -15,7 +15,8 @@ export async function stockTheDemo({ sql }: Change) {
   const lines = [...rows, ...unstocked].map(({ sku, wh, qty, loc, name, unit, cat, min }) => {
     return { sku, wh, qty, loc, fresh: { name, unit, cat, min, demo: true as const } }
   })
-  await bookStock(change, lines, ...demoDocuments())
+  await bookStock(change, lines, { as: 'opening', rel: '' })
+  for (const document of demoDocuments()) await addDocument(change, { ...document, demo: true })
   // The next number follows those of the documents above.
   await documentNumber(change, 'W', 1190)
 }

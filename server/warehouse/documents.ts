@@ -2,7 +2,7 @@
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import { sum } from '../../api/money'
 import { dayText, thisMonth } from '../../api/times'
-import { needOf, UNPLACED } from '../../api/warehouse/rules'
+import { needOf } from '../../api/warehouse/rules'
 import {
   Booking,
   type DocumentsApi,
@@ -18,7 +18,7 @@ import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
 import { VENDORS } from './vendors'
-import { bookStock, documentNumber, stockAt, stockRowOf } from './stock'
+import { addDocument, bookStock, documentNumber, stockAt, stockRowOf } from './stock'
 import { WAREHOUSES } from './warehouses'
 
 const read = { module: 'wms' } as const
@@ -36,7 +36,7 @@ export const documents: Endpoints<DocumentsApi> = {
       const no = await documentNumber(change, 'PR', 1100)
       const qty = sum(low, (row) => needOf(row) * piecesIn(row.unit))
       const summary = { mat: `${low.length} 项物料`, sku: '—', qty, unit: '', loc: '—' }
-      await bookStock(change, [], { no, kind: '采购申请', ...summary, rel: '安全库存补货', st: '待审批' })
+      await addDocument(change, { no, kind: '采购申请', ...summary, rel: '安全库存补货', st: '待审批' })
       await audit(change, '生成采购申请', `${no} ${low.length} 项`)
       await notify(
         change,
@@ -49,6 +49,7 @@ export const documents: Endpoints<DocumentsApi> = {
     },
   },
 
+  // A count's paper tells of all its materials. Their own rows, 盘盈 and 盘亏, are shown in each material's record alone.
   'GET /wms/docs': {
     right: read,
     async run(reading) {
@@ -82,15 +83,15 @@ export const documents: Endpoints<DocumentsApi> = {
           select *, (
             select sum(case when sku in (select sku from here) then documents else naming end) from (
               select sku, count(*) as documents, count(*) filter (where replace(loc, ${place}, '') <> loc) as naming
-              from stock_docs where company = ${company} group by sku) as codes) as total
-          from stock_docs where company = ${company} and id < ${below}
+              from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏') group by sku) as codes) as total
+          from stock_docs where company = ${company} and id < ${below} and kind not in ('盘盈', '盘亏')
             and (sku in (select sku from here) or replace(loc, ${place}, '') <> loc)
           order by id desc limit ${most}`
         return { list: rows.map(documentOf), total: rows[0]?.total ?? 0 }
       }
       const rows = await sql<Columns & Total>`
         with found as (
-          select id from stock_docs where company = ${company} and (${wh} = '' or wh = ${wh})
+          select id from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏') and (${wh} = '' or wh = ${wh})
             and (${rel} = '' or replace(rel, ${rel}, '') <> rel))
         select *, (select count(*) from found) as total from stock_docs
         where company = ${company} and id in (select id from found where id < ${below} order by id desc limit ${most})
@@ -103,7 +104,8 @@ export const documents: Endpoints<DocumentsApi> = {
     right: read,
     async run({ sql, session: { company } }) {
       const today = dayText()
-      const [all] = await sql<Total>`select count(*) as total from stock_docs where company = ${company}`
+      const [all] = await sql<Total>`
+        select count(*) as total from stock_docs where company = ${company} and kind not in ('盘盈', '盘亏')`
       const [counts] = await sql<{ in: number; out: number }>`
         select count(*) filter (where kind = '入库') as "in", count(*) filter (where kind = '出库') as "out"
         from stock_docs where company = ${company} and at >= ${today}`
@@ -136,32 +138,29 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
     refuse(`${kind}数量超出现有库存\n当前 ${name} 仅 ${held?.qty ?? 0} ${unit}`)
   if (kind === '调拨' && held!.loc !== from) refuse(`${name} 现在位于 ${held!.loc}，请核对后再调拨`)
 
-  const { line, place, told } = {
-    入库: {
-      line: { qty, loc: typed || undefined },
-      place: typed || (held?.loc ?? UNPLACED),
-      told: `+${qty}${unit}`,
-    },
+  const paper = { by, rel: rel.trim() || '—', vid }
+  let now
+  if (kind === '调拨') {
+    const place = { loc: `${from}→${typed}`, wh, st: '已调拨' }
+    now = await bookStock(change, [{ sku, wh, qty: 0, loc: typed }], { as: 'other', ...paper })
+    await addDocument(change, {
+      ...paper,
+      ...place,
+      kind,
+      mat: name,
+      sku,
+      qty,
+      unit,
+      demo: Boolean(held!.demo),
+    })
+    await audit(change, '仓储调拨', `${name} ${qty}${unit} ${from}→${typed}`)
+  } else {
     // What stays behind keeps its location.
-    出库: { line: { qty: -qty }, place: held?.loc ?? UNPLACED, told: `-${qty}${unit}` },
-    调拨: { line: { qty: 0, loc: typed }, place: `${from}→${typed}`, told: `${qty}${unit} ${from}→${typed}` },
-  }[kind]
-  const document = {
-    kind,
-    mat: name,
-    sku,
-    qty,
-    unit,
-    loc: place,
-    wh,
-    by,
-    rel: rel.trim() || '—',
-    vid,
-    st: `已${kind}`,
+    const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
+    now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'other', ...paper })
+    await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
   }
-  const [booked] = await bookStock(change, [{ sku, wh, unit, ...line }], document)
-  await audit(change, `仓储${kind}`, `${name} ${told}`)
-  return booked!.row!
+  return now.lines[0]!.row!
 }
 
 type Total = { total: number }

@@ -1,18 +1,7 @@
-/** The material master. */
-import { round } from '../../api/money'
-import { type Material, MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
-import { Editing, Filled } from '../../api/schemas'
-import { RAW_STORE } from '../../api/warehouse/rules'
-import { declared } from '../base/edits'
-import { inUnit } from '../../api/warehouse/units'
-import { type Endpoints, refuse } from '../base/endpoints'
-import { type InCompany, isDemoCompany, list, nextVersion } from '../base/lists'
-import { padded } from '../base/numbers'
-import { renewRows, type Upgrade } from '../base/upgrades'
-import { audit } from '../base/audit'
-import { vendorName, VENDORS } from './vendors'
+/** The material master's rows. What enters and edits them is in `material-master.ts`. */
+import type { Material } from '../../api/warehouse/materials'
+import { type InCompany, list } from '../base/lists'
 import { demoMaterials } from './demo'
-import { bookStock, followMaster, stockRowOf, stockRows } from './stock'
 
 /** `{ of: name }` finds a material by its name. */
 export const MATERIALS = list('materials', {
@@ -28,105 +17,6 @@ type FirstField =
   'sku' | 'name' | 'cat' | 'spec' | 'unit' | 'vendor' | 'price' | 'min' | 'shelf' | 'std' | 'use' | 'loc'
 /** What materials hold in a field that is younger than they are. The compiler asks for each that isn't optional. */
 export const LATER_FIELDS: Omit<Material, FirstField> = {}
-
-const right = { module: 'wms', edit: true } as const
-
-export const materials: Endpoints<MaterialsApi> = {
-  'POST /mat/save': {
-    right,
-    body: NewMaterial,
-    async run(change) {
-      const body = declared(NewMaterial, change.body)
-      const { unit, min } = body
-      const cat = CALLED[body.cat] ?? body.cat
-      const vendor = await vendorName(change, body.vid)
-      const name = body.name.trim() || refuse('请输入物料名称')
-      if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
-      const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
-      const loc = body.loc.trim() || 'A-01'
-      const texts = {
-        spec: body.spec.trim() || '—',
-        std: body.std.trim() || '—',
-        use: body.use.trim() || '—',
-      }
-      await MATERIALS.put(change, { ...body, ...texts, sku, name, cat, vendor, loc })
-      // Only the demonstration makes up stock for a new material.
-      const qty = isDemoCompany(change) ? 2 * min : 0
-      await bookStock(change, [{ sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }])
-      await audit(change, '新增原料档案', `${sku} ${name}`)
-      return { sku }
-    },
-  },
-
-  'POST /mat/edit': {
-    right,
-    body: Editing({ sku: Filled('物料编码') }, MaterialFields),
-    async run(change) {
-      const { sku } = change.body
-      const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
-      const vendors = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
-      const edited = await MATERIALS.edited(change, sku, MaterialFields, change.body, {
-        vid: (id) => vendors.get(id),
-      })
-      for (const text of ['name', 'spec', 'use', 'loc'] as const)
-        edited[text] = edited[text].trim() || before[text]
-      for (const figure of ['min', 'shelf'] as const) edited[figure] ||= before[figure]
-      edited.price ||= before.price
-      if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
-      await MATERIALS.put(change, edited)
-      await followMaster(change, sku, before, edited)
-      await audit(change, '编辑原料档案', sku)
-      return { name: edited.name }
-    },
-  },
-}
-
-/** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
-const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }
-
-export const storeOneWording: Upgrade = async (change) => {
-  await renewRows(change, MATERIALS, (row) => {
-    const cat = CALLED[row.cat]
-    return cat ? { ...row, cat } : undefined
-  })
-  for (const { sku, wh, cat } of await stockRows(change)) {
-    if (!CALLED[cat]) continue
-    await change.sql`update stock set cat = ${CALLED[cat]}, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
-  }
-}
-
-/** Goods once came into a warehouse with a safety line that nobody had set, nor could change. The master's line holds. */
-export const forgetMadeUpLines: Upgrade = async (change) => {
-  if (isDemoCompany(change)) return
-  const masters = await materialsByCode(change)
-  for (const { sku, wh, min } of await stockRows(change)) {
-    const line = masters.get(sku)?.min ?? 0
-    if (!min || min === line) continue
-    await change.sql`update stock set min = ${line}, version = ${await nextVersion(change, 'stock')}
-      where company = ${change.session.company} and sku = ${sku} and wh = ${wh}`
-  }
-}
-
-/**
- * A material that nobody has priced takes the price of its first delivery, and goods that are only in the stock are
- * entered with it. At 0, they would be used free of charge.
- */
-export async function takeFirstPrice(
-  change: InCompany,
-  { sku, unit, price = 0 }: { sku: string; unit: string; price?: number },
-) {
-  const material = (await MATERIALS.get(change, sku)) ?? (await onlyInStock(change, sku))
-  const bought = material && !material.price && inUnit(1, material.unit, unit)
-  if (bought && price > 0) await MATERIALS.put(change, { ...material, price: round(price * bought, 4) })
-}
-
-async function onlyInStock(reading: InCompany, sku: string): Promise<Material | undefined> {
-  const row = await stockRowOf(reading, sku)
-  if (!row) return undefined
-  const { name, cat, unit, loc, min } = row
-  return { sku, name, cat, unit, loc, min, shelf: 0, vendor: '', spec: '—', std: '—', use: '—' }
-}
 
 export async function materialsByCode(reading: InCompany) {
   return new Map((await MATERIALS.all(reading)).map((material) => [material.sku, material]))

@@ -58,8 +58,8 @@ test('a material lives through a month with two storekeepers, two units, three w
     { wh: '成品仓', qty: 20 },
   ])
   expect(await get('/stock/summary')).toMatchObject({ cnt: 1, value: 489 * 5 })
-  // Each movement has its document: the warehouse's log, and the inbound note of the half ton.
+  // Each movement has its document.
   const documents: { kind: string; qty: number }[] = (await get('/wms/docs')).list
   const signs: Record<string, number> = { 入库: 1, 出库: -1, 盘点: -1 }
-  expect(sum(documents, ({ kind, qty }) => (signs[kind] ?? 0) * qty) + 400).toBe(489)
+  expect(sum(documents, ({ kind, qty }) => (signs[kind] ?? 0) * qty)).toBe(489)
 })

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import type { ListChanges } from '../../api/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { material } from '../testing/materials'
-import { bookStock, stockAt, type StockLine } from './stock'
+import { stockShelf } from '../testing/shelf'
+import { addDocument, bookStock, stockAt, type StockLine } from './stock'
 
 const app = await shareTestApp()
 const session = { company: COMPANY, user: 1, name: '岚峪' }
@@ -90,7 +91,7 @@ test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
 
 test('several lines are booked whole or not at all', async () => {
   const foil = (qty: number, short?: 'takeAll'): StockLine => ({ sku: 'P-012', wh: 'WH-05', qty, short })
-  const run = (...lines: StockLine[]) => app.database.change(({ sql }) => bookStock({ sql, session }, lines))
+  const run = (...lines: StockLine[]) => app.database.change(({ sql }) => stockShelf({ sql, session }, lines))
   await expect(run(foil(-8), foil(-8))).rejects.toThrow('库存不足：烫金箔 金色 仅 6 卷')
   expect((await run(foil(-0.1), foil(-0.2))).at(-1)!.row!.qty).toBe(13.7)
   expect(await run(foil(-20, 'takeAll'), { ...foil(-1, 'takeAll'), wh: 'WH-03' })).toMatchObject([
@@ -200,7 +201,7 @@ test('today and this month count by the date, not the whole log', async () => {
     st: '已入库',
     at: '2020-01-05 08:00:00',
   } as const
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [], old))
+  await app.database.change(({ sql }) => addDocument({ sql, session }, old))
   expect(await read()).toEqual([{ ...today, total: today.total + 1 }, month])
 })
 
@@ -209,15 +210,9 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   const lines = (qty: number, unit: string): StockLine[] => [
     { sku: 'U-1', wh, qty, unit, fresh: { name: '白卡', unit: '张' } },
   ]
-  const told = { mat: '白卡', sku: 'U-1', loc: '', rel: '', st: '' }
   const booked = (qty: number, unit: string) =>
     app.database.change((change) =>
-      bookStock({ ...change, session }, lines(qty, unit), {
-        ...told,
-        kind: qty > 0 ? '入库' : '出库',
-        qty: Math.abs(qty),
-        unit,
-      }),
+      bookStock({ ...change, session }, lines(qty, unit), { as: 'other', rel: '' }),
     )
   await booked(0.5, '万张')
   await booked(-200, '张')

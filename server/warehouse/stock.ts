@@ -1,8 +1,9 @@
 /** The one stock and the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
 import { DEMO_COMPANY } from '../../api/demo'
 import { groupBy } from '../../api/groups'
-import { round } from '../../api/money'
+import { round, sum, toCents } from '../../api/money'
 import { timeText } from '../../api/times'
+import type { Material } from '../../api/warehouse/materials'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
 import { inUnit } from '../../api/warehouse/units'
@@ -11,6 +12,11 @@ import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import { type InCompany, mirrored, nextVersion } from '../base/lists'
 import { nextCount } from '../base/numbers'
+import { postIssue, postPurchase, type StockEvent } from '../finance/ledger/automatic'
+import type { Posted } from '../finance/ledger/vouchers'
+import { drawBatches, leftOfBatch, type NewBatch, receiveBatch } from './batches'
+import { inTransit } from './in-transit'
+import { MATERIALS } from './materials'
 import { WAREHOUSES } from './warehouses'
 import { weightOf } from './weights'
 
@@ -34,6 +40,8 @@ export const stockTables = [
   // What concerns a warehouse is counted by this index alone.
   `drop index stock_docs_by_sku;
   create index stock_docs_by_sku on stock_docs (company, sku, id, loc)`,
+  `drop index stock_docs_by_sku;
+  create index stock_docs_by_sku on stock_docs (company, sku, id, loc, kind)`,
 ]
 
 type Columns = Omit<StockRow, 'demo'> & { demo: number; place: number; version: number }
@@ -69,6 +77,53 @@ export interface StockLine {
   fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min' | 'demo'>>
   /** When less is there than should go out: the words of the refusal, or 'takeAll' for what has been used up already. */
   short?: 'takeAll' | ((held: number) => string)
+  /** The work order for which it lies at the line. Its cost was booked when it went there, so only the quantity moves. */
+  wo?: string
+  /** What the line cost, in yuan; 0 for what the company has made. */
+  paid?: number
+  /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
+  batch?: NewBatch | number
+}
+
+/** Why goods move, which decides what is recorded beside their quantity. */
+const MOVES = {
+  /** Bought. Each line says what was paid. */
+  purchase: { log: true, post: postPurchase },
+  /** Into production, also what is laid at the line for a work order. */
+  issue: { log: true, post: postIssue },
+  /** Used, made or given back at the line, where a report is its record. */
+  line: { post: postIssue },
+  /** By hand, sold, made, counted, scrapped, taken to the line. */
+  other: { log: true },
+  /** Between two warehouses. The transfer is its record. */
+  transit: { stays: true },
+  /** The first stock of the demonstration, which brings documents of its own. */
+  opening: {},
+} satisfies Record<string, Move>
+
+interface Move {
+  /** Whether each line gets a document. */
+  log?: true
+  post?: (change: InCompany, event: StockEvent) => Promise<Posted | undefined>
+  /** Whether the goods stay the company's, with their batches. */
+  stays?: true
+}
+
+/** What happened, in the words of its documents and its voucher. */
+export interface Movement extends Partial<Pick<StockDocument, 'kind' | 'by' | 'st' | 'loc'>> {
+  as: keyof typeof MOVES
+  /** The source, order or reason. */
+  rel: string
+  /** The number of the paper that moves the goods. Without it, the documents get the next "W-" one. */
+  no?: string
+  /** The sales order that bears the cost. */
+  order?: string
+  /** The supplier that delivered the goods. */
+  vid?: string
+  /** The voucher's day; today without it. */
+  date?: string
+  /** The voucher's text, where the document's number and `rel` don't say enough. */
+  summary?: string
 }
 
 export interface Booked {
@@ -76,48 +131,62 @@ export interface Booked {
   row: StockRow | undefined
   /** What really came in or went out, with its sign, in the row's unit. */
   moved: number
+  /** The number of the batch that came in. */
+  batch?: string
 }
-
-/** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
-export type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'demo'> &
-  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & {
-    /** The supplier that delivered the goods. */
-    vid?: string
-  }
 
 export interface Booker extends InCompany {
   session: Pick<Caller, 'company' | 'user' | 'name'>
 }
 
 /**
- * Books the lines one after the other, and logs their documents. A line that can't be served refuses the whole action,
- * so two lines on one row never take more than it holds together. Answers what became of each line.
+ * Books the lines one after the other, with their documents, batches and voucher. A line that can't be served refuses
+ * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
  */
-export async function bookStock(
-  change: Booker,
-  lines: readonly StockLine[],
-  ...documents: NewDocument[]
-): Promise<Booked[]> {
-  const booked = []
-  for (const line of lines) booked.push(await bookLine(change, line))
-  const rows = new Map(booked.flatMap(({ row }) => (row ? [[row.sku, row] as const] : [])))
-  for (const document of documents) await logDocument(change, document, rows.get(document.sku))
-  return booked
+export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
+  const { log, post }: Move = MOVES[movement.as]
+  const { rel, order, date, by, vid } = movement
+  const booked: Booked[] = []
+  let gained = 0
+  for (const line of lines) {
+    const one = await bookLine(change, line, movement)
+    booked.push(one)
+    gained += await gainOf(change, line, one, movement)
+  }
+  let { no = '' } = movement
+  for (const { row, moved } of log ? booked : []) {
+    if (!row || !moved || isToldByStore(row, moved, booked)) continue
+    no ||= await documentNumber(change)
+    const kind = movement.kind ?? (moved > 0 ? '入库' : '出库')
+    const { name: mat, sku, unit, wh, demo } = row
+    const { loc = row.loc, st = `已${kind}` } = movement
+    const goods = { mat, sku, qty: Math.abs(moved), unit, demo: Boolean(demo) }
+    await addDocument(change, { ...goods, no, kind, loc, wh, by, rel, vid, st })
+  }
+  const summary = movement.summary ?? `${no} ${rel}`.trim()
+  const voucher = await post?.(change, { gained: toCents(gained), summary, order, date })
+  return { lines: booked, vno: voucher?.vno }
 }
 
-async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
-  const { sku, wh, short } = line
+/** What goes between the line and a store is told by the store's document alone. */
+const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
+  wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
+
+async function bookLine(change: Booker, line: StockLine, { as, rel }: Movement): Promise<Booked> {
+  const { sku, wh, short, batch } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const before = await stockAt(change, sku, wh)
   const known = before ?? { ...(await stockRowOf(change, sku)), ...line.fresh, sku }
-  const qty = await inStockUnit(change, line, known)
+  let qty = await inStockUnit(change, line, known)
+  if (typeof batch === 'number')
+    qty = -Math.min(-qty, await leftOfBatch(change, sku, batch, await stored(change, sku)))
   const held = before?.qty ?? 0
   const left = round(held + qty, 6)
   if (left < 0 && short !== 'takeAll') {
     const { name = sku, unit = '' } = known
     refuse(short?.(held) ?? `库存不足：${name} 仅 ${held} ${unit}`)
   }
-  if (!before && qty < 0) return { row: undefined, moved: 0 }
+  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0 }
 
   const row = { ...(before ?? (await freshRow(change, line))), qty: Math.max(left, 0), upd: timeText() }
   row.loc = line.loc ?? row.loc
@@ -127,7 +196,41 @@ async function bookLine(change: InCompany, line: StockLine): Promise<Booked> {
       ${row.loc}, ${row.upd}, ${Boolean(row.demo)}, ${version}, ${version})
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
-  return { row, moved: round(row.qty - held, 6) }
+  const moved = round(row.qty - held, 6)
+  // Batches are those of the stores: what lies at the line has left them.
+  const { stays }: Move = MOVES[as]
+  if (moved < 0 && wh !== LINE_STORE && !stays)
+    await drawBatches(change, { sku, qty: -moved, rel, batch: typeof batch === 'number' ? batch : undefined })
+  if (typeof batch !== 'object') return { row, moved }
+  return { row, moved, batch: await receiveBatch(change, { ...batch, sku, qty: moved, wh, rel }, row) }
+}
+
+/** What all stores hold of a code, with what is on its way between them. */
+async function stored(reading: InCompany, sku: string) {
+  const rows = (await stockNamed(reading, { name: '', sku })).filter(({ wh }) => wh !== LINE_STORE)
+  return sum(rows, ({ qty }) => qty) + (await inTransit(reading, sku))
+}
+
+/** What the stock gained by a line, in yuan: what was paid, else the master's price. */
+async function gainOf(change: InCompany, { wo, paid }: StockLine, { row, moved }: Booked, { as }: Movement) {
+  if (wo || !row || !moved) return 0
+  if (paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
+  if (paid !== undefined) return paid
+  const material = await MATERIALS.get(change, row.sku)
+  const qty = material && (await toldInStock(change, { qty: moved, unit: row.unit }, material))
+  return (qty ?? moved) * (material?.price ?? 0)
+}
+
+/**
+ * A material that nobody has priced takes the price of its first delivery, and goods that are only in the stock are
+ * entered with it. At 0, they would be used free of charge.
+ */
+async function takeFirstPrice(change: InCompany, row: StockRow, price: number) {
+  const { sku, name, cat, unit, loc, min } = row
+  const unknown = { sku, name, cat, unit, loc, min, shelf: 0, vendor: '', spec: '—', std: '—', use: '—' }
+  const material: Material = (await MATERIALS.get(change, sku)) ?? unknown
+  const each = !material.price && inUnit(1, material.unit, unit)
+  if (each) await MATERIALS.put(change, { ...material, price: round(price * each, 4) })
 }
 
 /** The quantity in the unit in which the material is kept there. Refuses one that can't be told in it. */
@@ -197,16 +300,18 @@ export async function followMaster(change: InCompany, sku: string, before: Descr
 
 type Described = Pick<StockRow, 'name' | 'min'>
 
-/** The log tells quantities in the unit of the stock, so that a month's can be summed. */
-async function logDocument(change: Booker, document: NewDocument, row: StockRow | undefined) {
+/** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
+type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'demo'> &
+  Partial<Pick<StockDocument, 'no' | 'wh' | 'by' | 'at'>> & { demo?: boolean; vid?: string }
+
+/** Logs a document by itself: a paper that moves nothing. What moves gets its documents from `bookStock`. */
+export async function addDocument(change: Booker, document: NewDocument) {
   const { sql, session } = change
-  const { kind, mat, sku, loc, wh = '', by, rel, vid = '', at = timeText(), st } = document
-  const told = row && (await toldInStock(change, document, row))
-  const { qty, unit } = told === undefined ? document : { qty: told, unit: row!.unit || document.unit }
+  const { kind, mat, sku, qty, unit, loc, wh = '', by, rel, vid = '', at = timeText(), st, demo } = document
   const no = document.no ?? (await documentNumber(change))
   await sql`insert into stock_docs (company, id, no, kind, mat, sku, qty, unit, loc, wh, handler, user_id, rel, vid, at, st, demo)
     values (${session.company}, ${newId()}, ${no}, ${kind}, ${mat}, ${sku}, ${qty}, ${unit}, ${loc}, ${wh},
-      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${Boolean(row?.demo)})`
+      ${by || session.name}, ${session.user}, ${rel}, ${vid}, ${at}, ${st}, ${Boolean(demo)})`
 }
 
 /** The next number with that prefix: "W-1000", "PR-1100". */

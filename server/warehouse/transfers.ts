@@ -6,20 +6,12 @@ import { TRANSFER_STATES } from '../../api/warehouse/states'
 import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { list } from '../base/lists'
 import { monthly } from '../base/numbers'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
-import { demoTransfers } from './demo'
+import { STOCK_TRANSFERS } from './in-transit'
 import { bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf } from './warehouses'
-
-const STOCK_TRANSFERS = list('stockTransfers', {
-  key: 'no',
-  open: ({ st }) => TRANSFER_STATES[st].moving === true,
-  read: { module: 'wms' },
-  demo: demoTransfers,
-})
 
 export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
@@ -40,7 +32,6 @@ export const transfers: Endpoints<TransfersApi> = {
       const [from, to] = [await warehouseOf(change, fromWh), await warehouseOf(change, toWh)]
       if (!holdsGoods(from) || !holdsGoods(to)) refuse('跨仓调拨仅限成品仓之间')
 
-      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }])
       const toLoc = asked.toLoc.trim() || UNPLACED
       const transfer = await STOCK_TRANSFERS.put(change, {
         ...asked,
@@ -57,6 +48,7 @@ export const transfers: Endpoints<TransfersApi> = {
         eta: dayText(1),
         demo: demo && ['name'],
       })
+      await bookStock(change, [{ sku, wh: fromWh, qty: -qty, unit }], { as: 'transit', rel: transfer.no })
       const goods = `${name} ${qty} ${unit}`
       await audit(change, '跨仓调拨发出', `${goods} ${from.name} ${loc}→${to.name} ${toLoc}`)
       await notify(
@@ -80,7 +72,7 @@ export const transfers: Endpoints<TransfersApi> = {
       const { sku, name, unit, qty, toWh, toLoc, demo } = transfer
       const fresh = { name, unit, cat: '调拨入库', min: 0, demo }
       const loc = toLoc === UNPLACED ? undefined : toLoc
-      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }])
+      await bookStock(change, [{ sku, wh: toWh, qty, unit, loc, fresh }], { as: 'transit', rel: transfer.no })
       await STOCK_TRANSFERS.put(change, {
         ...transfer,
         st: '已入库',

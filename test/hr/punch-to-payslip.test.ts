@@ -73,7 +73,7 @@ test('from the punch to the payslip, in a new company', { timeout: 240_000 }, as
   await agree(desk, '何小川 的请假单 已通过')
   await desk.goto(`${house.address}local.html?fn=vSalary`)
   await tap(desk, '部门工资核算')
-  await sees(desk, '出勤 1 天和请假 2 天 × 日薪 ¥400 + 加班 0h + 请假扣 16h')
+  await sees(desk, '月薪 ¥8,700，出勤 1 天，请假 2 天，缺勤扣 ¥800')
   await tap(desk, '提交工资核算')
   await agree(desk, '工资核算单已提交')
 

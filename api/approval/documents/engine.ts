@@ -186,17 +186,34 @@ function dodges(doc: Doc, before: Doc['vals']) {
 /** The positions at which the document would wait or be rejected, if it were filed with the values that it has now. */
 function stopsOf(doc: Doc) {
   const trial: Doc = structuredClone({ ...doc, rules: {}, log: [] })
-  for (const [place, node] of trial.nodes.entries()) {
-    reset(node)
-    if (node.branch && node.branch.target <= place) node.branch = null
-  }
+  trial.nodes.forEach(reset)
+  const stops = walk(trial)
+  return stateOf(trial.st).passed ? stops : [...stops, trial.cur]
+}
+
+/** The nodes that will ask somebody, when a newly filed document stays as it is and everybody agrees. */
+export function askedAhead(filed: Doc) {
+  const trial: Doc = structuredClone(filed)
+  return walk(trial, (node) => {
+    node.agreed = node.users.map(({ id }) => id)
+    for (const { id, name } of node.users)
+      note({ doc: trial, actor: { id, name }, at: filed.at }, { kind: 'decision', node: node.name, op: '' })
+  }).map((place) => filed.nodes[place]!)
+}
+
+/** Takes the document to its end, and answers the positions at which it has waited. */
+function walk(trial: Doc, agree: (node: DocumentNode) => void = () => {}) {
+  for (const [place, { branch }] of trial.nodes.entries())
+    if (branch && branch.target <= place) trial.nodes[place]!.branch = null
   const stops: number[] = []
-  for (advance(trial, doc.at); stateOf(trial.st).waits; advance(trial, doc.at)) {
+  for (advance(trial, trial.at); stateOf(trial.st).waits; advance(trial, trial.at)) {
+    const node = trial.nodes[trial.cur]!
     stops.push(trial.cur)
-    trial.nodes[trial.cur]!.state = 'passed'
+    agree(node)
+    node.state = 'passed'
     jump(trial, trial.cur)
   }
-  return stateOf(trial.st).passed ? stops : [...stops, trial.cur]
+  return stops
 }
 
 function transfer(turn: Turn, place: number, to: Who) {

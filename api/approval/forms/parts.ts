@@ -66,6 +66,7 @@ const Node = Exact(
     posts: Optional(ListOf(Filled('角色', 60), '角色', 100)),
     emptyAction: Optional(OneOf('审批人为空时', ['auto', 'admin'])),
     approveType: Optional(OneOf('审批类型', ['manual', 'autoPass', 'autoReject'])),
+    pays: Optional(YesOrNo('打款节点')),
     conds: Optional(Conditions),
     logic: Optional(Logic),
     action: Optional(OneOf('满足时', ['enter', 'approve', 'reject'])),

@@ -1,7 +1,7 @@
 /** A planner hands a quantity of one step to some workers. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { type ByNumber, Figure, Text } from '../../schemas'
+import { Adding, type ByNumber, Figure, Newest, Text } from '../../schemas'
 import type { WorkOrder } from '../orders/work-orders'
 import type { StepDispatchState } from '../states'
 import type { PayMode, WorkMode } from '../structure/routings'
@@ -40,19 +40,18 @@ export interface StepDispatch {
   by: string
 }
 
-/** The newest dispatch that the form's user has seen. A later one of the same work is told before another is made. */
-export const KnownDispatch = Type.Optional(Text('最新派工单', 40))
-
-export const NewStepDispatch = Type.Object({
-  rt: Text('工艺路线'),
-  /** The step's id. */
-  step: Type.Optional(Type.Integer({ minimum: 0, title: '工序' })),
-  qty: Figure('派工数量'),
-  hours: Figure('计划工时'),
-  plan: Text('计划开工时间', 20),
-  members: Type.Array(Text('人员', 40), { maxItems: 200, title: '人员' }),
-  known: KnownDispatch,
-})
+export const NewStepDispatch = Adding(
+  { newest: Newest },
+  Type.Object({
+    rt: Text('工艺路线'),
+    /** The step's id. */
+    step: Type.Optional(Type.Integer({ minimum: 0, title: '工序' })),
+    qty: Figure('派工数量'),
+    hours: Figure('计划工时'),
+    plan: Text('计划开工时间', 20),
+    members: Type.Array(Text('人员', 40), { maxItems: 200, title: '人员' }),
+  }),
+)
 export type NewStepDispatch = Static<typeof NewStepDispatch>
 
 /** An unfinished operation of a work order, or a step dispatch, which has its step's `code`. */

@@ -1,8 +1,7 @@
 /** Workshops, the production lines in them, and what is dispatched to a line. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { type Editing, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
-import { KnownDispatch } from '../floor/step-dispatches'
+import { Adding, type Editing, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
 import type { LineDispatchState, LineState } from '../states'
@@ -181,27 +180,32 @@ export interface LinesApi {
   'GET /line/work-order': { data: (Pick<WorkOrder, 'prod' | 'ops'> & Pick<Stamps, 'demo'>) | null }
 }
 
-export const NewDispatch = Type.Object({
-  lineId: Text('生产线', 40),
-  rt: Text('生产产品'),
-  qty: Figure('派工数量'),
-  /** The ids of the routing's steps. */
-  steps: Type.Array(Type.Integer(), { maxItems: 100, title: '工序' }),
-  members: People('参与人员'),
-  shift: OneOf('班次', ['白班', '夜班', '加班']),
-  by: Text('派工人', 40),
-  note: Text('备注', 200),
-  known: KnownDispatch,
-})
+export const NewDispatch = Adding(
+  { newest: Newest },
+  Type.Object({
+    lineId: Text('生产线', 40),
+    rt: Text('生产产品'),
+    qty: Figure('派工数量'),
+    /** The ids of the routing's steps. */
+    steps: Type.Array(Type.Integer(), { maxItems: 100, title: '工序' }),
+    members: People('参与人员'),
+    shift: OneOf('班次', ['白班', '夜班', '加班']),
+    by: Text('派工人', 40),
+    note: Text('备注', 200),
+  }),
+)
 export type NewDispatch = Static<typeof NewDispatch>
 
-export const DispatchReport = Type.Object({
-  no: Filled('派工单'),
-  /** The step's number in the dispatch. */
-  seq: Type.Integer({ title: '工序' }),
-  qty: Figure('完成数量'),
-  by: Worker,
-})
+export const DispatchReport = Adding(
+  { done: Figure('已完成') },
+  Type.Object({
+    no: Filled('派工单'),
+    /** The step's number in the dispatch. */
+    seq: Type.Integer({ title: '工序' }),
+    qty: Figure('完成数量'),
+    by: Worker,
+  }),
+)
 
 export interface LineDispatchesApi {
   'POST /line/dispatch': { body: NewDispatch; data: LineDispatch & Stamps }

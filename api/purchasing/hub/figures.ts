@@ -3,10 +3,11 @@ import { round, sum } from '../../money'
 import { exceeds, rest } from '../amounts'
 import type { Figures, OrderFile, Prepayment, Receipt } from './records'
 
-/** The order's lines, each with what was shipped and accepted of it. */
+/** The order's lines, each with what was shipped and accepted of it. An ended order awaits nothing more. */
 export function orderLines({ order, receipts }: Pick<OrderFile, 'order' | 'receipts'>) {
   const sent = order.shipments.flatMap(({ items }) => items)
   const counted = receipts.flatMap(({ lines }) => lines)
+  const awaited = (qty: number, came: number) => (order.ended ? 0 : rest(qty, came))
   return order.items.map((line) => {
     const shipped = sum(sent, ({ name, qty }) => (name === line.name ? qty : 0))
     const received = sum(counted, ({ name, ok }) => (name === line.name ? ok : 0))
@@ -14,9 +15,9 @@ export function orderLines({ order, receipts }: Pick<OrderFile, 'order' | 'recei
       ...line,
       shipped,
       received,
-      inTransit: rest(shipped, received),
-      toShip: rest(line.qty, shipped),
-      toReceive: rest(line.qty, received),
+      inTransit: awaited(shipped, received),
+      toShip: awaited(line.qty, shipped),
+      toReceive: awaited(line.qty, received),
     }
   })
 }

@@ -33,6 +33,8 @@ export interface Order extends Reworded {
   contract: { no: string; signDate: string; price: number; payTerm: string; terms: string }
   /** The numbers of its payment orders, newest first. */
   pays: string[]
+  /** Since then nothing more is awaited. What was accepted is still paid. */
+  ended?: { date: string; by: string }
 }
 
 /** The order's shipments and receipts name its lines as the order does, and no two of them alike. */
@@ -209,6 +211,8 @@ export const NewOrder = Type.Object({
 })
 export type NewOrder = Static<typeof NewOrder>
 
+export const ByOrder = Type.Object({ no: Filled('采购单') })
+
 export const NewShipment = Type.Object({
   po: Filled('采购单'),
   known: Known,
@@ -304,6 +308,8 @@ export interface HubApi {
   'POST /pur/po/save': { body: NewOrder; data: { no: string } }
   'POST /pur/po/ship': { body: NewShipment; data: Shipment }
   'POST /pur/po/receive': { body: NewReceipt; data: { no: string; isStocked: boolean; isFull: boolean } }
+  /** What hasn't arrived by now won't come any more. */
+  'POST /pur/po/end': { body: Static<typeof ByOrder>; data: null }
   /** `?no=`; null when there is no such note. */
   'GET /pur/inbound': { data: InboundNote | null }
   /** `?no=` */

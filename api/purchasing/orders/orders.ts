@@ -32,6 +32,8 @@ export interface Purchase extends Bought {
   wh: string
   /** What has arrived, accepted or not. */
   got: number
+  /** What was ordered at first. `qty` fell to what had come when the rest was given up. */
+  ordered?: number
   /** The buyer, who hears of a rejection. */
   byId: number
 }
@@ -47,6 +49,8 @@ export const NewPurchase = Type.Object({
   }),
 })
 export type NewPurchase = Static<typeof NewPurchase>
+
+export const ByLine = Type.Object({ iid: Type.Integer() })
 
 export const Decision = Type.Object({
   /** The order's `oid`. */
@@ -69,5 +73,7 @@ interface OrderFigures {
 export interface OrdersApi {
   'GET /pur/order/figures': { data: OrderFigures }
   'POST /pur/order/save': { body: NewPurchase; data: { id: number; no: string; due: string; waits: boolean } }
+  /** The rest of a line won't come any more. */
+  'POST /pur/order/end': { body: Static<typeof ByLine>; data: null }
   'POST /pur/order/status': { body: Decision; data: null }
 }

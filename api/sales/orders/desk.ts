@@ -1,8 +1,9 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
+import { Adding, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
+import { PaidBack } from './receivables'
 import { CUSTOMER_CHOICES } from '../customers/states'
 import type { SalesOrder } from './orders'
 import { type Bands, type Owed, PAY_WAYS } from './rules'
@@ -51,7 +52,12 @@ export interface Payment extends OfCustomer {
   way: string
   by: string
   note: string
+  /** The receivable for which it was entered, where one was chosen. */
+  bill?: number
 }
+
+/** A payment as tables of one customer's show it. */
+export type Receipted = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'>
 
 export interface Invoice extends OfCustomer {
   id: string
@@ -68,7 +74,8 @@ export interface Invoice extends OfCustomer {
 /** Some fields of a customer, whoever may open its record. */
 type Listed<Field extends keyof Customer> = Pick<Customer, Field> & Pick<Stamps, 'demo'>
 
-export type CustomerName = Listed<'id' | 'n'>
+/** `back` is what the customer has paid so far. */
+export type CustomerName = Listed<'id' | 'n' | 'back'>
 
 export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount'> & Pick<Stamps, 'demo'>
 
@@ -121,14 +128,19 @@ export const NewShipment = Type.Object({
   confirmed,
 })
 
-export const NewPayment = Type.Object({
-  party: Party,
-  amount: Figure('回款金额'),
-  way: OneOf('回款方式', PAY_WAYS),
-  at: Text('日期', 10),
-  note: Text('说明', 200),
-  confirmed,
-})
+export const NewPayment = Adding(
+  PaidBack,
+  Type.Object({
+    party: Party,
+    amount: Figure('回款金额'),
+    way: OneOf('回款方式', PAY_WAYS),
+    at: Text('日期', 10),
+    note: Text('说明', 200),
+    confirmed,
+  }),
+)
+
+export const ByPayment = Type.Object({ no: Filled('回款单号', 20) })
 
 export const NewInvoice = Type.Object({
   party: Party,
@@ -174,6 +186,8 @@ export interface DeskApi {
     body: Static<typeof NewPayment>
     data: Question | { no: string; cus: string; due: number }
   }
+  /** Takes back a payment that never came: what it has settled is open again. */
+  'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
   'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Invoice }
   'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
   'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }

@@ -1,6 +1,7 @@
 /** What customers owe. Amounts are yuan. */
-import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Id, type Saving, Text, Typed } from '../../schemas'
+import { type Static, type TObject, Type } from '@sinclair/typebox'
+import { Adding, type ById, Figure, Id, type Saving, Text, Typed } from '../../schemas'
+import type { Receipted } from './desk'
 
 export interface Receivable {
   id: number
@@ -15,6 +16,9 @@ export interface Receivable {
   overdue: boolean
   overdue_days: number
 }
+
+/** As the page lists it. */
+export type ListedReceivable = Receivable & Static<TObject<typeof PaidBack>>
 
 export type ReceivableSums = Record<
   'total' | 'received' | 'bal' | 'overdue' | 'overdue_cnt' | 'count',
@@ -31,11 +35,15 @@ export const ReceivableFields = Type.Object({
   due_date: Text('到期日', 10),
 })
 export type ReceivableFields = Static<typeof ReceivableFields>
-export const Receipt = Type.Object({ id: Id, amount: Typed('收款金额') })
+/** What a customer has paid so far, or what was paid of a bill that belongs to no customer's record. */
+export const PaidBack = { back: Figure('累计回款') }
+export const Receipt = Adding(PaidBack, Type.Object({ id: Id, amount: Typed('收款金额') }))
 
 export interface ReceivablesApi {
   /** The 30 most urgent ones, and the sums of all. */
-  'GET /ar/list': { data: { list: Receivable[]; sum: ReceivableSums } }
+  'GET /ar/list': { data: { list: ListedReceivable[]; sum: ReceivableSums } }
+  /** `?id=`. What the receivable's customer has paid, newest first. */
+  'GET /ar/receipts': { data: Receipted[] }
   'GET /ar/aging': { data: { buckets: { name: string; cnt: number; amt: number; pct: number }[] } }
   'POST /ar/save': { body: Saving<ById, ReceivableFields>; data: ById }
   'POST /ar/del': { body: ById; data: null }

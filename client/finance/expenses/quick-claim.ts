@@ -8,12 +8,12 @@ import {
   plainInvoiceNo,
 } from '../../../api/approval/documents/invoices'
 import type { ApprovalDocument } from '../../../api/approval/documents/record'
-import { namesOf } from '../../../api/approval/flows'
 import type { QuickClaim } from '../../../api/finance/expenses/reimbursements'
 import { quickClaimFault } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { exceeds } from '../../../api/purchasing/amounts'
 import { dayText } from '../../../api/times'
+import { chainText } from '../../approval/documents/filing/flow-preview'
 import { invoiceCheck } from '../../approval/documents/filing/invoice-check'
 import { actionBar, button, link } from '../../kit/buttons'
 import { myConfirm, sheet } from '../../kit/dialogs'
@@ -143,7 +143,8 @@ function faultOf(
   return used === null ? undefined : { title: '发票已被使用', detail: '该发票号已登记过，不能重复报销。' }
 }
 
-function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument) {
+function tellFiled(doc: ApprovalDocument) {
+  const { no, vals, attach, invoice, noInv } = doc
   const amt = Number(vals['报销金额'])
   const lines = [
     `单号：${no}`,
@@ -156,7 +157,7 @@ function tellFiled({ no, vals, attach, invoice, noInv, nodes }: ApprovalDocument
       ? `发票 ${invoice.no} ${isDemoCompany() ? '已验真' : invoiceVerdict(false)}`
       : toned('无票报销 · 需总经理特批', 'amber'),
     '',
-    `审批链：${nodes.map(({ users }) => namesOf(users)).join(' → ')}`,
+    `审批链：${chainText(doc)}`,
     `适用规则：${claimRuleText(amt, noInv)}`,
     ...(noInv ? ['⚠ 无票报销：总经理节点为特批，未通过不予打款'] : []),
   ]

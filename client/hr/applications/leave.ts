@@ -1,6 +1,6 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
 import { html } from 'lit-html'
-import { LEAVE_TYPES, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
+import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Leave, Totals } from '../../../api/hr/requests'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
@@ -18,6 +18,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
+import { TEMPLATES } from '../../approval/forms/records'
 import { backToHr, outcome, stateTag, verdictButtons, waitingAmong, waitingTag } from '../pieces'
 
 const LEAVE_QUOTAS = mirror('leaveQuota')
@@ -26,10 +27,11 @@ const COLOURS = { annual: 'blue', personal: 'amber', sick: 'green', comp: 'pur' 
 
 export async function vLeave() {
   state.v = 'leave'
-  const [{ quota }, own] = await ready([], apiGet('/hr/balance'), inWords(apiGet('/hr/leave/mine')))
+  const [{ quota }, own] = await ready([TEMPLATES], apiGet('/hr/balance'), inWords(apiGet('/hr/leave/mine')))
+  const kinds = leaveKinds(TEMPLATES.by('id').get('leave'))
   const day = (label: string) => field.date(label, { value: dayText(1), required: '请选择请假起止日期' })
   const entry = form({
-    type: field.one('请假类型', LEAVE_TYPES, { value: '事假', required: true }),
+    type: field.one('请假类型', kinds, { value: kinds[0], required: true }),
     from: day('开始日期'),
     to: day('结束日期'),
     reason: field.text('请假事由', { hint: '请填写请假原因', max: 500 }),

@@ -14,7 +14,7 @@ import {
 import { inWan, sum } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
-import { myConfirm } from '../../kit/dialogs'
+import { myConfirm, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, notes, page } from '../../kit/page'
@@ -131,9 +131,16 @@ export async function vSalaryCalc() {
 
 function calculateByWork() {
   return saved(apiPost('/hr/pay/auto', { month: payrollMonth(), dept }), {
-    done: ({ count, idle }) =>
-      `已按考勤与工单自动核算 ${count} 人工资${idle.length ? `；${idle.join('、')} 本月没有报工，工资条未改动` : ''}`,
-    next: () => show('vSalaryCalc'),
+    done: ({ count }) => `已按考勤与工单自动核算 ${count} 人工资`,
+    async next({ idle, absent, waiting }) {
+      await show('vSalaryCalc')
+      const told = [
+        absent.length && `${absent.join('、')} 有工作日未打卡、未请假，按旷工不计薪，如有误请补卡或补请假`,
+        idle.length && `${idle.join('、')} 本月没有报工，按月薪计`,
+        waiting.length && `${waiting.join('、')} 还有报工待确认，确认后计入`,
+      ].filter(Boolean)
+      if (told.length) await say(`请核对\n${told.join('\n')}`)
+    },
   })
 }
 
@@ -170,13 +177,18 @@ export async function vAttendBoard() {
       ),
       card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
       notes(
-        '计时工种：按考勤出勤天数 × 日薪（月薪 ÷ 21.75）+ 加班 1.5 倍 − 请假扣减',
         ...(isDemoCompany()
-          ? [`计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`]
+          ? [
+              '计时工种：按考勤出勤天数 × 日薪（月薪 ÷ 21.75）+ 加班 1.5 倍 − 请假扣减',
+              `计件工种：按工单完成件数 × 计件单价（当前 ¥${PIECE_RATE}/件，可按工序配置）`,
+            ]
           : [
+              '计时工种：月薪 + 加班 1.5 倍 − 缺勤天数 × 日薪（月薪 ÷ 21.75）',
               `计件工种：按已确认报工的工资合计，工序未定单价的按 ¥${PIECE_RATE}/件`,
               '岗位名称含「操作工」「普工」「包装」的，以及有报工而未填月薪的按计件，其他按计时，可在员工档案中修改',
-              '年假和调休不扣工资；加班已兑换调休的不再计薪',
+              '年假和调休不扣工资；工作日未打卡也未请假的按旷工扣，从不打卡的员工不计旷工',
+              '加班已兑换调休的不再计薪',
+              '发薪后才确认的报工，计入下一次工资',
             ]),
         '数据自动取自考勤表与生产工单，主管核对无误后提交核算单走审批',
       ),

@@ -80,7 +80,7 @@ function linesOf(slip: Payslip, taxLabel: string) {
     ['社保（个人）', less(ins)],
     ['公积金（个人）', less(fund)],
     [taxLabel, less(tax)],
-    [unpaid ? `其他扣款（含请假 ${money(unpaid)}）` : '其他扣款', deduct && less(deduct)],
+    [unpaid ? `其他扣款（含缺勤 ${money(unpaid)}）` : '其他扣款', deduct && less(deduct)],
   ]
   return lines.filter(([, value]) => value)
 }

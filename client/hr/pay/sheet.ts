@@ -40,7 +40,7 @@ export async function vSalary() {
   const { month, months, slips } = sheet
   const { gross, cut, net } = payTotals(slips)
   const count = (st: Slip['st']) => slips.filter((slip) => slip.st === st).length
-  const toPay = slips.filter(({ st, own }) => st === '待发放' && !own).length
+  const toPay = slips.filter(({ st, own, payable }) => st === '待发放' && !own && payable).length
   c(
     page(
       {

@@ -5,22 +5,22 @@ import { yuan } from '../../../api/money'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
+import { seenOf } from '../../kit/edits'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, locked, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ifMay, may } from '../../shell/may'
-import { windowOf } from '../../shell/mirrors'
+import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
-import { saved, savedOrRefreshed } from '../../shell/saving'
+import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
 import { loadWorkers, workerChoices, WORKERS } from './people'
-import { newestDispatch } from './records'
 
 const dispatchesReach = reach()
 
@@ -84,7 +84,7 @@ export async function vStepDispatchNew() {
     sub: '选工序 · 选人 · 定数量',
   }
   if (!may(PLANNING)) return c(page(head, locked('派工由主管安排')))
-  await ready([ROUTINGS], loadWorkers())
+  const [, newest] = await ready([ROUTINGS], loadWorkers(), newestIn('stepDispatches'))
   chosenRouting = (routingOf(chosenRouting) ?? ROUTINGS[0])?.code ?? ''
 
   const manned = () =>
@@ -117,7 +117,6 @@ export async function vStepDispatchNew() {
     },
   )
 
-  let known = newestDispatch('stepDispatches')
   const picked = ({ members }: { members: string[] }) => {
     const names = WORKERS.filter(({ id }) => members.includes(id)).map(({ name }) => name)
     return names.length ? html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>` : nothing
@@ -125,7 +124,7 @@ export async function vStepDispatchNew() {
   const fields = order.view(
     '下发派工单',
     async ({ step, qty = 0, hours = 0, plan, members }) =>
-      savedOrRefreshed(
+      saved(
         apiPost('/floor/dispatch/save', {
           rt: chosenRouting,
           step,
@@ -133,13 +132,12 @@ export async function vStepDispatchNew() {
           hours,
           plan,
           members,
-          known: await known,
+          seen: seenOf(newest, 'newest'),
         }),
         {
           done: ({ no }) => `派工单已下发：${no}`,
           next: () => show('vStepDispatch'),
         },
-        () => (known = newestDispatch('stepDispatches')),
       ),
     { live: picked },
   )

@@ -36,9 +36,11 @@ export function orderCard(order: Order & Figures) {
   const [label, colour] =
     paid > 0 && !isOpen
       ? (['已付款', 'green'] as const)
-      : isFull
-        ? (['已验收', 'blue'] as const)
-        : (['部分验收', 'amber'] as const)
+      : order.ended && !payable
+        ? (['不再到货', 'gray'] as const)
+        : isFull
+          ? (['已验收', 'blue'] as const)
+          : (['部分验收', 'amber'] as const)
   return row({
     title: dotted(no, sup),
     mark: tag(label, colour),
@@ -46,7 +48,7 @@ export function orderCard(order: Order & Figures) {
     text: [
       barred(`下单 ${createdAt}`, by, `${items.length} 项物料`),
       deliveryLine(order),
-      whereabouts(order),
+      order.ended ? tag('不再到货', 'gray') : whereabouts(order),
       barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(paid)}`),
     ],
     open: () => show('vPoDetail', no),

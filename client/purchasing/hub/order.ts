@@ -15,13 +15,16 @@ import type {
 } from '../../../api/purchasing/hub/records'
 import { daysBetween, dayText } from '../../../api/times'
 import { actionBar, button } from '../../kit/buttons'
+import { ask } from '../../kit/dialogs'
 import { fmt, tag, tinted, toned } from '../../kit/figures'
 import { card, facts, notes, page } from '../../kit/page'
 import { countedRows, row, timeline } from '../../kit/rows'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
-import { c, show } from '../../shell/routing'
+import { apiPost } from '../../shell/rest'
+import { c, redraw, show } from '../../shell/routing'
+import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { barred, below, hint, pair, stack } from '../pieces'
@@ -67,10 +70,10 @@ export async function vPoDetail(no: string) {
         ),
       ),
       actionBar(
-        ifMay(
-          BUYING,
+        ifMay(BUYING, [
+          isFull ? nothing : button('不再到货', () => end(lines, no)),
           button('📥 录入验收', () => receiptForm(no)),
-        ),
+        ]),
         ifMay(
           REQUESTING,
           button('💳 生成付款单', () => beginPayment(no), 'main'),
@@ -78,6 +81,14 @@ export async function vPoDetail(no: string) {
       ),
     ),
   )
+}
+
+async function end(lines: Line[], no: string) {
+  const missing = lines.filter(({ toReceive }) => toReceive)
+  const told = missing.map(({ name, toReceive, unit }) => `${name} ${fmt(toReceive)} ${unit}`).join('\n')
+  const meaning = '物料计划将不再等待这部分，已验收的照常付款。之后需要请另下采购单'
+  if (await ask(`${no} 还有未到的货，确认不再到货？\n${told}\n${meaning}`))
+    await saved(apiPost('/pur/po/end', { no }), { done: '已登记不再到货', next: redraw })
 }
 
 function supplierFacts({ order, supplier }: OrderDetail) {
@@ -113,6 +124,7 @@ function history({ order, receipts, notes, payments }: OrderDetail, isFull: bool
       : { title: '预计到货', text: expectDate, colour: 'blue' },
     ...(receipts.length ? receipts.map(receiptStep) : [{ title: '待收货' }]),
     ...shipments.map(shipmentStep),
+    ...(order.ended ? [{ title: '不再到货', text: barred(order.ended.date, order.ended.by) }] : []),
     ...notes.map(({ no, date, wh, bin, lines }): Step => {
       return {
         title: `入库 ${no}`,

@@ -1,6 +1,7 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
 import { inWan, sum, yuan } from '../../../api/money'
+import { rest } from '../../../api/purchasing/amounts'
 import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
@@ -85,7 +86,15 @@ function orderTable(lines: Purchase[]) {
       ['单号', ({ no }) => no],
       ['供应商', ({ vendor }) => shortName(vendor)],
       ['物料', ({ mat }) => named(mat), 'name'],
-      ['数量', (line) => [amount(line), line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing], 'n'],
+      [
+        '数量',
+        (line) => [
+          amount(line),
+          line.got ? below(`到 ${fmt(line.got)}`, 'green') : nothing,
+          line.ordered ? below(`原订 ${fmt(line.ordered)}`) : nothing,
+        ],
+        'n',
+      ],
       ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
       ['金额', (line) => yuan(amountOf([line])), 'sum'],
       ['交期', ({ due }) => shortDay(due)],
@@ -109,7 +118,10 @@ function nextStep(line: Purchase) {
   if (awaited)
     return ifMay(
       BUYING,
-      link('到货质检', () => show('vPoQC', line.iid)),
+      links(
+        link('到货质检', () => show('vPoQC', line.iid)),
+        link('不再到货', () => end(line)),
+      ),
     )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may(APPROVING)) return tinted('等待审批', 'gray')
@@ -155,6 +167,12 @@ async function approve({ oid, no, vendor }: Purchase) {
   const done = `已通过，采购单已下达\n${no}`
   await here(saved(apiPost('/pur/order/status', { id: oid, status: 1 }), { alert: true, done }))
   await redraw()
+}
+
+async function end({ iid, no, mat, qty, got, unit }: Purchase) {
+  const missing = `${mat} ${fmt(rest(qty, got))} ${unit}`
+  if (await ask(`${no} 还差 ${missing}，确认不再到货？\n物料计划将不再等待这部分，之后需要请另下采购单`))
+    await saved(apiPost('/pur/order/end', { iid }), { done: `已登记：${missing} 不再到货`, next: redraw })
 }
 
 async function reject({ oid, no }: Purchase) {

@@ -2,9 +2,11 @@
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { roundedYuan, sum } from '../../../api/money'
-import type { CustomerName, CustomerOrder, Payment, Question } from '../../../api/sales/orders/desk'
+import type { CustomerName, CustomerOrder, Question, Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf } from '../../../api/sales/orders/rules'
+import { RECEIVING } from '../../../api/sales/orders/duties'
+import { link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
@@ -12,7 +14,8 @@ import type { View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { may, whyNot } from '../../shell/may'
-import { here, newest, show } from '../../shell/routing'
+import { apiPost } from '../../shell/rest'
+import { here, newest, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { loadOrdersOf } from './records'
 import './sales.css'
@@ -56,9 +59,9 @@ export function orderTable(orders: readonly SalesOrder[], withCustomer = true) {
   )
 }
 
-type Paid = Pick<Payment, 'no' | 'amount' | 'way' | 'at' | 'note'> & { cus?: string }
+type Paid = Receipted & { cus?: string }
 
-export function paymentTable(payments: readonly Paid[], withCustomer = true) {
+export function paymentTable(payments: readonly Paid[], withCustomer = true, next: Reload = redraw) {
   const customer = ['客户', ({ cus }: Paid) => cus, 'name'] as const
   return table(
     payments,
@@ -69,9 +72,18 @@ export function paymentTable(payments: readonly Paid[], withCustomer = true) {
       ['方式', ({ way }) => way],
       [withCustomer ? '日期' : '时间', ({ at }) => shortDay(at)],
       ['说明', ({ note }) => note],
+      ...(may(RECEIVING)
+        ? [['操作', (payment: Paid) => link('撤销', () => takeBack(payment, next)), 'acts'] as const]
+        : []),
     ],
     { none: '暂无回款' },
   )
+}
+
+async function takeBack({ no, amount, cus = '' }: Paid, next: Reload) {
+  const what = `${no} ${cus} ${roundedYuan(amount)}`
+  if (await ask(`撤销回款 ${what}？\n用于登记有误、款项并未到账：它结清的应收会重新待收，凭证同时冲回`))
+    await saved(apiPost('/sales/payment/undo', { no }), { done: `已撤销回款 ${no}`, next })
 }
 
 export function customerField(customers: readonly CustomerName[], chosen = customers[0]?.id) {

@@ -3,10 +3,12 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
-import type { Receivable } from '../../../api/sales/orders/receivables'
+import type { Receipted } from '../../../api/sales/orders/desk'
+import type { ListedReceivable, Receivable } from '../../../api/sales/orders/receivables'
 import { actions, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { ask, askText, sheet } from '../../kit/dialogs'
+import { seenOf } from '../../kit/edits'
 import { kpi, kpis, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page, spread } from '../../kit/page'
@@ -19,7 +21,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { loadDirectory } from '../customers/records'
-import { over, type Reload } from './pieces'
+import { over, paymentTable, type Reload } from './pieces'
 
 const MOST_SUGGESTED = 20
 const BUCKET_COLOURS = ['#16a34a', '#d97706', '#f59e0b', '#f97316', '#ea580c', '#dc2626'] as const
@@ -68,7 +70,7 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
   </div>`
 }
 
-function receivableRow(receivable: Receivable, reload: Reload) {
+function receivableRow(receivable: ListedReceivable, reload: Reload) {
   const { customer, order_no, due_date, bal, overdue, overdue_days } = receivable
   return row({
     title: customer || '—',
@@ -91,11 +93,12 @@ function receivableRow(receivable: Receivable, reload: Reload) {
   })
 }
 
-async function receivePayment({ id, bal }: Receivable, next: Reload) {
+async function receivePayment(receivable: ListedReceivable, next: Reload) {
+  const { id, bal } = receivable
   const typed = await askText(`收款金额（应收余额 ${roundedYuan(bal)}）`, String(bal))
   if (!typed) return
   const amount = String(typedNumber(typed))
-  await saved(apiPost('/ar/receive', { id, amount }), {
+  await saved(apiPost('/ar/receive', { id, amount, seen: seenOf(receivable, 'back') }), {
     done: ({ status }) => (status === 2 ? '已结清' : `已收款 ¥${amount}`),
     failed: '收款失败',
     next,
@@ -105,6 +108,7 @@ async function receivePayment({ id, bal }: Receivable, next: Reload) {
 async function editReceivable(reload: Reload, held?: Receivable) {
   // The sheet opens at once; its suggestions follow.
   let names: string[] = []
+  let receipts: Receipted[] = []
   const suggested = () => {
     const typed: string = entry.draft.customer
     return asOptions(names.filter((name) => name.includes(typed)).slice(0, MOST_SUGGESTED))
@@ -128,10 +132,16 @@ async function editReceivable(reload: Reload, held?: Receivable) {
     return entry.view(
       '保存',
       () => saved(apiPost('/ar/save', body()), { done: '已保存', failed: '保存失败', next }),
-      { beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing },
+      {
+        beside: held ? button('删除', () => deleteReceivable(held.id), 'danger') : nothing,
+        live: () => (receipts.length ? card('收款记录', paymentTable(receipts, false, next)) : nothing),
+      },
     )
   })
-  const listed = await here(loadDirectory('customer'))
+  const [listed, paid] = await here(
+    Promise.all([loadDirectory('customer'), held ? apiGet(`/ar/receipts?id=${held.id}`) : undefined]),
+  )
   names = listed.data?.map(({ name, label = name }) => label) ?? []
+  receipts = paid?.data ?? []
   entry.set({})
 }

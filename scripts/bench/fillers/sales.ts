@@ -8,14 +8,14 @@ import { storeOrder } from '../../../server/sales/orders/chain-orders'
 import { PRODUCT_BILLS } from '../../../server/sales/orders/product-bills'
 import { material } from '../../../server/testing/materials'
 import { MATERIALS } from '../../../server/warehouse/materials'
-import { bookStock } from '../../../server/warehouse/stock'
+import { stockShelf } from '../../../server/testing/shelf'
 import { overYears } from './years'
 
 export async function fillSales(change: Acting, years = 2) {
   for (let i = 0; i < 5000; i++) {
     const [sku, fresh] = [`M-${i}`, { name: `铜版纸 ${i}`, cat: '纸张', unit: '卷', min: 40 }]
     await MATERIALS.put(change, material({ ...fresh, sku, price: 14.6, shelf: 24 }))
-    await bookStock(change, [{ sku, wh: 'WH-01', qty: i % 700, fresh }])
+    await stockShelf(change, [{ sku, wh: 'WH-01', qty: i % 700, fresh }])
     const line = { product_code: `G${i % 500}`, product_name: '', sku, mat_name: '', qty: 0.5, loss_pct: 4 }
     await PRODUCT_BILLS.put(change, { ...line, id: i + 1 })
   }

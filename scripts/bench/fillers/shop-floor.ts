@@ -7,7 +7,7 @@ import { ON_DUTY, STEP_DISPATCHES } from '../../../server/production/floor/recor
 import { keepShift } from '../../../server/production/floor/shifts'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
 import { ROUTINGS } from '../../../server/production/structure/records'
-import { bookStock } from '../../../server/warehouse/stock'
+import { stockShelf } from '../../../server/testing/shelf'
 import { overYears } from './years'
 
 const routing = demoRoutings()[0]!
@@ -35,7 +35,7 @@ export async function fillShopFloor(change: Acting, years = 1) {
   })
   const others = Array.from({ length: 5000 }, (_, i) => ({ sku: `M-${i}`, name: `物料 ${i}`, unit: '卷' }))
   for (const { sku, name, unit } of [...others, ...step.ins])
-    await bookStock(change, [{ sku, wh: 'WH-01', qty: 1e8, fresh: { name, unit } }])
+    await stockShelf(change, [{ sku, wh: 'WH-01', qty: 1e8, fresh: { name, unit } }])
   const closed = {
     code,
     rt: routing.code,

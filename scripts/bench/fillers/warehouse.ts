@@ -2,7 +2,8 @@
 import type { Acting } from '../../../server/base/lists'
 import { material } from '../../../server/testing/materials'
 import { MATERIALS } from '../../../server/warehouse/materials'
-import { bookStock } from '../../../server/warehouse/stock'
+import { stockShelf } from '../../../server/testing/shelf'
+import { addDocument } from '../../../server/warehouse/stock'
 import { overYears } from './years'
 
 export const skuOf = (count: number) => `M-${count % 5000}`
@@ -24,11 +25,13 @@ export async function fillWarehouse(change: Acting, years = 1) {
       loc: 'A-01',
     }
     await MATERIALS.put(change, material({ ...held, ...about }))
-    await bookStock(change, [{ sku: skuOf(i), wh: 'WH-01', qty: 900, loc: `A-0${(i % 5) + 1}`, fresh: held }])
+    await stockShelf(change, [
+      { sku: skuOf(i), wh: 'WH-01', qty: 900, loc: `A-0${(i % 5) + 1}`, fresh: held },
+    ])
   }
   for (const { i, at } of overYears(years, 100_000)) {
     const kind = i % 2 ? '入库' : '出库'
-    await bookStock(change, [], {
+    await addDocument(change, {
       kind,
       mat: `铜版纸 ${i % 5000}`,
       sku: skuOf(i),

@@ -3,11 +3,17 @@ import { claimFault } from '../../../api/approval/claims'
 import { nextCandidates } from '../../../api/approval/candidates'
 import { Batch, type DecisionsApi, Handover, NewDecision } from '../../../api/approval/documents/decisions'
 import { act, type Action, type Decision, standIn } from '../../../api/approval/documents/engine'
-import { type ApprovalDocument, awaited, followingOf, turnOf } from '../../../api/approval/documents/record'
+import {
+  type ApprovalDocument,
+  awaited,
+  followingOf,
+  stateOf,
+  turnOf,
+} from '../../../api/approval/documents/record'
 import { isPayout } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { isClaim, seesAllDocuments } from '../../../api/approval/templates'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { ByNumber } from '../../../api/schemas'
 import { instantOf, timeText } from '../../../api/times'
@@ -209,7 +215,19 @@ export async function carryOut(change: Acting, before: ApprovalDocument, action:
   const doc = await keep(change, after, before.st)
   if (doc.payProof && !before.payProof) await tellPayout(change, doc)
   if (doc.st === '已驳回') await tellRejection(change, doc)
+  else await tellSuccess(change, doc, before)
   return doc
+}
+
+/** Who filed a document hears when it is approved, and when its money is paid. */
+async function tellSuccess(change: Acting, doc: ApprovalDocument, before: ApprovalDocument) {
+  const { no, type, byId, st, payProof } = doc
+  const news = [
+    stateOf(st).passed && '已通过',
+    payProof && !before.payProof && `已打款 ${yuan(payProof.amt)}`,
+  ].filter(Boolean)
+  if (news.length && byId !== change.session.user)
+    await notify(change, byId, `✅ ${type}${news.join('，')}`, `单号 ${no}`, 'pass', no)
 }
 
 function changedValues({ vals }: ApprovalDocument, given: Record<string, string> = {}) {

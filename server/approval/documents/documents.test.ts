@@ -305,6 +305,7 @@ describe('deciding', () => {
       paidBy: '岚峪',
       payProof: { amt: 12.35 },
     })
+    expect(await notices(staff, doc.no)).toEqual(['✅ 费用报销已通过，已打款 ¥12.35'])
   })
 
   test('the owner gets the turn of somebody who has left', async () => {

@@ -1,5 +1,5 @@
 /** Filing a form, and reading one document. */
-import { needTopApproval, claimTip } from '../../../api/approval/claims'
+import { isOverLimit, claimTip } from '../../../api/approval/claims'
 import { conditionsOf } from '../../../api/approval/conditions'
 import { attachmentsFault, mayFile, valuesFault } from '../../../api/approval/documents/checks'
 import { type FilingApi, NewDocument } from '../../../api/approval/documents/filing'
@@ -40,7 +40,7 @@ export const filing: Endpoints<FilingApi> = {
       const no = await documentNumber(change)
       const claim = isClaim(template) ? await claimOf(change, no, body) : undefined
       const proof = fields.find(({ t }) => t === '附件')
-      if (claim && needTopApproval(vals) && !(proof && files[proof.l]))
+      if (claim && isOverLimit(vals) && !(proof && files[proof.l]))
         refuse(`超限额报销必须上传发票/凭证\n${claimTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
       return fileDocument(change, {
         no,

@@ -119,6 +119,19 @@ describe('publishing', () => {
     expect((await post('field/delete', { id, label: '承担部门' })).msg).toContain('表单里没有部门控件')
   })
 
+  test('a claims form keeps the amount by which claims are routed, charged and paid', async () => {
+    const { id, fields } = await templateNamed('费用报销')
+    const renamed = fields.map((each) => (each.l === '报销金额' ? { ...each, l: '总额' } : each))
+    const replies = [
+      await publish('费用报销', { fields: renamed }),
+      await post('field/delete', { id, label: '报销金额' }),
+      await post('template/rename', { id: 'overtime', name: '费用报销补贴' }),
+    ]
+    for (const { msg } of replies) expect(msg).toContain('必填的金额字段「报销金额」')
+    await post('template/add', { name: '费用报销（市场部）' })
+    expect((await templateNamed('费用报销（市场部）')).fields).toMatchObject([{}, { l: '报销金额' }])
+  })
+
   test.each([
     ['all', ['view'], 1],
     ['all', ['export'], 0],

@@ -1,5 +1,6 @@
 /** Templates that arrive whole, with their flows: from the free designer, and from a file. */
 import type { Condition, Flow, Template } from '../../../api/approval/model'
+import { claimFormFault } from '../../../api/approval/templates'
 import { flowOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { DEPT_MARK, ownFlowOf } from '../../../api/approval/forms/rules'
@@ -20,7 +21,7 @@ import { activeMembers, checkedName } from '../../org/people'
 import { type Design, newFlow, putFlow, snapFlow } from './flows'
 import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
-import { checkedFields, checkFlowKeepsItsFields, lastPlace, newTemplate } from './templates'
+import { checkedFields, checkFlowKeepsItsFields, lastPlace, newTemplate, refuseFault } from './templates'
 
 export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/${'publish' | 'import'}`>> = {
   'POST /approval/template/publish': {
@@ -35,18 +36,20 @@ export const publishing: Endpoints<Pick<TemplatesApi, `POST /approval/template/$
       const [all, flows] = [await TEMPLATES.all(change), await FLOWS.all(change)]
       const before = all.find((each) => each.name === name)
       let flow = flowOf(flows, name)
+      const own = before ?? newTemplate(all, name)
+      refuseFault(claimFormFault(own, fields))
       refuseUnseen(name, all, flows, { templateRev, flowRev }, '，草稿已保留')
 
       if (nodes) {
-        const own = ownFlowOf(flows, all, name)
+        const ownFlow = ownFlowOf(flows, all, name)
         // The canvas doesn't show the readers and copy recipients of the whole flow, so they stay.
-        const kept = await stillHere(change, before || own ? flow : undefined)
-        flow = await putFlow(change, own ?? newFlow(name), { ...kept, nodes, limit }, fields)
+        const kept = await stillHere(change, before || ownFlow ? flow : undefined)
+        flow = await putFlow(change, ownFlow ?? newFlow(name), { ...kept, nodes, limit }, fields)
         await snapFlow(change, flow)
       } else if (before) await checkFlowKeepsItsFields(change, before, fields)
 
       const template = await TEMPLATES.put(change, {
-        ...(before ?? newTemplate(all, name, fields)),
+        ...own,
         order: lastPlace(all),
         fields,
         ...(await inForce(change, settings)),
@@ -98,11 +101,13 @@ async function importOne(change: InCompany, entry: ImportedTemplate) {
   const fields = checkedFields(entry.fields)
   const all = await TEMPLATES.all(change)
   const before = all.find((each) => each.name === name)
+  const template = before ?? newTemplate(all, name)
+  refuseFault(claimFormFault(template, fields))
   if (entry.nodes.length) {
     const own = ownFlowOf(await FLOWS.all(change), all, name)
     await putFlow(change, own ?? newFlow(name), byNames(entry), fields)
   } else if (before) await checkFlowKeepsItsFields(change, before, fields)
-  await TEMPLATES.put(change, before ? { ...before, fields } : newTemplate(all, name, fields))
+  await TEMPLATES.put(change, { ...template, fields })
   return before ? 'updated' : 'added'
 }
 

@@ -11,7 +11,7 @@ import {
   Renaming,
   type TemplatesApi,
 } from '../../../api/approval/forms/templates'
-import { BUILT_IN } from '../../../api/approval/templates'
+import { BUILT_IN, claimFormFault, firstFields } from '../../../api/approval/templates'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
@@ -36,7 +36,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const name = checkedName(change.body.name, '单据名称')
       const all = await TEMPLATES.all(change)
       if (all.some((each) => each.name === name)) refuse('该类型已存在')
-      await TEMPLATES.put(change, newTemplate(all, name, [{ l: '申请事由', t: '多行文本', req: true }]))
+      await TEMPLATES.put(change, newTemplate(all, name))
       return null
     },
   },
@@ -51,6 +51,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       if (all.some((each) => each.name === name)) refuse('已存在同名模板')
       await moveFlow(change, all, template, name)
       const id = freeId(all, name) ?? template.id
+      refuseFault(claimFormFault({ id, name }, template.fields))
       if (id !== template.id) await TEMPLATES.remove(change, template.id)
       await TEMPLATES.put(change, { ...template, id, name })
       await renameDocuments(change, template.name, name)
@@ -90,6 +91,7 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
       const template = await editable(change, change.body.id)
       const fields = template.fields.filter(({ l }) => l !== change.body.label)
       if (fields.length === template.fields.length) refuse('字段不存在，可能已被删除')
+      refuseFault(claimFormFault(template, fields))
       await checkFlowKeepsItsFields(change, template, fields)
       await TEMPLATES.put(change, { ...template, fields })
       return null
@@ -97,15 +99,18 @@ export const templates: Endpoints<Pick<TemplatesApi, Steps>> = {
   },
 }
 
+export const refuseFault = (fault: string | undefined) => fault && refuse(fault)
+
 async function editable(change: Acting, id: string) {
   await guardFlow(change)
   return (await TEMPLATES.get(change, id)) ?? refuse('模板不存在，可能已被删除')
 }
 
 /** A template that stands behind all others. */
-export function newTemplate(all: readonly Template[], name: string, fields: Field[]): Template {
+export function newTemplate(all: readonly Template[], name: string): Template {
   if (all.length >= MOST_TEMPLATES) refuse(`最多 ${MOST_TEMPLATES} 个模板`)
-  return { id: freeId(all, name) ?? `t${newId()}`, name, order: lastPlace(all), fields }
+  const known = { id: freeId(all, name) ?? `t${newId()}`, name }
+  return { ...known, order: lastPlace(all), fields: firstFields(known) }
 }
 
 /** A template that takes the name of a built-in one, after that was deleted, is what other subsystems file by. */

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { FAN } from '../../testing/devices'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
 const post = (path: string, body: object, token = app.manager) => app.call(`POST ${path}`, { token, body })
@@ -36,7 +37,7 @@ test('a fault stops device and line, its repair takes spares that are there, and
 
   const session = { company: COMPANY, user: 1, name: '岚峪' }
   const stocked = { sku: 'SP-02', wh: 'WH-01', qty: 3, fresh: { name: '模切刀模' } }
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [stocked]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [stocked]))
   expect((await assign('FX-2208', 'SP-02', 2)).data).toEqual({ left: 4 })
   const both = await Promise.all([assign('FX-2209', 'SP-02', 3), assign('FX-2201', 'SP-02', 3, app.admin)])
   expect(both.flatMap(({ msg }) => msg ?? [])).toEqual(['备件库存不足\n模切刀模 仅剩 1 套'])
@@ -53,6 +54,18 @@ test('a fault stops device and line, its repair takes spares that are there, and
   })
   expect(await rowOf('lines', 'L-01')).toMatchObject({ st: '停机维护' })
   expect((await assign('FX-2208', 'SP-01')).msg).toBe('FX-2208 已修复，无需再处理')
+})
+
+test('a device stands still until its last repair is finished, and who is replaced as its technician is told', async () => {
+  const device = await newDevice()
+  const [first, second] = [(await report(device)).data.fid, (await report(device)).data.fid]
+  const assignTo = (assigneeId: number) =>
+    post('/device/repair/assign', { id: first, assignee: '—', assigneeId, estH: 1, sku: '', qty: 0 })
+  await assignTo(3)
+  await assignTo(2)
+  expect(await newestNotice(app.staff)).toMatchObject({ title: '🧑‍🔧 维修任务已改派' })
+  expect((await post('/device/repair/done', { id: first })).data).toEqual({ st: '维修中' })
+  expect((await post('/device/repair/done', { id: second })).data).toEqual({ st: '运行' })
 })
 
 test('a worker closes only the repairs that are assigned to them', async () => {

@@ -132,8 +132,10 @@ export const repairs: Endpoints<RepairsApi> = {
       if (device) await move(change, device, 'assign')
       await settleNoticesOf(change, '报修', id)
       await audit(change, '维修指派', `${id} → ${assignee}`)
-      const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}（预计 ${estH}h）`
-      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', told, '维修')
+      const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}`
+      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', `${told}（预计 ${estH}h）`, '维修')
+      if (repair.assigneeId && repair.assigneeId !== assigneeId)
+        await notify(change, repair.assigneeId, '🧑‍🔧 维修任务已改派', `${told}，现由 ${assignee} 处理`, '维修')
       return { left }
     },
   },
@@ -154,7 +156,8 @@ export const repairs: Endpoints<RepairsApi> = {
       })
       await settleNoticesOf(change, '报修', repair.id)
       const known = await DEVICES.get(change, repair.dev)
-      const device = known && (await move(change, known, 'repair'))
+      const isMended = !(await REPAIRS.open(change)).some(({ dev }) => dev === repair.dev)
+      const device = known && isMended ? await move(change, known, 'repair') : known
       await audit(change, '设备修复', repair.id)
       await notify(
         change,
@@ -211,7 +214,10 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
     at: dayText(),
     demo: spare.demo,
   })
-  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }])
+  await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }], {
+    as: 'other',
+    rel: `${fid} 维修领用`,
+  })
   await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)
   return left
 }

@@ -7,7 +7,7 @@ import { lineStepsFor } from './config'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
-import { bookStock } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 import { WORKORDERS } from '../../production/orders/records'
 import { CHAIN_WORK } from '../../sales/orders/records'
 import { postWages } from '../ledger/automatic'
@@ -87,7 +87,7 @@ test('the speeds of a line that is measured in tons hold for kilograms too', asy
 
 test('a trial prices the bill and the line’s hours, and its sheet is kept once', async () => {
   const { sku } = await send('POST /mat/save', material({ name: '铜版纸', unit: '令' }))
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 5000 }]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [{ sku, wh: 'WH-01', qty: 5000 }]))
   const line = { product_code: 'G1', product_name: '画册', sku, mat_name: sku, qty: 0.5, loss_pct: 4 }
   const order = { product_code: 'G1', qty: 1000, oh_total: 54 }
   expect(await refusal('POST /cost/calc', order)).toContain('没有 BOM')

@@ -5,13 +5,10 @@
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
 import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
-import { sum, toCents } from '../../../api/money'
+import { sum, toCents, toYuan } from '../../../api/money'
 import { dayText, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
-import { byOwnName } from '../../base/references'
-import { materialsByCode } from '../../warehouse/materials'
-import { toldInStock } from '../../warehouse/stock'
-import { postVoucher, type VoucherDraft } from './vouchers'
+import { postVoucher, reverseVoucher, type VoucherDraft } from './vouchers'
 
 interface Event {
   amount: number
@@ -25,34 +22,36 @@ interface Event {
 /** `way` is how the money moved, in the words of the forms. */
 type Paid = Event & { way: string }
 
-interface Issue {
-  /** A quantity without a unit is one in the material's own. */
-  materials: readonly { sku?: string; name: string; qty: number; unit?: string }[]
-  summary: string
+/** Goods came into the stock, or left it: then it gained a negative amount. */
+export interface StockEvent extends Omit<Event, 'amount' | 'key'> {
+  /** In cents. */
+  gained: number
   /** The sales order for whose delivery the cost waits in production. */
   order?: string
 }
 
-/** Materials went from the stock into production, at the master's prices. What the master lacks is worth nothing. */
-export async function postIssue(change: InCompany, { materials, order, summary }: Issue) {
-  const masters = await materialsByCode(change)
-  const codes = byOwnName([...masters.values()])
-  let amount = 0
-  for (const { sku = '', name, ...issued } of materials) {
-    const material = masters.get(sku) ?? (sku ? undefined : codes.get(name))
-    const qty = material && (await toldInStock(change, issued, material))
-    amount += (qty ?? issued.qty) * (material?.price ?? 0)
-  }
-  const lines = [
-    { code: '5001', debit: toCents(amount), memo: order },
-    { code: '1403', credit: toCents(amount) },
-  ]
-  return postUnlessEmpty(change, { summary, source: 'issue', lines })
-}
+/** Materials went from the stock into production, or came back. */
+export const postIssue = (change: InCompany, { gained, order, ...head }: StockEvent) =>
+  postUnlessEmpty(change, {
+    ...head,
+    source: 'issue',
+    lines: [
+      { code: '5001', debit: -gained, memo: order },
+      { code: '1403', credit: -gained },
+    ],
+  })
 
 /** Bought goods were accepted into the store. */
-export const postPurchase = (change: InCompany, purchase: Event) =>
-  transfer(change, 'purchase', '1403', '2202', purchase)
+export const postPurchase = (change: InCompany, { gained, date, summary }: StockEvent) =>
+  postUnlessEmpty(change, {
+    date,
+    summary,
+    source: 'purchase',
+    lines: [
+      { code: '1403', debit: gained },
+      { code: '2202', credit: gained },
+    ],
+  })
 
 export const postPrepayment = (change: InCompany, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
@@ -128,6 +127,16 @@ export function postReceipt(
     { code: '2203', credit: toCents(advance) },
   ]
   return postUnlessEmpty(change, { ...head, source: 'receipt', lines })
+}
+
+/** A receipt never came. Of its advance, only `advance` was left. */
+export async function takeBackReceipt(
+  change: InCompany,
+  { key, advance, summary }: { key: string; advance: number; summary: string },
+) {
+  const lines = await reverseVoucher(change, key, summary)
+  const booked = sum(lines ?? [], ({ code, credit }) => (code === '2203' ? credit : 0))
+  if (lines) await postUsedAdvance(change, { amount: advance - toYuan(booked), summary })
 }
 
 /** What a customer had paid in advance settled a bill. */

@@ -27,6 +27,12 @@ export const voucherTables = [
     company bigint not null, period text not null, code text not null, debit bigint not null, credit bigint not null,
     cash_in bigint not null, cash_out bigint not null, closing bigint not null, primary key (company, period, code))`,
   `create index fin_lines_by_order on fin_lines (company, memo) where code = '5001'`,
+  // Money that was taken back counted as spent.
+  `delete from fin_totals;
+  insert into fin_totals (company, period, code, debit, credit, cash_in, cash_out, closing)
+    select company, period, code, sum(debit), sum(credit), sum(case when credit <> 0 then cash else 0 end),
+      sum(case when debit <> 0 then -cash else 0 end), sum(closing)
+    from fin_lines group by company, period, code`,
 ]
 
 /** One side is filled, in cents. A negative amount takes back an earlier one. */
@@ -65,6 +71,19 @@ export async function voucherOf({ sql, session }: InCompany, key: string): Promi
   const [voucher] = await sql<Posted>`
     select id, vno from fin_vouchers where company = ${session.company} and source_key = ${key}`
   return voucher
+}
+
+/** Books the opposite of a voucher today, as it stands by now, and answers its lines. A deleted one has nothing to take back. */
+export async function reverseVoucher(change: InCompany, key: string, summary: string) {
+  const { sql, session } = change
+  const [voucher] = await sql<{ id: number; source: VoucherSource }>`
+    select id, source from fin_vouchers where company = ${session.company} and source_key = ${key}`
+  if (!voucher) return undefined
+  const lines = await sql<Required<VoucherLine>>`select code, debit, credit, dept, memo from fin_lines
+    where company = ${session.company} and voucher = ${voucher.id} order by place`
+  const opposite = lines.map((line) => ({ ...line, debit: 0 - line.debit, credit: 0 - line.credit }))
+  await postVoucher(change, { source: voucher.source, summary, lines: opposite })
+  return lines
 }
 
 export async function removeVoucher(change: InCompany, id: number) {
@@ -148,11 +167,13 @@ function cashShares(lines: Required<VoucherLine>[]) {
   })
 }
 
+/** The side of a line tells whether its money came in or went out: taken back, it is less of the same, not the other. */
 async function addToTotals({ sql, session: { company } }: InCompany, voucher: number, times: 1 | -1) {
   // Grouped by period too, SQLite would take the index by subject and read all the company's lines for each voucher.
   await sql`insert into fin_totals (company, period, code, debit, credit, cash_in, cash_out, closing)
     select min(company), min(period), code, ${times} * sum(debit), ${times} * sum(credit),
-      ${times} * sum(case when cash > 0 then cash else 0 end), ${times} * sum(case when cash < 0 then -cash else 0 end),
+      ${times} * sum(case when credit <> 0 then cash else 0 end),
+      ${times} * sum(case when debit <> 0 then -cash else 0 end),
       ${times} * sum(closing)
     from fin_lines where company = ${company} and voucher = ${voucher} group by code
     on conflict (company, period, code) do update set

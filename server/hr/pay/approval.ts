@@ -5,12 +5,13 @@ import { DEMO_PEOPLE, DEMO_STAFF } from '../../../api/demo'
 import { ALL_DEPTS, FIGURE_KEYS, type Figures, money, ofDept, payTotals } from '../../../api/hr/pay-rules'
 import { type PayrollApi, Submission } from '../../../api/hr/payroll'
 import { demoWho } from '../../../api/org/demo-employees'
+import { monthBefore } from '../../../api/times'
 import { whoOf } from '../../approval/documents/approvers'
 import { fileDocument, onStatus } from '../../approval/documents/door'
 import { FLOWS } from '../../approval/forms/lists'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { type InCompany, isDemoCompany, list } from '../../base/lists'
+import { type InCompany, isDemoCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { departmentId, departmentNames, NO_DEPT } from '../../org/department-ids'
@@ -18,15 +19,10 @@ import { onDepartmentsJoined } from '../../org/departments'
 import { enrolMembers } from '../../org/employees'
 import { ownerOf } from '../../org/people'
 import { EDIT, READ } from '../staff'
-import { keepSlip, payrollOf, payScopeOf, slipsOfMonth } from './payslips'
+import { CALCULATIONS, type FixedSlip, isOpen, keepSlip, keptSlips } from './kept'
+import { payrollOf, payScopeOf } from './payslips'
 
 const TYPE = '工资核算'
-
-export const CALCULATIONS = list('salaryCalcs', {
-  key: 'no',
-  read: { role: 'admin', module: 'hr' },
-  at: ({ month }) => month,
-})
 
 export type ApprovalApi = Pick<PayrollApi, `POST /hr/pay/${'flow' | 'submit'}`>
 
@@ -54,9 +50,6 @@ export const approval: Endpoints<ApprovalApi> = {
       if (!slips.length) refuse('该部门暂无员工')
       const deptId = dept === ALL_DEPTS ? undefined : await departmentId(change.sql, session.company, dept)
       await refuseSecond(change, month, deptId)
-      // From now on the figures are those that were submitted, whatever changes in the records.
-      for (const slip of slips) if (!slip.rev) await keepSlip(change, slip)
-
       const totals = payTotals(slips)
       const no = await CALCULATIONS.newKey(
         change,
@@ -71,6 +64,8 @@ export const approval: Endpoints<ApprovalApi> = {
         st: '待审批',
         figures: figuresOf(slips),
       })
+      // From now on the figures are those that were submitted, whatever changes in the records.
+      for (const slip of slips) if (isOpen(slip)) await keepSlip(change, { ...slip, calc: no })
       const vals = {
         核算月份: month,
         核算部门: dept,
@@ -114,10 +109,14 @@ onDepartmentsJoined((change, gone, into) =>
   ),
 )
 
-/** Each employee's figures for the month as they were last approved, by employee number. */
+/** Each employee's figures for the month as they were last approved, and by which calculation, by employee number. */
 export async function approvedIn(reading: InCompany, month: string) {
   const passed = (await CALCULATIONS.all(reading, { during: month })).filter(({ st }) => stateOf(st).passed)
-  return new Map(passed.flatMap(({ figures }) => Object.entries(figures)))
+  return new Map(
+    passed.flatMap(({ no: calc, figures }) =>
+      Object.entries(figures).map(([emp, each]) => [emp, { ...each, calc }] as const),
+    ),
+  )
 }
 
 function figuresOf(slips: readonly (Figures & { no: string })[]) {
@@ -175,8 +174,12 @@ export const linkCalculations: Upgrade = async (change) => {
 export const keepApproved: Upgrade = async (change) => {
   for (const { emps = [], ...calculation } of (await CALCULATIONS.all(change)) as Covering[]) {
     if (calculation.figures) continue
-    const slips = (await slipsOfMonth(change, calculation.month)).filter(({ no }) => emps.includes(no))
-    await CALCULATIONS.put(change, { ...calculation, figures: figuresOf(slips) })
+    const slips = await keptSlips(change, {
+      from: calculation.month,
+      before: monthBefore(calculation.month, -1),
+    })
+    const covered = slips.filter(({ no }) => emps.includes(no)) as FixedSlip[]
+    await CALCULATIONS.put(change, { ...calculation, figures: figuresOf(covered) })
   }
 }
 type Covering = Awaited<ReturnType<(typeof CALCULATIONS)['all']>>[number] & { emps?: string[] }

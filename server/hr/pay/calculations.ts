@@ -1,40 +1,51 @@
-/** Reckoning a month's pay from its attendance, overtime and reports, and its tax from the year's. */
-import { hasCome } from '../../../api/hr/attendance-rules'
-import { HOURS_A_DAY, QUOTAS } from '../../../api/hr/choices'
+/**
+ * The two buttons that reckon pay. An open slip is reckoned whenever it is read, so they only take back what was typed
+ * over the reckoning, and name those whose facts are worth a look.
+ */
+import { autoPayFor, calculated, taxInMonth } from '../../../api/hr/demo-pay'
+import { HOURS_A_DAY } from '../../../api/hr/choices'
 import {
   type AutoPay,
-  autoPayFor,
-  calculated,
-  calculatedForDemo,
+  type FigureKey,
+  grouping,
+  money,
   ofDept,
-  taxByCumulative,
-  type Work,
+  overtimePay,
+  salaryFor,
+  type Typed,
+  yuan,
 } from '../../../api/hr/pay-rules'
 import { OfDept, OfMonth, type PayrollApi } from '../../../api/hr/payroll'
-import { groupBy } from '../../../api/groups'
-import { round } from '../../../api/money'
-import { instantOf, isWorkDay } from '../../../api/times'
-import type { Endpoints } from '../../base/endpoints'
-import { type Acting, isDemoCompany } from '../../base/lists'
+import { round, sum } from '../../../api/money'
 import { audit } from '../../base/audit'
+import type { Endpoints } from '../../base/endpoints'
+import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { enrolMembers } from '../../org/employees'
-import { leaveIn } from '../days'
 import { demoWork } from '../demo'
-import { hoursToPay } from '../overtime'
-import { ROSTER } from '../roster'
 import { checkedMonth, EDIT, READ } from '../staff'
-import { talliesOf } from '../tallies'
-import { isOpen, keepSlip, paidEarlierInYear, payrollOf, salaryIn } from './payslips'
-import { pieceWork } from './pieces'
+import { type FixedSlip, isOpen, keepTyped } from './kept'
+import { mayTouch, payrollOf } from './payslips'
+import { pieceWork, whoseReportsWait } from './pieces'
+import { type Facts, workIn } from './work'
 
 export type CalculationsApi = Pick<PayrollApi, `GET /hr/pay/basis` | `POST /hr/pay/${'auto' | 'tax'}`>
+
+/** The figures that follow from the month's work. */
+const BY_WORK: FigureKey[] = ['base', 'ot', 'perf', 'ins', 'fund', 'tax']
 
 export const calculations: Endpoints<CalculationsApi> = {
   'GET /hr/pay/basis': {
     right: READ,
     async run(reading) {
-      const basis = await basisOf(reading, checkedMonth(reading.query.month))
-      return basis.map(({ slip, auto }) => ({ no: slip.no, ...auto }))
+      const month = checkedMonth(reading.query.month)
+      const { slips, employees } = await payrollOf(reading, month)
+      const people = [...employees.values()]
+      if (isDemoCompany(reading)) {
+        const autoOf = await demoPay(reading, month, people)
+        return slips.map((slip) => ({ no: slip.no, ...autoOf(slip) }))
+      }
+      const workOf = await workIn(reading, month, people)
+      return slips.map(({ no, typed }) => ({ no, ...explained(workOf(employees.get(no)!, typed)) }))
     },
   },
 
@@ -44,12 +55,38 @@ export const calculations: Endpoints<CalculationsApi> = {
     async run(change) {
       const { month, dept } = change.body
       await enrolMembers(change)
-      const reckon = isDemoCompany(change) ? calculatedForDemo : calculated
-      const open = ofDept(await basisOf(change, checkedMonth(month)), dept).filter(({ slip }) => isOpen(slip))
-      const [idle, busy] = [open.filter(hasNoReports), open.filter((each) => !hasNoReports(each))]
-      for (const { slip, salary, auto, due } of busy)
-        await keepSlip(change, { ...slip, ...reckon(slip, salary, auto, due) })
-      return { count: busy.length, idle: idle.map(({ slip }) => slip.name) }
+      const touches = await mayTouch(change)
+      const { slips, employees } = await payrollOf(change, month)
+      const open = ofDept(slips, dept).filter((slip) => isOpen(slip) && touches(slip))
+      const people = [...employees.values()]
+      if (isDemoCompany(change)) {
+        const autoOf = await demoPay(change, month, people)
+        for (const slip of open)
+          await keepTyped(
+            change,
+            slip,
+            calculated(slip, employees.get(slip.no)!.salary || slip.base, autoOf(slip)),
+          )
+        return { count: open.length, idle: [], absent: [], waiting: [] }
+      }
+      // Without a salary on record, the typed basic pay is the salary.
+      const isSalary = ({ no, pieces }: FixedSlip) => !employees.get(no)!.salary && !pieces
+      for (const slip of open)
+        await takeBack(
+          change,
+          slip,
+          BY_WORK.filter((key) => key !== 'base' || !isSalary(slip)),
+        )
+      const workOf = await workIn(change, month, people)
+      const waiting = await whoseReportsWait(change, month, people)
+      const named = (holds: (work: Facts, no: string) => boolean) =>
+        open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed), no) ? name : []))
+      return {
+        count: open.length,
+        idle: named(({ isPaidByPiece, wages }) => isPaidByPiece && !wages),
+        absent: named(({ pieces, tally }) => !pieces && tally.missing > 0),
+        waiting: named((_, no) => waiting.has(no)),
+      }
     },
   },
 
@@ -58,81 +95,65 @@ export const calculations: Endpoints<CalculationsApi> = {
     body: OfMonth,
     async run(change) {
       const { month } = change.body
-      const { slips, employees } = await payrollOf(change, month)
-      const open = slips.filter(isOpen)
-      const earlier = await paidEarlierInYear(change, month)
-      let difference = 0
-      for (const slip of open) {
-        const first = firstMonthInYear(employees.get(slip.no)?.join, month.slice(0, 4))
-        const tax = taxByCumulative(slip, Number(month.slice(5)), earlier.get(slip.no), first)
-        difference = round(difference + tax - slip.tax)
-        await keepSlip(change, { ...slip, tax })
+      const touches = await mayTouch(change)
+      const openSlips = async () =>
+        (await payrollOf(change, month)).slips.filter((slip) => isOpen(slip) && touches(slip))
+      const before = await openSlips()
+      for (const slip of before) {
+        if (isDemoCompany(change))
+          await keepTyped(change, slip, { ...slip.typed, tax: taxInMonth(slip, Number(month.slice(5))) })
+        else await takeBack(change, slip, ['tax'])
       }
-      await audit(change, '重算个税', `${open.length} 人 · 差额 ${difference}`)
-      return { count: open.length, change: difference }
+      const taxes = (slips: FixedSlip[]) => sum(slips, ({ tax }) => tax)
+      const difference = round(taxes(await openSlips()) - taxes(before))
+      await audit(change, '重算个税', `${before.length} 人 · 差额 ${difference}`)
+      return { count: before.length, change: difference }
     },
   },
 }
 
-/** The number of the year's first month in which somebody worked here. */
-const firstMonthInYear = (join = '', year: string) =>
-  instantOf(join) && join.startsWith(year) ? Number(join.slice(5, 7)) : 1
-
-interface Basis {
-  auto: AutoPay
+/** Lets these figures be reckoned again, also on a slip that was submitted. */
+async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
+  const typed: Typed = { ...slip.typed }
+  for (const key of keys) delete typed[key]
+  if (slip.calc || Object.keys(typed).length < Object.keys(slip.typed).length)
+    await keepTyped(change, slip, typed)
 }
 
-/** A piece worker who has reported nothing is asked about, not paid nothing. */
-const hasNoReports = ({ auto: { wt, amount } }: Basis) => wt === '计件' && !amount
-
-/** Each slip with what the month's punches, requests and reports come to. */
-async function basisOf(reading: Acting, month: string) {
-  const { slips, employees } = await payrollOf(reading, month)
-  const workOf = await workIn(reading, month, [...employees.values()])
-  const dueOf = await salaryIn(reading, month)
-  return slips.map((slip) => {
-    const { no, name, dept } = slip
-    const employee = employees.get(no)!
-    const salary = employee.salary || slip.base
-    const due = employee.salary ? dueOf(employee) : salary
-    return { slip, dept, salary, due, auto: autoPayFor(employee, salary, workOf(no, name)) }
-  })
-}
-
-async function workIn(reading: Acting, month: string, employees: Parameters<typeof pieceWork>[2]) {
-  const piecesOf = await pieceWork(reading, month, employees)
-  if (isDemoCompany(reading)) return (no: string, name: string): Work => demoWork(no, name, piecesOf(no).qty)
-  const [tallyOf, hoursOf, offOf] = [
-    await talliesOf(reading, month),
-    await hoursToPay(reading, month),
-    await missedIn(reading, month),
-  ]
-  return (no: string): Work => ({
-    ...piecesOf(no),
-    ...offOf(no),
-    days: tallyOf(no).days,
-    otH: hoursOf(no),
-  })
-}
-
-const PAID_LEAVE: string[] = [QUOTAS.annual, QUOTAS.comp]
-
-/** Answers a function that tells on how many working days somebody had leave, and how much of it was without pay. */
-async function missedIn(reading: Acting, month: string) {
-  const classes = new Map(
-    (await ROSTER.all(reading, { during: month })).map(({ date, emp, cls }) => [date + emp, cls]),
-  )
-  const isExpected = (day: string, emp: string) => {
-    const cls = classes.get(day + emp)
-    return cls ? cls !== '休息' : isWorkDay(day)
+/** What the screens tell of the month's work, beside the slip. */
+function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, wages }: Facts): AutoPay {
+  if (pieces) {
+    const late = Object.keys(pieces).length > 1 ? '（含此前月份发薪后确认的报工）' : ''
+    const detail = `完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}${late}`
+    return { wt: '计件', amount: wages, detail, days: 0, otH: 0, leaveH: 0, qty }
   }
-  const missed = (await leaveIn(reading, month)).filter(
-    (each) => !hasCome(each) && isExpected(each.day, each.emp),
-  )
-  const byPerson = groupBy(missed, ({ emp }) => emp)
-  return (no: string) => {
-    const off = byPerson.get(no) ?? []
-    const unpaid = off.filter(({ on_leave }) => !PAID_LEAVE.includes(on_leave))
-    return { off: off.length, leaveH: unpaid.length * HOURS_A_DAY }
+  const { base, cut } = salaryFor(salary, tally)
+  const { days, leave, missing, missed } = tally
+  const parts = [
+    `${isPaidByPiece ? '本月没有报工，按月薪' : '月薪'} ${money(salary)}`,
+    `出勤 ${days} 天`,
+    leave && `请假 ${leave} 天`,
+    missing && `旷工 ${missing} 天`,
+    otH && `加班 ${otH}h`,
+    cut && `缺勤扣 ${money(yuan(cut))}`,
+    wages && `报工工资 ${money(wages)} 未计入`,
+  ]
+  return {
+    wt: isPaidByPiece ? '计件' : '计时',
+    amount: round(yuan(base) + overtimePay(salary, otH) - yuan(cut)),
+    detail: parts.filter(Boolean).join('，'),
+    days,
+    otH,
+    leaveH: missed * HOURS_A_DAY,
+    qty: 0,
+  }
+}
+
+async function demoPay(reading: Acting, month: string, employees: Parameters<typeof pieceWork>[2]) {
+  const piecesOf = await pieceWork(reading, month, employees)
+  const byNo = new Map(employees.map((each) => [each.no, each]))
+  return ({ no, name, base }: FixedSlip) => {
+    const employee = byNo.get(no)!
+    return autoPayFor({ ...employee, salary: employee.salary || base }, demoWork(no, name, piecesOf(no).qty))
   }
 }

@@ -1,6 +1,16 @@
 /** Correcting one payslip or a whole department's, and the log of corrections. */
-import { ALL_DEPTS, FIGURE_KEYS, haveSameFigures, ofDept, payFigures } from '../../../api/hr/pay-rules'
-import { Adjustment, OfSlip, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
+import { stateOf } from '../../../api/approval/documents/record'
+import { groupBy } from '../../../api/groups'
+import {
+  ALL_DEPTS,
+  FIGURE_KEYS,
+  type Figures,
+  haveSameFigures,
+  ofDept,
+  payFigures,
+  type Typed,
+} from '../../../api/hr/pay-rules'
+import { Adjustment, OfSlip, type PayChange, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
 import { round } from '../../../api/money'
 import { inScope } from '../../../api/org/employee-rules'
 import { Editing } from '../../../api/schemas'
@@ -8,13 +18,19 @@ import { timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { list } from '../../base/lists'
+import { isDemoCompany, list } from '../../base/lists'
+import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { employeeByNo } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
-import { isOpen, keepSlip, mayTouch, payrollOf, payScopeOf, slipOf } from './payslips'
+import { CALCULATIONS, type FixedSlip, isOpen, keepSlip, keepTyped, keptSlips } from './kept'
+import { mayTouch, payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
-const PAY_LOG = list('payLog', { key: 'id', read: { role: 'admin', module: 'hr' }, of: ({ no }) => no })
+export const PAY_LOG = list('payLog', {
+  key: 'id',
+  read: { role: 'admin', module: 'hr' },
+  of: ({ no }) => no,
+})
 
 export type CorrectionsApi = Pick<
   PayrollApi,
@@ -46,19 +62,26 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const before = await slipOf(change, month, no)
       if (!(await mayTouch(change))(before)) refuse('自己的工资条请由企业负责人修改')
       if (before.st === '已确认') refuse('已确认的工资条不可修改')
-      const slip = edited(SlipFields, before, body)
-      for (const key of FIGURE_KEYS) slip[key] = round(slip[key])
-      if (!isOpen(before) && !haveSameFigures(before, slip)) refuse('工资条已发放，请先撤回再修改金额')
-      const changes = FIGURE_KEYS.map((k) => ({ k, from: before[k], to: slip[k] })).filter(
+      const after = edited(SlipFields, before, body)
+      for (const key of FIGURE_KEYS) after[key] = round(after[key])
+      if (!isOpen(before) && !haveSameFigures(before, after)) refuse('工资条已发放，请先撤回再修改金额')
+      const changes = FIGURE_KEYS.map((k) => ({ k, from: before[k], to: after[k] })).filter(
         ({ from, to }) => from !== to,
       )
-      await keepSlip(change, slip)
+      const slip = { ...before, note: after.note }
+      if (changes.length) {
+        const employee = (await employeeByNo(change, no))!
+        const reckon = await reckoningOf(change, month, [employee])
+        const typed = typedAfter(before, changes, (figures) => reckon(employee, figures))
+        await keepTyped(change, slip, typed)
+        Object.assign(slip, reckon(employee, typed))
+      } else await keepSlip(change, slip)
       if (changes.length)
         await PAY_LOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })
       await audit(
         change,
         '修改工资条',
-        `${slip.name} ${month}${changes.length ? `（${changes.length} 项）` : ''}`,
+        `${before.name} ${month}${changes.length ? `（${changes.length} 项）` : ''}`,
       )
       return { net: payFigures(slip).net }
     },
@@ -75,7 +98,11 @@ export const corrections: Endpoints<CorrectionsApi> = {
       )
       if (!slips.length) refuse('没有可调整的工资条')
       for (const slip of slips)
-        await keepSlip(change, { ...slip, [field]: round(slip[field] + amount), note: note || slip.note })
+        await keepTyped(
+          change,
+          { ...slip, note: note || slip.note },
+          { ...slip.typed, [field]: round((slip.typed[field] ?? 0) + amount) },
+        )
       const signed = field === 'bonus' ? amount : -amount
       await audit(
         change,
@@ -85,4 +112,39 @@ export const corrections: Endpoints<CorrectionsApi> = {
       return { count: slips.length }
     },
   },
+}
+
+/** What stands typed after these changes. Whoever types what is reckoned lets it be reckoned again. */
+function typedAfter(
+  { typed: before, unpaid = 0 }: FixedSlip,
+  changes: PayChange['changes'],
+  reckon: (typed: Typed) => Figures,
+) {
+  const typed: Typed = { ...before }
+  for (const { k, to } of changes) {
+    const { [k]: _, ...others } = typed
+    const isReckoned = reckon(others)[k] === to
+    if (isReckoned) delete typed[k]
+    else typed[k] = k === 'deduct' ? round(to - unpaid) : to
+  }
+  return typed
+}
+
+/** Slips once kept all figures of the last button that was pressed. What people typed stays on those that are open. */
+export const keepOnlyTyped: Upgrade = async (change) => {
+  const holding = (await CALCULATIONS.all(change)).filter(({ st }) => stateOf(st).passed || stateOf(st).waits)
+  const log = groupBy(await PAY_LOG.all(change), ({ no, month }) => no + month)
+  for (const slip of (await keptSlips(change, { from: '' })) as FixedSlip[]) {
+    const { no, month, bonus, deduct, unpaid = 0 } = slip
+    const calc = holding.findLast(
+      ({ figures, ...of }) => of.month === month && figures[no] && haveSameFigures(slip, figures[no]),
+    )?.no
+    const edits = (log.get(no + month) ?? []).flatMap(({ changes }) => changes)
+    const last = new Map(edits.map(({ k, to }) => [k, to]))
+    const kept = FIGURE_KEYS.filter((key) => isDemoCompany(change) || last.get(key) === slip[key])
+    const typed: Typed = Object.fromEntries(kept.map((key) => [key, slip[key]]))
+    Object.assign(typed, bonus && { bonus }, { deduct: round(deduct - unpaid) || undefined })
+    if (calc || !isOpen(slip)) await keepSlip(change, { ...slip, typed, calc })
+    else await keepTyped(change, slip, typed)
+  }
 }

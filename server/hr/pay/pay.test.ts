@@ -10,6 +10,8 @@ import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { keepOnlyTyped, PAY_LOG } from './corrections'
+import { keepSlip } from './kept'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 
@@ -76,10 +78,74 @@ test('approved overtime is paid or exchanged, and only leave without pay costs a
   await auto()
   expect(await slipOf('E002')).toMatchObject({ ot: 450, deduct: 400 })
 
+  // What isn't submitted can still be exchanged.
   await overtime(workdays[2]!, 8)
-  expect((await head.must('GET /hr/balance')).credit).toBe(8)
-  await auto()
+  expect((await head.must('GET /hr/balance')).credit).toBe(14)
+  const { no } = await boss.must('POST /hr/pay/submit', { month, dept: '全部部门', note: '' })
   expect((await head.call('POST /hr/ot/exchange', { days: 1 })).msg).toContain('已计入工资条的加班不能再兑换')
+  await boss.must('POST /approval/withdraw', { no })
+})
+
+test('no order of the buttons changes a slip', async () => {
+  const bonus = (amount: number) => () =>
+    boss.must('POST /hr/pay/batch', { month, dept: '全部部门', field: 'bonus', amount, note: '' })
+  const tax = () => boss.must('POST /hr/pay/tax', { month })
+  const orders = [
+    [auto, tax, bonus(100)],
+    [tax, bonus(100), auto],
+    [bonus(100), auto, tax],
+    [bonus(100), tax, tax],
+    [bonus(60), bonus(40)],
+  ]
+  const slips = []
+  for (const order of orders) {
+    for (const press of order) await press()
+    slips.push(await slipOf('E002'))
+    await bonus(-100)()
+  }
+  for (const slip of slips) expect(slip).toEqual(slips[0])
+
+  // Typing a figure holds it until it is reckoned again. What is typed as it was reckoned isn't held.
+  const { base, net } = { base: slips[0].base, net: payFigures(await slipOf('E002')).net }
+  const type = (was: number, now: number) =>
+    boss.must('POST /hr/pay/edit', { month, no: 'E002', was: { base: was }, now: { base: now } })
+  await type(base, 9000)
+  expect(await slipOf('E002')).toMatchObject({ base: 9000, perf: 870, typed: { base: 9000 } })
+  expect(await type(9000, base)).toEqual({ net })
+  expect((await slipOf('E002')).typed).not.toHaveProperty('base')
+})
+
+test('a stored slip keeps what was typed, and what was submitted', async () => {
+  const figures = {
+    base: 9000,
+    ot: 1,
+    perf: 2,
+    bonus: 300,
+    ins: 4,
+    fund: 5,
+    tax: 6,
+    deduct: 470,
+    unpaid: 400,
+  }
+  const old = { ...(await slipOf('E002')), ...figures, typed: undefined, rev: 3 }
+  await app.database.change(async (change) => {
+    const within = { ...change, session: { company: OTHER_COMPANY } }
+    await keepSlip(within, old)
+    const changes = [
+      { k: 'base', from: 8700, to: 9000 },
+      { k: 'tax', from: 87, to: 90 },
+    ] as const
+    await PAY_LOG.put(within, { id: 1, no: 'E002', month, at: '', by: '', changes: [...changes] })
+    await keepOnlyTyped(within)
+  })
+  expect(await slipOf('E002')).toMatchObject({
+    typed: { base: 9000, bonus: 300, deduct: 70 },
+    perf: 870,
+    deduct: 470,
+  })
+  const back = { was: { base: 9000, bonus: 300, deduct: 470 }, now: { base: 8700, bonus: 0, deduct: 400 } }
+  await boss.must('POST /hr/pay/edit', { month, no: 'E002', ...back })
+  expect((await slipOf('E002')).typed).toEqual({})
 })
 
 test('a piece worker gets what the reports promised, and is named where there are none', async () => {
@@ -141,8 +207,8 @@ test('a newcomer is taxed from the month of entry, and who has left is still pai
   const row = { name: '新人', ph: '13700000001', dept: '销售部', pos: '经理', salary: 35_000 }
   await boss.must('POST /hr/emp/import', { rows: [{ ...row, join: `${month}-01` }] })
   await boss.must('POST /hr/pay/tax', { month })
-  // 38,500 less 6,125 of insurance and fund and 5,000 without tax leave 27,375, at 3 %.
-  expect((await slipOf('E004')).tax).toBe(821)
+  // 38,500 less 6,738 of insurance and fund and 5,000 without tax leave 26,762, at 3 %.
+  expect((await slipOf('E004')).tax).toBe(803)
   await saveEmployee(app, boss.token, { no: 'E004', name: '新人', dept: '销售部', pos: '经理', st: '离职' })
   expect((await boss.must('GET /hr/emps')).at(-1)).toMatchObject({ left: dayText() })
   const has = async (of: string) =>

@@ -11,13 +11,12 @@ import { notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
 import { checkedMonth, EDIT, READ } from '../staff'
-import { type ApprovalApi, approvedIn, CALCULATIONS, hasSalaryFlow } from './approval'
+import { type ApprovalApi, approvedIn, hasSalaryFlow } from './approval'
 import type { CalculationsApi } from './calculations'
 import type { CorrectionsApi } from './corrections'
+import { CALCULATIONS, isOpen, keepSlip } from './kept'
 import {
   isOnPayroll,
-  isOpen,
-  keepSlip,
   mayTouch,
   newestFirst,
   paidSlipsOf,
@@ -90,7 +89,8 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       const workshops = await workshopsIn(change, month, slips, [...employees.values()])
       const paid = waiting.map((slip) => {
         const subject = wageSubject(slip.dept, workshops.has(slip.dept))
-        return { ...slip, st: '已发放' as const, paidAt, subject }
+        const { calc } = approved.get(slip.no)!
+        return { ...slip, calc, st: '已发放' as const, paidAt, subject }
       })
       for (const slip of paid) await keepSlip(change, slip)
       await postWages(change, month, paid)

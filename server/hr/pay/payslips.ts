@@ -1,34 +1,24 @@
-/**
- * Where payslips are kept. A slip is stored by the first action that touches it; until then it is made afresh from the
- * employee's record, so a newcomer has one at once.
- */
-import { calcPay, salaryDue } from '../../../api/hr/pay-rules'
+/** A month's payslips. Until it is submitted, a slip is reckoned from the month's facts and from what was typed on it. */
+import { calcPay } from '../../../api/hr/demo-pay'
+import { type Reckoned, reckoned, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
-import { monthBefore, thisMonth, timeText } from '../../../api/times'
+import { monthBefore, thisMonth } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
-import { hoursToPay } from '../overtime'
+import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './kept'
+import { workIn, yearsBefore } from './work'
 
-export const payslipsTables = [
-  `create table payslips (
-    company bigint not null, month text not null, emp text not null, st text not null, data text not null,
-    primary key (company, month, emp));
-  create index payslips_by_person on payslips (company, emp, month)`,
-]
-
-/** The months in which slips are still made: this one, and the last, whose pay goes out in this one. */
-const openMonths = () => [thisMonth(), monthBefore(thisMonth())]
+/** The months in which slips are still made. Pay goes out after its month, and may be late. */
+const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
 
 /** Whoever worked here on a day of the month has a slip for it, also after leaving. */
 export const isOnPayroll = (employee: Employee, month: string) =>
   openMonths().includes(month) && workedIn(employee, month)
-
-export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
 
 /** Answers whether the caller may change or pay a slip. Nobody but the owner does that with their own. */
 export async function mayTouch(reading: Acting) {
@@ -42,56 +32,45 @@ export async function payScopeOf(reading: Acting): Promise<Scope> {
   return scope.all || scope.isHead ? scope : { ...scope, dept: undefined }
 }
 
-/**
- * The part of somebody's salary that the month brings. Records that were entered in the company's own first month
- * often say only when they were entered, so there joining late takes nothing off.
- */
-export async function salaryIn({ sql, session }: InCompany, month: string) {
-  const [company] = await sql<{
-    at: number
-  }>`select created_at as at from companies where id = ${session.company}`
-  const isFirst = timeText(company!.at).startsWith(month)
-  return ({ salary = 0, join, left }: Employee) =>
-    salaryDue(salary, month, isFirst ? { left } : { join, left })
-}
-
 /** A month's slips of the people whose pay the caller sees, in the order of the employees, and those people. */
 export async function payrollOf(reading: Acting, month: string) {
-  const { sql, session } = reading
-  const rows = await sql<{ emp: string; data: string }>`
-    select emp, data from payslips where company = ${session.company} and month = ${checkedMonth(month)}`
-  const stored = new Map(rows.map(({ emp, data }) => [emp, data]))
-  const employees = await employeesOf(sql, session.company)
-  const hoursOf = isDemoCompany(reading) ? () => DEMO_OVERTIME : await hoursToPay(reading, month)
+  const employees = await employeesOf(reading.sql, reading.session.company)
+  const kept = await keptSlips(reading, { from: checkedMonth(month), before: monthBefore(month, -1) })
+  const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
+  const isFixed = await fixedSlips(reading)
   const scope = await payScopeOf(reading)
-  const dueOf = await salaryIn(reading, month)
-  const slips = employees.flatMap((employee): Payslip | [] => {
-    const { no, name, dept, pos, salary = 0 } = employee
-    if (!inScope(scope, employee)) return []
-    if (stored.has(no)) {
-      const slip: Payslip = JSON.parse(stored.get(no)!)
-      // Until it is paid, a slip goes with its employee into another or a renamed department.
-      return isOpen(slip) ? { ...slip, name, dept, pos } : slip
-    }
-    if (!isOnPayroll(employee, month)) return []
-    return {
-      no,
-      name,
-      dept,
-      pos,
-      month,
-      ...calcPay(salary, hoursOf(no), dueOf(employee)),
-      otH: hoursOf(no),
-      st: '待发放',
-      paidAt: '',
-      confirmAt: '',
-      note: '',
-      rev: 0,
-    }
+  const own = employees.filter(
+    (each) => inScope(scope, each) && (keptOf.has(each.no) || isOnPayroll(each, month)),
+  )
+  // The slips of a month that is settled ask for no facts.
+  const isSettled = own.every(({ no }) => keptOf.has(no) && isFixed(keptOf.get(no)!))
+  const reckon = isSettled ? undefined : await reckoningOf(reading, month, employees)
+  const slips = own.map((employee): FixedSlip => {
+    const { no, name, dept, pos } = employee
+    const slip = keptOf.get(no)
+    // Until it is paid, a slip goes with its employee into another or a renamed department.
+    if (slip && isFixed(slip)) return isOpen(slip) ? { ...slip, name, dept, pos } : slip
+    const { note = '', typed = {} }: Partial<KeptSlip> = slip ?? {}
+    const head = { no, name, dept, pos, month, st: '待发放' as const, paidAt: '', confirmAt: '', note, typed }
+    return { ...head, ...reckon!(employee, typed) }
   })
-  return {
-    slips,
-    employees: new Map(employees.map((each) => [each.no, each])),
+  return { slips, employees: new Map(employees.map((each) => [each.no, each])) }
+}
+
+/** Answers a function that reckons an employee's slip with the figures that were typed. */
+export async function reckoningOf(reading: InCompany, month: string, employees: Employee[]) {
+  if (isDemoCompany(reading))
+    return ({ salary = 0 }: Employee, typed: Typed): Reckoned => ({
+      ...calcPay(salary, DEMO_OVERTIME),
+      ...typed,
+    })
+  const workOf = await workIn(reading, month, employees)
+  const yearOf = await yearsBefore(reading, month)
+  return (employee: Employee, typed: Typed) => {
+    const work = workOf(employee, typed)
+    const { base: _, ...others } = typed
+    const isSalary = !employee.salary && !work.pieces
+    return reckoned(work, isSalary ? others : typed, yearOf(employee))
   }
 }
 
@@ -99,33 +78,10 @@ export async function slipOf(reading: Acting, month: string, no: string) {
   return (await payrollOf(reading, month)).slips.find((slip) => slip.no === no) ?? refuse('工资条不存在')
 }
 
-export async function keepSlip({ sql, session }: InCompany, slip: Payslip) {
-  await sql`insert into payslips (company, month, emp, st, data)
-    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${JSON.stringify({ ...slip, rev: slip.rev + 1 })})
-    on conflict (company, month, emp) do update set st = excluded.st, data = excluded.data`
-}
-
-/** Every slip of the month that is stored. */
-export async function slipsOfMonth({ sql, session }: InCompany, month: string): Promise<Payslip[]> {
-  const rows = await sql<{ data: string }>`
-    select data from payslips where company = ${session.company} and month = ${month}`
-  return rows.map(({ data }) => JSON.parse(data))
-}
-
 /** One person's paid slips, oldest first. */
-export async function paidSlipsOf({ sql, session }: InCompany, emp: string): Promise<Payslip[]> {
-  const rows = await sql<{ data: string }>`
-    select data from payslips where company = ${session.company} and emp = ${emp} and st <> '待发放' order by month`
-  return rows.map(({ data }) => JSON.parse(data))
-}
-
-/** Everybody's paid slips of the year's months before this one, by employee number. */
-export async function paidEarlierInYear({ sql, session }: InCompany, month: string) {
-  const rows = await sql<{ emp: string; data: string }>`select emp, data from payslips
-    where company = ${session.company} and month >= ${`${month.slice(0, 4)}-01`} and month < ${month} and st <> '待发放'`
-  const slips = new Map<string, Payslip[]>()
-  for (const { emp, data } of rows) slips.set(emp, [...(slips.get(emp) ?? []), JSON.parse(data)])
-  return slips
+export async function paidSlipsOf(reading: InCompany, no: string) {
+  const slips = await keptSlips(reading, { from: '', no })
+  return slips.filter((slip): slip is FixedSlip => !isOpen(slip))
 }
 
 export async function payrollMonths({ sql, session }: InCompany) {

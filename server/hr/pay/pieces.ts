@@ -4,6 +4,7 @@ import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { round, sum } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
+import { lastDayOf } from '../../../api/times'
 import { piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
@@ -24,6 +25,14 @@ export async function pieceWork(reading: InCompany, month: string, employees: Em
     work.set(emp, { qty: sum([done.qty, pieces]), wages: round(done.wages + earned) })
   }
   return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
+}
+
+/** The numbers of those whose work of the month, or of an earlier one, a supervisor hasn't confirmed yet. */
+export async function whoseReportsWait({ sql, session }: InCompany, month: string, employees: Employee[]) {
+  const waiting = await sql<{ user: number }>`select distinct user_id as "user" from prod_reports
+    where company = ${session.company} and status = '待确认' and wd <= ${lastDayOf(month)}`
+  const users = new Set(waiting.map(({ user }) => user))
+  return new Set(employees.flatMap(({ no, userId = 0 }) => (users.has(userId) ? no : [])))
 }
 
 /** The departments, whatever they are called, most of whose people on the month's payroll reported work. */

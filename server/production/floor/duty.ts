@@ -142,6 +142,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       await useAtLine(
         change,
         wo,
+        step.name,
         needed.filter((input) => input.qty && picked.has(input.sku)),
       )
       const shiftDay = dayText(0, duty.ts)

@@ -16,7 +16,6 @@ import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
-import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { MATERIALS } from '../../warehouse/materials'
@@ -130,30 +129,20 @@ async function goodsOf(
 
 async function bookGoods(
   change: Acting,
-  { kind, mat_name: name, sku, unit, wh, note, user_name, ...record }: FieldRecord,
+  { kind, mat_name: name, sku, unit, wh, note, user_name, amount, ...record }: FieldRecord,
 ) {
   const known = await rowServing(change, { sku, name }, wh)
   if (!known && kind !== 'in') refuse(`库存里没有「${name}」`)
   const goods = known ?? { sku: sku || (await newCode(change)), name, unit }
   const qty = known ? await inStockUnit(change, { qty: record.qty, unit }, known) : record.qty
-  const loc = known?.wh === wh ? known.loc : '待分配'
-  await bookStock(change, [{ sku: goods.sku, wh, qty: kind === 'in' ? qty : -qty, fresh: goods }], {
-    kind: kind === 'in' ? '入库' : '出库',
-    mat: goods.name,
-    sku: goods.sku,
-    qty,
-    unit: goods.unit,
-    loc,
-    wh,
+  const line = kind === 'in' ? { qty, paid: amount || undefined } : { qty: -qty }
+  await bookStock(change, [{ sku: goods.sku, wh, ...line, fresh: goods }], {
+    as: kind === 'pick' ? 'issue' : 'other',
     by: user_name,
     rel: note ? `${NAMES[kind]}：${note}` : NAMES[kind],
     st: '已完成',
+    summary: `现场领料 ${goods.name} ${user_name}`,
   })
-  if (kind === 'pick')
-    await postIssue(change, {
-      materials: [{ sku: goods.sku, name: goods.name, qty }],
-      summary: `现场领料 ${goods.name} ${user_name}`,
-    })
 }
 
 /** A code for goods that come in and that the stock has never held. */

@@ -7,7 +7,8 @@ import type { Acting } from '../../base/lists'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockNamed } from '../../warehouse/stock'
+import { stockNamed } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 import { ASSEMBLIES } from '../materials/records'
 import { WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
@@ -77,7 +78,7 @@ const checkIn = (code: string, worker: string, more = {}) =>
 const input = (name: string, kind: '原料' | '半成品' = '原料') =>
   ({ sku: '', kind, name, qty: 26, unit: 'kg', basis: 'batch' }) as const
 const stock = (name: string, qty: number, wh = 'WH-01') =>
-  inside((change) => bookStock(change, [{ sku: `T-${name}`, wh, qty, fresh: { name, unit: 'kg' } }]))
+  inside((change) => stockShelf(change, [{ sku: `T-${name}`, wh, qty, fresh: { name, unit: 'kg' } }]))
 const held = async (name: string) =>
   (await inside((change) => stockNamed(change, { name }))).map(({ qty }) => qty)
 const logsOf = async (rt: string) =>
@@ -210,7 +211,7 @@ describe('material', () => {
     const step = await newStep({ ins: [input('色粉')] })
     const { no } = (await post('/floor/pick/request', { ...step, inputs: step.taking(26) })).data
     expect((await issue(no)).data.vno).toMatch(/^记-/)
-    expect(await bookedFor(app, app.admin, `领料 ${no}`)).toEqual(['5001 379.6, 1403 -379.6'])
+    expect(await bookedFor(app, app.admin, `${no} 领料`)).toEqual(['5001 379.6, 1403 -379.6'])
   })
 
   test('a request is issued whole or not at all, and lines on one row count together', async () => {

@@ -20,14 +20,14 @@ export async function pickedFor(reading: InCompany, wo: string) {
 
 /**
  * Takes what a step has used off the line-side store: of material that was picked for the work order, only what lies
- * there for it. It has been used up already, so a short row ends at 0.
+ * there for it. It has been used up already, so a short row ends at 0. `step` tells the voucher who used the rest.
  */
-export async function useAtLine(change: Acting, wo: string, inputs: StepInput[]) {
+export async function useAtLine(change: Acting, wo: string, step: string, inputs: StepInput[]) {
   const held = inputs.length ? await stockRows(change, LINE_STORE) : []
   const picked = await pickedFor(change, wo)
   const workOrder = wo ? await WORKORDERS.get(change, wo) : undefined
   const atLine = { ...workOrder?.atLine }
-  const consumed: Consumed[] = []
+  const uses = []
   for (const input of inputs) {
     const { name, unit, qty } = input
     const [row] = rowsOf(held, input)
@@ -39,10 +39,17 @@ export async function useAtLine(change: Acting, wo: string, inputs: StepInput[])
       : { unit, used: qty }
     const going = Math.min(told.used, own)
     if (own < Infinity) atLine[sku] = round(own - going, 6)
-    const lines = row ? [{ sku, wh: LINE_STORE, qty: -going, short: 'takeAll' as const }] : []
-    const [booked] = await bookStock(change, lines)
-    consumed.push({ sku, name, ...told, taken: Math.abs(booked?.moved ?? 0) })
+    const line = {
+      sku,
+      wh: LINE_STORE,
+      qty: -going,
+      short: 'takeAll',
+      wo: picked.has(sku) ? wo : '',
+    } as const
+    uses.push({ line, use: { sku, name, ...told } })
   }
   if (workOrder?.atLine) await WORKORDERS.put(change, { ...workOrder, atLine })
-  return consumed
+  const lines = uses.map(({ line }) => line)
+  const booked = await bookStock(change, lines, { as: 'line', rel: `耗材消耗 ${step}` })
+  return uses.map(({ use }, at): Consumed => ({ ...use, taken: Math.abs(booked.lines[at]!.moved) }))
 }

@@ -20,7 +20,6 @@ import { newId } from '../../base/ids'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
-import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
@@ -83,7 +82,12 @@ export const picks: Endpoints<PicksApi> = {
       const { no, code, rt, step, worker, by, items } = request
       if (!PICK_STATES[request.st].waiting) refuse(`领料单 ${no} 已发料，不能重复发料`)
 
-      await bookStock(change, await linesToIssue(change, items))
+      const { vno = '' } = await bookStock(change, await linesToIssue(change, items), {
+        as: 'issue',
+        no,
+        by,
+        rel: `领料 ${step}`,
+      })
       const issued: PickRequest = { ...request, st: '已发料', issuedAt: timeText() }
       await sql`update pick_requests set is_waiting = 0, data = ${JSON.stringify(issued)}
         where company = ${session.company} and no = ${no}`
@@ -93,8 +97,7 @@ export const picks: Endpoints<PicksApi> = {
       if (duty) await ON_DUTY.put(change, { ...duty, issued: withIssued(duty.issued, items) })
       await settleNoticesOf(change, '领料', no)
       await audit(change, '仓管发料', `${no} ${step} ${by}`)
-      const voucher = await postIssue(change, { materials: items, summary: `领料 ${no} ${step}` })
-      return { vno: voucher?.vno ?? '' }
+      return { vno }
     },
   },
 
@@ -191,14 +194,27 @@ export async function pickWithReport(
   { no, rt, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
   inputs: StepInput[],
 ) {
-  const picks = []
+  const wanted = []
   for (const input of inputs) {
     const row = await rowServing(change, input, storeOf(input))
+    wanted.push({ input, row, asked: row ? await inStockUnit(change, input, row) : input.qty })
+  }
+  const taken = await bookStock(
+    change,
+    wanted.map(({ row, asked }) => ({
+      sku: '',
+      wh: '',
+      ...row,
+      loc: undefined,
+      qty: -asked,
+      short: 'takeAll',
+    })),
+    { as: 'issue', by, rel: `报工领料 ${no} ${step}` },
+  )
+  const picks = []
+  for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
-    const asked = row ? await inStockUnit(change, input, row) : input.qty
-    const lines = row ? [{ sku: row.sku, wh, qty: -asked, short: 'takeAll' as const }] : []
-    const [booked] = await bookStock(change, lines)
-    const pick = { sku, name: input.name, qty: Math.abs(booked?.moved ?? 0), unit, wh }
+    const pick = { sku, name: input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
     picks.push({ ...pick, asked })
     if (row && pick.qty && input.kind === '半成品') {
       await logStepIssue(change, {
@@ -214,7 +230,6 @@ export async function pickWithReport(
     .filter(({ qty }) => qty)
     .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
   if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
-  await postIssue(change, { materials: picks, summary: `报工领料 ${no} ${step}` })
   return picks
 }
 

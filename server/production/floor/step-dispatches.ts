@@ -21,7 +21,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { unfinishedWorkOrders } from '../orders/records'
-import { refuseTwin } from '../twins'
+import { toldTwin } from './dispatch-twins'
 import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
@@ -51,8 +51,15 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
   'POST /floor/dispatch/save': {
     right: PLANNING,
     body: NewStepDispatch,
+    stands: (change) =>
+      STEP_DISPATCHES.sameSince(change, (other) => {
+        const { rt, step } = change.body
+        return (
+          STEP_DISPATCH_STATES[other.st].open && other.rt === rt && other.stepId === step && toldTwin(other)
+        )
+      }),
     async run(change) {
-      const { rt, qty, hours, known } = change.body
+      const { rt, qty, hours } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step)
       if (!step || step.workMode === '自动') refuse('请选择工序')
@@ -64,11 +71,6 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
         return { id, name }
       })
       if (!members.length) refuse('请至少选一个人')
-      const open = await STEP_DISPATCHES.all(change, { of: '未完成' })
-      refuseTwin(
-        open.filter((order) => order.rt === rt && order.stepId === step.id),
-        known,
-      )
       const plan = change.body.plan.replace('T', ' ') || `${dayText()} 08:00`
       if (!instantOf(plan)) refuse('计划开工时间不正确')
 

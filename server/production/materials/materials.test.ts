@@ -2,8 +2,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FedLine } from '../../../api/production/materials/running/lines'
 import { dayText, instantOf } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
-import { storeOneWording } from '../../warehouse/materials'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { storeOneWording } from '../../warehouse/material-master'
+import { stockAt } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 import { logReport, unitsOfReports } from './assembly/routings'
 import { logStepIssue } from './records'
 
@@ -22,7 +23,7 @@ const twice = async (path: string, body: object) =>
 
 async function setStock(sku: string, wh: string, qty: number) {
   const difference = qty - (await held(sku, wh))!
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh, qty: difference }]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [{ sku, wh, qty: difference }]))
 }
 
 test('downtime stops its step only when it has a length', async () => {
@@ -80,7 +81,7 @@ test('a usage check takes its standard from the step, and needs a weight', async
   const coolant = { name: '乳化液', cat: '切削液', unit: '桶' }
   await app.database.change(async (given) => {
     const change = { ...given, session }
-    await bookStock(change, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }])
+    await stockShelf(change, [{ sku: 'T-1', wh: 'WH-01', qty: 1, fresh: coolant }])
     await storeOneWording(change)
   })
   expect((await post('/mat/weight', { mat: 'T-1', kg: 200, unit: '桶' })).data).toEqual({ desc: '200 kg/桶' })

@@ -3,8 +3,10 @@ import { dayText } from '../../../api/times'
 import { shareTestApp } from '../../testing/app'
 import { openCompany } from '../../testing/company'
 import { material } from '../../testing/materials'
-import { forgetMadeUpLines, MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { forgetMadeUpLines } from '../../warehouse/material-master'
+import { MATERIALS } from '../../warehouse/materials'
+import { stockAt } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
 
@@ -18,7 +20,7 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
       await MATERIALS.put(change, material({ sku, name, unit }))
       // The raw store keeps its steel in tons.
       const fresh = { name, unit: unit === 'kg' ? 't' : unit }
-      await bookStock(change, [{ sku, wh: 'WH-01', qty, fresh }])
+      await stockShelf(change, [{ sku, wh: 'WH-01', qty, fresh }])
     }
   })
   const bill = { product_code: 'G1', product_name: '货架', mat_name: '' }
@@ -73,7 +75,7 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
     { sku: 'G2', wh: 'WH-02', qty: 1, fresh: { name: '柜', min: 100 } },
     { sku: 'M-2', wh: 'WH-02', qty: 1, fresh: { min: 20 } },
   ]
-  await inside((change) => bookStock(change, old))
+  await inside((change) => stockShelf(change, old))
   await post('/mat/edit', { sku: 'M-2', was: { min: 0 }, now: { min: 50 } })
   await app.database.change((change) => forgetMadeUpLines({ ...change, session: { company: 700 } }))
   expect(await lineOf('G2', 'WH-02')).toBe(0)

@@ -66,10 +66,8 @@ export async function keepMoved(change: Booker, workOrder: WorkOrder & Pick<Stam
   if (WORK_ORDER_STATES[workOrder.st].open) return WORKORDERS.put(change, workOrder)
   const { atLine = {}, ...finished } = workOrder
   const used = Object.entries(atLine).map(([sku, qty]) => ({ sku, wh: LINE_STORE, qty: -qty }))
-  await bookStock(
-    change,
-    used.map((line) => ({ ...line, short: 'takeAll' })),
-  )
+  const lines = used.map((line) => ({ ...line, short: 'takeAll' as const, wo: workOrder.no }))
+  await bookStock(change, lines, { as: 'line', rel: `${workOrder.no} 完工` })
   return WORKORDERS.put(change, finished)
 }
 

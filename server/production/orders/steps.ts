@@ -15,7 +15,6 @@ import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
-import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
@@ -86,32 +85,17 @@ export const steps: Endpoints<StepsApi> = {
       const { order } = await workOrderOf(change, no)
       if (!sku) refuse('请选择物料')
       if (qty <= 0) refuse('请输入领用数量')
-      const { name, unit, loc } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
+      const { name, unit } = (await stockAt(change, sku, wh)) ?? refuse('物料不存在')
       const pick = await bookPick(change, no, { items: [{ sku, name, qty, unit }], by })
-      const [booked] = await bookStock(
-        change,
-        [{ sku, wh, qty: -qty, unit, short: (held) => `领用数量超出库存\n当前仅 ${held} ${unit}` }],
-        {
-          no: pick.no,
-          kind: '出库',
-          mat: name,
-          sku,
-          qty,
-          unit,
-          loc,
-          wh,
-          by,
-          rel: `${no} 生产领料`,
-          st: '已出库',
-        },
-      )
-      await postIssue(change, {
-        materials: [{ sku, name, qty }],
+      const short = (held: number) => `领用数量超出库存\n当前仅 ${held} ${unit}`
+      const paper = { no: pick.no, by, rel: `${no} 生产领料` }
+      const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit, short }], {
+        as: 'issue',
         order,
-        summary: `领料 ${pick.no} ${no} ${name}`,
+        ...paper,
       })
       await audit(change, '生产领料', `${no} ${name} ${qty}`)
-      return { left: booked!.row!.qty }
+      return { left: lines[0]!.row!.qty }
     },
   },
 
@@ -153,12 +137,10 @@ export const steps: Endpoints<StepsApi> = {
       const receipt = { no: await documentNumber(change), sku, mat, qty, unit, loc }
       const line = madeUpLine(change, Math.ceil(exact(qty * 0.2)))
       const fresh = { name: mat, unit, cat: '成品', ...line, demo: workOrder.demo }
-      await bookStock(change, [{ sku, wh, qty, unit, loc, fresh }], {
-        ...receipt,
-        kind: '入库',
-        wh,
+      await bookStock(change, [{ sku, wh, qty, unit, loc, fresh, paid: 0 }], {
+        as: 'other',
+        no: receipt.no,
         rel: `${no} 完工入库`,
-        st: '已入库',
       })
       await WORKORDERS.put(change, { ...workOrder, inDone: true, receipt })
       await tellReceived(change, workOrder, receipt)

@@ -8,7 +8,8 @@ import { SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { demoOrders, ORDERS } from '../../sales/orders/orders'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { MATERIALS } from '../../warehouse/materials'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 import { monthsOfReports } from '../links'
 import { demoWorkOrders } from './demo'
 import { countReport } from './progress'
@@ -268,7 +269,7 @@ test('a real company counts from WO-2203, pays quoted or master prices, and find
     const change = { sql, session: { company: OTHER_COMPANY, user: 1, name: '岚峪' } }
     const known = (await MATERIALS.get(reading, 'P-001'))!
     await MATERIALS.put(change, { ...known, demo: undefined })
-    await bookStock(
+    await stockShelf(
       change,
       [known.name, '废纸'].map((name, count) => ({
         sku: `M-${count}`,

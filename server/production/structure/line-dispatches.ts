@@ -7,9 +7,9 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { toldTwin } from '../floor/dispatch-twins'
 import { advance, countOnStepDispatches } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
-import { refuseTwin } from '../twins'
 import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
 import { logProcess } from './process-logs'
@@ -19,18 +19,18 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
   'POST /line/dispatch': {
     right: PLANNING,
     body: NewDispatch,
+    stands: (change) =>
+      LINE_DISPATCHES.sameSince(change, (other) => {
+        const { lineId, rt } = change.body
+        return other.lineId === lineId && other.rt === rt && toldTwin(other)
+      }),
     async run(change) {
-      const { lineId, rt, qty, shift, by, note, known } = change.body
+      const { lineId, rt, qty, shift, by, note } = change.body
       if (qty <= 0) refuse('请填写派工数量')
       if (!change.body.steps.length) refuse('请至少选择一个工序')
       if (!change.body.members.length) refuse('请至少选择一名参与人员')
       const line = await lineOf(change, lineId)
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
-      const own = await LINE_DISPATCHES.all(change, { of: lineId, newest: 10 })
-      refuseTwin(
-        own.filter((dispatch) => dispatch.rt === rt),
-        known,
-      )
       const chosen = new Set(change.body.steps)
       if ([...chosen].some((id) => !routing.steps.some((step) => step.id === id))) refuse('工序不存在')
       const steps = routing.steps
@@ -74,6 +74,11 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
   'POST /line/dispatch/report': {
     right: PLANNING,
     body: DispatchReport,
+    async stands(change) {
+      const { no, seq } = change.body
+      const step = (await LINE_DISPATCHES.get(change, no))?.steps.find((each) => each.seq === seq)
+      return step && { done: step.done }
+    },
     async run(change) {
       const { no, seq, qty } = change.body
       if (qty <= 0) refuse('请填写完成数量')

@@ -12,9 +12,8 @@ import type { Routing, RoutingStep } from '../../../api/production/structure/rou
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { pickedFor, useAtLine } from '../floor/picked'
+import { useAtLine } from '../floor/picked'
 import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
 import { countStep } from '../orders/progress'
@@ -32,17 +31,12 @@ export const processReports: Endpoints<ProcessLogsApi> = {
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
       // Before the step is counted: when that finishes the work order, nothing is left beside the line.
-      const consumed = await useAtLine(change, wo, consumablesOf(routing, step, qty))
+      const consumed = await useAtLine(change, wo, step.name, consumablesOf(routing, step, qty))
       const by = await workerMeant(change, change.body.by)
       const finished = wo ? await countStep(change, wo, { routing, step, qty, by }) : undefined
       const log = await logProcess(change, routing, step, { qty, wo, by, finished })
       await countOnStepDispatches(change, log)
       await countOnLineDispatch(change, log)
-      const picked = await pickedFor(change, wo)
-      const materials = consumed
-        .filter(({ sku }) => !picked.has(sku))
-        .map(({ sku, name, taken }) => ({ sku, name, qty: taken }))
-      await postIssue(change, { materials, summary: `耗材消耗 ${log.no} ${step.name}` })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }

@@ -1,10 +1,11 @@
 /** Shipments and receipts. A receipt, its inbound note and the stock change are one action. */
-import { exact, sum } from '../../../api/money'
+import { exact } from '../../../api/money'
 import { BUYING } from '../../../api/purchasing/duties'
 import { countedLines, receiptFault, shipmentFault } from '../../../api/purchasing/hub/checks'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import { orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import {
+  ByOrder,
   type HubApi,
   type InboundNote,
   NewReceipt,
@@ -15,12 +16,12 @@ import {
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
+import { audit } from '../../base/audit'
 import type { Acting } from '../../base/lists'
 import { monthly, nextCount, padded } from '../../base/numbers'
 import { raiseInspection } from '../../equipment/quality/door'
-import { postPurchase } from '../../finance/ledger/automatic'
 import { keepFile, keepPictures } from '../../shell/files'
-import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
+import { MATERIALS } from '../../warehouse/materials'
 import {
   bookStock,
   codesNamed,
@@ -33,7 +34,7 @@ import { warehouseOf } from '../../warehouse/warehouses'
 import { logArrival } from '../orders/arrivals'
 import { countOrders, fileOf, GOODS_RECEIPTS, INBOUND_NOTES, saveOrder, WITH_PICTURES } from './records'
 
-type Own = 'POST /pur/po/ship' | 'POST /pur/po/receive' | 'GET /pur/inbound'
+type Own = `POST /pur/po/${'ship' | 'receive' | 'end'}` | 'GET /pur/inbound'
 
 export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/ship': {
@@ -94,35 +95,67 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
       })
 
       const lines: InboundNote['lines'] = []
+      const goods: StockLine[] = []
       for (const { name, unit, ok, bad, price } of counted) {
         const item = order.items.find((each) => each.name === name)!
         if (ok) {
-          await takeIntoStock(change, item, { wh: whId, loc: head.bin, qty: ok })
-          await takeFirstPrice(change, { sku: item.sku, unit, price })
+          const fresh = await codeGoods(change, item, order.items)
+          goods.push({
+            sku: item.sku,
+            wh: whId,
+            loc: head.bin,
+            qty: ok,
+            unit,
+            fresh,
+            paid: ok * (price ?? 0),
+          })
           lines.push({ sku: item.sku, name, qty: ok, unit, price })
         }
         const total = exact(ok + bad)
         // An id of the archive, which no supplier of the warehouse has.
         const from = { po, vid: order.supId, vendor: order.sup }
         await logArrival(change, { ...from, sku: item.sku, mat: name, unit, total, good: ok })
-        const goods = { mat_name: name, sku: item.sku, unit, qty: total, demo: head.demo }
+        const arrived = { mat_name: name, sku: item.sku, unit, qty: total, demo: head.demo }
         await raiseInspection(
           change,
-          { source_type: 'purchase', source_no: receipt.no, ...goods },
+          { source_type: 'purchase', source_no: receipt.no, ...arrived },
           { ok_qty: ok, ng_qty: bad, inspector: head.by },
         )
       }
       if (lines.length) {
         const no = await INBOUND_NOTES.newKey(change, monthly('INB'))
         await INBOUND_NOTES.put(change, { ...head, no, sup: order.sup, grn: receipt.no, lines })
-        const amount = sum(lines, ({ qty, price = 0 }) => qty * price)
-        await postPurchase(change, { amount, date: head.date, summary: `采购入库 ${no} ${order.sup}` })
+        await bookStock(change, goods, {
+          as: 'purchase',
+          no,
+          rel: `${po} 验收入库`,
+          vid: order.supId,
+          date: head.date,
+          summary: `采购入库 ${no} ${order.sup}`,
+        })
       }
       receipts.unshift(receipt)
       const { isFull } = orderFigures(file)
       order.st = isFull ? '已验收' : '部分验收'
       await saveOrder(change, file)
       return { no: receipt.no, isStocked: lines.length > 0, isFull }
+    },
+  },
+
+  'POST /pur/po/end': {
+    right: BUYING,
+    body: ByOrder,
+    async run(change) {
+      const file = await fileOf(change, change.body.no)
+      const { order } = file
+      const missing = orderLines(file).filter(({ toReceive }) => toReceive)
+      if (!missing.length) refuse('该采购单已没有待到的货')
+      const told = missing.map(({ name, toReceive, unit }) => `${name} ${toReceive} ${unit}`)
+      order.ended = { date: dayText(), by: change.session.name }
+      order.st = '已验收'
+      await saveOrder(change, file)
+      await audit(change, '采购不再到货', `${order.no} ${told.join('、')}`)
+      return null
     },
   },
 
@@ -144,15 +177,14 @@ async function keepSigns({ sql, session }: Acting, drawn: NewReceipt['signs']) {
 }
 
 /**
- * Books what was accepted of an order's line. Goods that the stock doesn't know get their code here, and keep it for the
- * next delivery. The inbound note is the document of this movement, so the warehouse's log gets none.
+ * Goods that the stock doesn't know get their code when they first arrive, and keep it for the next delivery. Answers
+ * what a new row of the stock takes from the order.
  */
-async function takeIntoStock(change: Acting, item: OrderLine, line: Pick<StockLine, 'wh' | 'loc' | 'qty'>) {
+async function codeGoods(change: Acting, item: OrderLine, items: readonly OrderLine[]) {
   const { name, unit } = item
   const known = item.sku ? await stockRowOf(change, item.sku) : await enteredSince(change, item)
-  item.sku ||= known?.sku ?? (await freeCode(change))
-  const fresh = { name, unit: known?.unit ?? unit, cat: known?.cat ?? '采购入库', min: 0 }
-  await bookStock(change, [{ ...line, sku: item.sku, unit, fresh }])
+  item.sku ||= known?.sku ?? (await freeCode(change, items))
+  return { name, unit: known?.unit ?? unit, cat: known?.cat ?? '采购入库', min: 0 }
 }
 
 /** Goods that had no code when they were ordered may have been entered under their name meanwhile. */
@@ -168,9 +200,9 @@ const firstShipmentCount = async (change: Acting) => (await countOrders(change))
  * The code after the count of stock rows, or the next one that is free. It always begins with a 0, so that a material
  * that is entered later never gets the same one.
  */
-async function freeCode(change: Acting) {
+async function freeCode(change: Acting, items: readonly OrderLine[]) {
   const rows = await stockRows(change)
-  const taken = new Set(rows.map(({ sku }) => sku))
+  const taken = new Set([...rows, ...items].map(({ sku }) => sku))
   for (let count = rows.length + 1; ; count++) {
     const sku = `P-0${padded(count, 2)}`
     if (!taken.has(sku) && !(await MATERIALS.get(change, sku))) return sku

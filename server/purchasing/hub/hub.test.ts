@@ -7,6 +7,7 @@ import { bookedFor } from '../../testing/books'
 import { openCompany } from '../../testing/company'
 import { MATERIALS } from '../../warehouse/materials'
 import { stockRows } from '../../warehouse/stock'
+import { goodsToCome } from '../coming'
 import { demoFiles, demoPayments } from './demo'
 import { saveOrder } from './records'
 
@@ -143,6 +144,24 @@ test('every step from the order to the payment counts once when two people send 
   const { order: stored, receipts } = await get(`/pur/po/detail?no=${po}`)
   expect(stored.st).toBe('已验收')
   expect((await app.fastify.inject(receipts[0].signs.reviewer.img)).headers['content-type']).toBe('image/png')
+})
+
+test('what never comes of an order is no longer awaited, and what came is still paid', async () => {
+  const company = { sql: app.database.sql, session: { company: COMPANY } }
+  const po = await order('S002', '护角', 100, 10)
+  const ship = { po, known: 0, date: '', eta: '', carrier: '', tracking: '', quantities: [100] }
+  await post('/pur/po/ship', ship)
+  await post('/pur/po/receive', receipt(po, 95))
+  const [goods] = await stocked('护角')
+  const coming = async () => (await goodsToCome(company)).get(goods!.sku)?.qty ?? 0
+  expect(await coming()).toBe(5)
+  await byBoth('/pur/po/end', { no: po })
+  expect(await coming()).toBe(0)
+  const { rows } = await get('/pur/po/list')
+  const figures = { isFull: true, transitQty: 0, unshipped: 0, payable: 950 }
+  expect(rows.find((row: Order) => row.no === po)).toMatchObject(figures)
+  expect((await post('/pur/po/receive', receipt(po, 5, 0, 1))).msg).toContain('待收 0')
+  expect((await post('/pur/pay/request', request(po, 950, '30000009'))).ok).toBe(true)
 })
 
 test('paying less opens the difference again, and a prepayment may settle a payment order wholly', async () => {

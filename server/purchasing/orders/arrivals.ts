@@ -19,12 +19,17 @@ import { RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import { type Acting, type InCompany, list } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
-import { postPurchase } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { ownerOf } from '../../org/people'
-import { takeFirstPrice } from '../../warehouse/materials'
-import { bookStock, codesNamed, madeUpLine, stockAt } from '../../warehouse/stock'
+import {
+  addDocument,
+  bookStock,
+  codesNamed,
+  madeUpLine,
+  type StockLine,
+  stockAt,
+} from '../../warehouse/stock'
 import { demoInspections } from '../demo'
 import { PURCHASES } from './orders'
 
@@ -72,19 +77,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
 
       if (good > 0) {
         const loc = change.body.loc.trim() || (await placeFor(change, sku, wh))
-        await bookStock(change, [{ sku, wh, qty: good, unit, loc, fresh: freshRow(change, line) }], {
-          kind: '入库',
-          mat,
-          sku,
-          qty: good,
-          unit,
-          loc,
-          wh,
-          rel: `${po} 质检合格入库`,
-          vid,
-          st: '已入库',
-        })
-        await postAccepted(change, line, good)
+        await takeIn(change, line, { wh, qty: good, loc }, `${po} 质检合格入库`)
       }
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
@@ -119,21 +112,11 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       const sentBack = (await RETURNS.get(change, no)) ?? refuse('退货单不存在')
       if (!RETURN_STATES[sentBack.st].open) refuse('该退货单已处理完成')
       if (way === '让步接收') {
-        const { sku, mat, qty, unit } = sentBack
+        const { sku, qty } = sentBack
         const loc = await placeFor(change, sku, RAW_STORE)
-        const booked = { sku, wh: RAW_STORE, qty, unit, loc }
-        await bookStock(change, [{ ...booked, fresh: freshRow(change, sentBack) }], {
-          ...booked,
-          kind: '入库',
-          mat,
-          rel: `${no} 让步接收入库`,
-          vid: sentBack.vid,
-          st: '已入库',
-        })
-        const line = (await PURCHASES.all(change)).find(
-          ({ no, sku }) => no === sentBack.po && sku === sentBack.sku,
-        )
-        if (line) await postAccepted(change, line, qty)
+        const line = (await PURCHASES.all(change)).find((each) => each.no === sentBack.po && each.sku === sku)
+        const goods = line ?? { ...sentBack, no: sentBack.po }
+        await takeIn(change, goods, { wh: RAW_STORE, qty, loc }, `${no} 让步接收入库`)
       }
       if (way === '换货') await awaitAgain(change, sentBack)
       await RETURNS.put(change, { ...sentBack, st: '已完成', way })
@@ -169,10 +152,21 @@ async function awaitAgain(change: InCompany, { po, sku, qty }: PurchaseReturn) {
 const placeFor = async (reading: InCompany, sku: string, wh: string) =>
   (await stockAt(reading, sku, wh))?.loc ?? USUAL_PLACE
 
-async function postAccepted(change: Acting, line: Purchase, qty: number) {
-  const { no, vendor, mat, price = 0 } = line
-  await takeFirstPrice(change, line)
-  return postPurchase(change, { amount: qty * price, summary: `采购入库 ${no} ${mat} ${vendor}`.trim() })
+/** Books accepted goods at the price of their order. */
+function takeIn(
+  change: Acting,
+  order: Pick<Purchase, 'no' | 'vid' | 'vendor' | 'sku' | 'mat' | 'unit' | 'price'>,
+  place: Pick<StockLine, 'wh' | 'qty' | 'loc'>,
+  rel: string,
+) {
+  const { no, vid, vendor, sku, mat, unit, price = 0 } = order
+  const fresh = { name: mat, unit, ...madeUpLine(change, 20) }
+  return bookStock(change, [{ ...place, sku, unit, fresh, paid: place.qty * price }], {
+    as: 'purchase',
+    rel,
+    vid,
+    summary: `采购入库 ${no} ${mat} ${vendor}`.trim(),
+  })
 }
 
 async function sendBack(
@@ -184,7 +178,7 @@ async function sendBack(
   const no = await RETURNS.newKey(change, (count) => `RT-${1099 + count}`)
   const goods = { no, mat, sku, qty, unit, st: '待退货' } as const
   await RETURNS.put(change, { ...goods, po, vid, vendor, why, at: dayText() })
-  await bookStock(change, [], {
+  await addDocument(change, {
     ...goods,
     kind: '退货',
     loc: '—',
@@ -194,10 +188,3 @@ async function sendBack(
   await audit(change, '质检不合格', `${po} ${qty}${unit} ${why}`)
   return no
 }
-
-/** For a warehouse that doesn't hold the material yet. */
-const freshRow = (reading: InCompany, { mat, unit }: Pick<Purchase, 'mat' | 'unit'>) => ({
-  name: mat,
-  unit,
-  ...madeUpLine(reading, 20),
-})

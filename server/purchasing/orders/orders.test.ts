@@ -5,9 +5,11 @@ import { SUPPLIERS } from '../suppliers'
 import { linkedOrderCounts } from '../../sales/customers/trade'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
-import { MATERIALS, takeFirstPrice } from '../../warehouse/materials'
+import { MATERIALS } from '../../warehouse/materials'
+import { bookStock } from '../../warehouse/stock'
 import { stockAt } from '../../warehouse/stock'
 import { VENDORS } from '../../warehouse/vendors'
+import { goodsToCome } from '../coming'
 import { PURCHASES, raisePurchase } from './orders'
 
 const app = await shareTestApp()
@@ -151,7 +153,11 @@ test('what was ordered before it had a price is bought at the material’s price
   expect(await linesOf(id)).toMatchObject([{ st: '已下单', price: 52.5 }])
 
   await app.database.change((change) =>
-    takeFirstPrice({ ...within, ...change }, { sku: tube, unit: '吨', price: 61_235 }),
+    bookStock(
+      { ...within, ...change, session: { ...within.session, user: 1, name: '岚峪' } },
+      [{ sku: tube, wh: 'WH-01', qty: 2, unit: '吨', paid: 122_470 }],
+      { as: 'purchase', rel: '到货' },
+    ),
   )
   expect(await MATERIALS.get(within, tube)).toMatchObject({ price: 61.235 })
 })
@@ -183,4 +189,25 @@ test('a supplier is rated by weight, not by the number of tons and kilograms', a
   }
   const rated = (await app.call('GET /pur/receipt/quality', { token: app.admin })).data!
   expect(rated.find(({ vid }) => vid === vendor.id)).toMatchObject({ batches: 2, total: 5150, good: 5140 })
+})
+
+test('the rest of an order that never comes is given up: the plan, its supplier and the buyer know', async () => {
+  const before = (await VENDORS.get(within, 'S-002'))!
+  const coming = async () => (await goodsToCome(within)).get('P-001')?.qty ?? 0
+  const awaited = await coming()
+  const [some, none] = [(await order(100, 10)).data.id, (await order(7, 10)).data.id]
+  const [[part], [whole]] = [await linesOf(some), await linesOf(none)]
+  const arrival = { iid: part!.iid, got: 0, total: 95, good: 95, why: '—', wh: 'WH-03', loc: '' }
+  await post('/pur/receipt/create', arrival)
+  expect(await coming()).toBe(awaited + 12)
+
+  const twice = await Promise.all([1, 2].map(() => post('/pur/order/end', { iid: part!.iid })))
+  expect(twice.filter(({ ok }) => ok)).toHaveLength(1)
+  await post('/pur/order/end', { iid: whole!.iid })
+  expect(await linesOf(some)).toMatchObject([{ st: '已入库', qty: 95, ordered: 100 }])
+  expect(await linesOf(none)).toMatchObject([{ st: '已驳回', qty: 7 }])
+  expect(await coming()).toBe(awaited)
+  const { amt = 0, orders = 0 } = before
+  expect(await VENDORS.get(within, 'S-002')).toMatchObject({ amt: amt + 950, orders: orders + 1 })
+  expect(await notices(app.manager)).toContain('📑 采购不再到货')
 })

@@ -1,8 +1,15 @@
 /** The warehouse's purchase orders, and the approval of those above the limit. */
 import { groupBy } from '../../../api/groups'
 import { round, yuan } from '../../../api/money'
-import { APPROVING, ORDERING } from '../../../api/purchasing/duties'
-import { Decision, NewPurchase, type OrdersApi, type Purchase } from '../../../api/purchasing/orders/orders'
+import { rest } from '../../../api/purchasing/amounts'
+import { APPROVING, BUYING, ORDERING } from '../../../api/purchasing/duties'
+import {
+  ByLine,
+  Decision,
+  NewPurchase,
+  type OrdersApi,
+  type Purchase,
+} from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { shortName } from '../../../api/warehouse/vendors'
@@ -88,6 +95,27 @@ export const orders: Endpoints<OrdersApi> = {
         lines.push({ sku, mat: name, unit, qty, price })
       }
       return raisePurchase(change, { vid, wh, due: checkedDay(expect_date, '交期'), lines })
+    },
+  },
+
+  'POST /pur/order/end': {
+    right: BUYING,
+    body: ByLine,
+    async run(change) {
+      const line = (await PURCHASES.get(change, change.body.iid)) ?? refuse('采购单不存在')
+      const { oid, no, mat, unit, qty, got, byId } = line
+      if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，没有待到的货`)
+      const missing = rest(qty, got)
+      await PURCHASES.put(
+        change,
+        got ? { ...line, st: '已入库', qty: got, ordered: qty } : { ...line, st: '已驳回' },
+      )
+      const isPlaced = (await PURCHASES.all(change, { of: oid })).some(({ st }) => PURCHASE_STATES[st].placed)
+      await countForVendor(change, [{ ...line, qty: -missing }], isPlaced ? 0 : -1)
+      const told = `${no} ${mat} ${missing}${unit}`
+      await audit(change, '采购不再到货', told)
+      if (byId !== change.session.user) await notify(change, byId, '📑 采购不再到货', told, '采购', oid)
+      return null
     },
   },
 
@@ -178,11 +206,11 @@ export async function raisePurchase(
 }
 
 /** Adds a placed order to what its supplier's card shows. */
-async function countForVendor(change: InCompany, lines: Purchase[]) {
+async function countForVendor(change: InCompany, lines: Purchase[], orders = 1) {
   const vendor = await VENDORS.get(change, lines[0]!.vid)
   if (!vendor) return
   const amt = round((vendor.amt ?? 0) + amountOf(lines))
-  await VENDORS.put(change, { ...vendor, amt, orders: (vendor.orders ?? 0) + 1 })
+  await VENDORS.put(change, { ...vendor, amt, orders: (vendor.orders ?? 0) + orders })
 }
 
 const goodsOf = (lines: Purchase[]) => lines.map(({ mat, qty, unit }) => `${mat} ${qty}${unit}`).join('、')

@@ -63,7 +63,12 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/customer-names': {
     right: ERP,
     run: async (reading) =>
-      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, demo }, n]) => ({ id, n, demo })),
+      [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back, demo }, n]) => ({
+        id,
+        n,
+        back,
+        demo,
+      })),
   },
 
   'GET /sales/customer-orders': {

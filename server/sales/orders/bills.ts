@@ -12,7 +12,13 @@ import { dayText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
-import { postNewAdvance, postReceipt, postSale, postUsedAdvance } from '../../finance/ledger/automatic'
+import {
+  postNewAdvance,
+  postReceipt,
+  postSale,
+  postUsedAdvance,
+  takeBackReceipt,
+} from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { addToTotals, PAYMENTS } from './records'
 
@@ -49,9 +55,40 @@ export async function bookPayment(
   const no = await PAYMENTS.newKey(change, (count) => `R-${1088 + count}`)
   const { amount, way, at: date, cus } = payment
   const advance = toYuan(left)
-  await postReceipt(change, { amount, advance, way, date, summary: `收款 ${no} ${cus}` })
+  await postReceipt(change, { key: receiptKey(no), amount, advance, way, date, summary: `收款 ${no} ${cus}` })
   return PAYMENTS.put(change, { ...payment, no, by: change.session.name, advance })
 }
+
+/**
+ * Takes back a payment that never came: what it has settled is open again, and other advances of the customer settle
+ * that. The bill that it was entered for is opened first, then the newest.
+ */
+export async function takeBackPayment(change: Acting, no: string) {
+  const payment = (await PAYMENTS.get(change, no)) ?? refuse('该回款不存在，可能已被撤销')
+  const { party, cus, amount, advance, bill: own = 0 } = payment
+  const settled = await change.sql<Bill>`select * from receivables
+    where company = ${change.session.company} and party = ${party} and receipted > 0
+    order by case when id = ${own} then 0 else 1 end, bill_date desc, id desc`
+  let left = toCents(amount) - toCents(advance)
+  for (const bill of settled) {
+    const part = party || bill.customer === cus ? Math.min(left, bill.receipted) : 0
+    if (!part) continue
+    left -= part
+    await replaceBill(change, bill, {
+      ...bill,
+      received: bill.received - part,
+      receipted: bill.receipted - part,
+    })
+  }
+  await PAYMENTS.remove(change, no)
+  await addToTotals(change, party, { back: -amount })
+  await takeBackReceipt(change, { key: receiptKey(no), advance, summary: `撤销收款 ${no} ${cus}` })
+  await useAdvances(change, party)
+  await audit(change, '撤销回款', `${no} ${cus} ${roundedYuan(amount)}`)
+}
+
+/** Under this key, a payment is booked. */
+export const receiptKey = (no: string) => `receipt ${no}`
 
 /** Bills a delivery today. `share` is what it takes of the order's goods that are not billed yet. */
 export async function raiseReceivable(
@@ -149,6 +186,12 @@ async function replaceBill(change: InCompany, before: Bill | undefined, after: B
       back: grown(({ received, receipted }) => received - receipted),
     })
   }
+}
+
+/** What the customer of a bill has paid, oldest first. Without a record, customers are told apart by their name. */
+export async function receiptsOf(reading: InCompany, { party, customer }: Pick<Bill, 'party' | 'customer'>) {
+  const receipts = await PAYMENTS.all(reading, { of: party })
+  return party ? receipts : receipts.filter(({ cus }) => cus === customer)
 }
 
 export async function billOf({ sql, session }: InCompany, id: number) {

@@ -8,11 +8,9 @@ import { GOODS_STORE, RAW_STORE } from '../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
-import { postIssue } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
 import { countOutput } from '../../production/output'
 import { LINES } from '../../production/structure/records'
-import { receiveBatch } from '../../warehouse/batches'
 import { bookStock } from '../../warehouse/stock'
 import { goodsOf, leftOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
 import { heldIn, stockByCode, takeGoods } from './goods'
@@ -65,9 +63,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
         name: stock.get(sku)?.[0]?.name ?? (mat_name || sku),
         qty: need_qty,
       }))
-      await takeGoods(change, wanted, RAW_STORE, `工单领料 ${work.wo_no}`)
       const { order_no: order } = await orderOf(change, work.order_id)
-      await postIssue(change, { materials: wanted, order, summary: `领料 ${work.wo_no} ${order}` })
+      await takeGoods(change, wanted, RAW_STORE, { as: 'issue', order, rel: `工单领料 ${work.wo_no}` })
       const mats = work.mats.map((need) => ({ ...need, issued_qty: need.need_qty }))
       await CHAIN_WORK.put(change, { ...work, mats, issued: true, status: WO.making })
       await audit(change, '工单领料', `${work.wo_no} ${mats.length} 项`)
@@ -114,25 +111,9 @@ async function storeGoods(
   qty: number,
 ) {
   const [wh, rel] = [GOODS_STORE, `完工入库 ${wo_no}`]
-  const [stored] = await bookStock(change, [{ sku, wh, qty, unit, fresh: { name, cat: '成品' } }], {
-    kind: '入库',
-    mat: name,
-    sku,
-    qty,
-    unit,
-    loc: '—',
-    wh,
-    rel,
-    st: '已入库',
-  })
-  const batch_no = await receiveBatch(change, {
-    sku,
-    name,
-    qty: stored!.moved,
-    wh,
-    prod_date: dayText(),
-    rel,
-  })
+  const line = { sku, wh, qty, unit, fresh: { name, cat: '成品' }, paid: 0, batch: { prod_date: dayText() } }
+  const { lines } = await bookStock(change, [line], { as: 'other', loc: '—', rel })
+  const batch_no = lines[0]!.batch!
   await raiseInspection(change, {
     source_type: 'finish',
     source_no: wo_no,

@@ -7,9 +7,8 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import { batchTotals, issueBatches } from '../../warehouse/batches'
 import { unfinishedWorkOrders } from '../../production/orders/records'
-import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
+import { bookStock, inStockUnit, type Movement, type StockLine, stockRows } from '../../warehouse/stock'
 import { SHIPMENTS } from './records'
 
 /** The rows of each code, in all warehouses. What lies beside the line for a work order is that order's. */
@@ -38,7 +37,12 @@ interface Wanted {
 }
 
 /** Takes the goods from the warehouse `first`, then from the others, or refuses the whole action with all that is short. */
-export async function takeGoods(change: Acting, wanted: readonly Wanted[], first: string, rel: string) {
+export async function takeGoods(
+  change: Acting,
+  wanted: readonly Wanted[],
+  first: string,
+  movement: Movement,
+) {
   const stock = await stockByCode(change)
   const totals = new Map<string, { sku: string; name: string; qty: number }>()
   for (const line of wanted) {
@@ -52,38 +56,16 @@ export async function takeGoods(change: Acting, wanted: readonly Wanted[], first
   })
   if (short.length) refuse(`库存不足：${short.join('；')}`)
 
+  const lines: StockLine[] = []
   for (const { sku, qty: whole } of totals.values()) {
     let missing = whole
     const rows = (stock.get(sku) ?? []).toSorted((a, b) => Number(b.wh === first) - Number(a.wh === first))
-    for (const { wh, name, unit, loc, qty: held } of rows) {
+    for (const { wh, qty: held } of rows) {
       const qty = Math.min(held, missing)
       if (!qty) continue
       missing = round(missing - qty, 6)
-      await bookStock(change, [{ sku, wh, qty: -qty }], {
-        kind: '出库',
-        mat: name,
-        sku,
-        qty,
-        unit,
-        loc,
-        wh,
-        rel,
-        st: '已出库',
-      })
+      lines.push({ sku, wh, qty: -qty })
     }
   }
-  await drawBatches(change, [...totals.values()], rel)
-}
-
-/** Not all goods came in with a batch, so the batches give only as much as they hold. */
-export async function drawBatches(
-  change: Acting,
-  taken: readonly Pick<Wanted, 'sku' | 'qty'>[],
-  rel: string,
-) {
-  const held = await batchTotals(change)
-  for (const { sku, qty: whole } of taken) {
-    const qty = Math.min(whole, held.get(sku) ?? 0)
-    if (qty > 0) await issueBatches(change, { sku, qty, rel })
-  }
+  await bookStock(change, lines, movement)
 }

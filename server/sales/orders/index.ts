@@ -19,6 +19,7 @@ import {
   countShipments,
   linkOrders,
   nameBilledSales,
+  nameBookedReceipts,
   settleAdvances,
   tellUnmade,
 } from './upgrades'
@@ -43,6 +44,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     settleAdvances,
     tellUnmade,
     nameBilledSales,
+    nameBookedReceipts,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },

@@ -11,7 +11,8 @@ import { bookedFor } from '../../testing/books'
 import { material } from '../../testing/materials'
 import { person } from '../../testing/people'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { bookStock, stockAt } from '../../warehouse/stock'
+import { stockAt } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 import { CUSTOMERS } from '../customers/parties'
 import { ORDERS } from './orders'
 import { QUOTES } from './quotes'
@@ -47,7 +48,7 @@ async function newCustomer(credit = 1_000_000) {
 /** A product of one material, which needs 0.5 of it with 4 % loss. */
 async function newProduct(stock: number, price = 10, min = 40, unit = '令') {
   const { sku } = await send('POST /mat/save', material({ name: `纸${++made}`, unit, price, min }))
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [{ sku, wh: 'WH-01', qty: stock }]))
   const code = `G${made}`
   await send('POST /cost/bom/save', {
     product_code: code,
@@ -97,7 +98,7 @@ test('each step of the chain is whole, and happens once also when it is sent twi
     (await Promise.all([attempt(key, body), attempt(key, body)])).filter(({ ok }) => ok).length
   expect(await refusal('POST /so/to-wo', { order_id })).toBe('该订单已生成过工单')
   expect(await refusal('POST /wo/issue', { wo_id })).toMatch(/库存不足.*需 416，现有 400/)
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-05', qty: 20 }]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [{ sku, wh: 'WH-05', qty: 20 }]))
   expect(await twice('POST /wo/issue', { wo_id })).toBe(1)
   expect([await held(sku), await held(sku, 'WH-05')]).toEqual([0, 4])
 
@@ -371,7 +372,7 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   const { no } = (await dispatch(order_no, 100)).data as unknown as { no: string }
   await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 1, by: '' })
   expect(await missing()).toBe(90)
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [{ sku, wh: 'WH-01', qty: 90 }]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [{ sku, wh: 'WH-01', qty: 90 }]))
   await send('POST /prod/wo/pick', { no, sku, wh: 'WH-01', qty: 99, by: '' })
   expect(await missing()).toBe(0)
 
@@ -380,7 +381,7 @@ test('an order is supplied by what its picks took, and by what was shipped from 
   const goods = { name: '画册', unit: '本', cat: '成品' }
   const { code } = other
   await app.database.change(({ sql }) =>
-    bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 100, fresh: goods }]),
+    stockShelf({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 100, fresh: goods }]),
   )
   const order = { party: other.customer.id, order: other.order_no }
   const from = { sku: code, whId: 'WH-02', loc: '', carrier: '', st: '待发货' }
@@ -434,7 +435,7 @@ test('a cancelled order is closed, and asks for no more materials', async () => 
   expect([st, tl.map(([, , state]) => state)]).toEqual(['已关闭', ['done', '', '', '']])
   expect((await dispatch(order_no, 1)).msg).toContain('已关闭')
   await app.database.change(({ sql }) =>
-    bookStock({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 1, fresh: { name: '画册' } }]),
+    stockShelf({ sql, session }, [{ sku: code, wh: 'WH-02', qty: 1, fresh: { name: '画册' } }]),
   )
   const goods = {
     sku: code,
@@ -501,7 +502,7 @@ test('two lines of one product share what the stock holds', async () => {
   for (const { id: wo_id } of (await send('GET /so/detail', undefined, `?id=${order_id}`)).wos)
     await send('POST /wo/finish', { wo_id, good_qty: 50, bad_qty: 0 })
   const spoilt = { sku: 'TWICE', wh: 'WH-02', qty: -40 }
-  await app.database.change(({ sql }) => bookStock({ sql, session }, [spoilt]))
+  await app.database.change(({ sql }) => stockShelf({ sql, session }, [spoilt]))
   expect(await send('POST /so/deliver', { order_id })).toEqual({ amount: 600, again: 40 })
 })
 

@@ -1,17 +1,23 @@
 /** A customer's payment. It settles that customer's oldest receivables first. */
 import { round, roundedYuan } from '../../../api/money'
 import { cusDue } from '../../../api/sales/customers/party-rules'
-import { type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
+import { ByPayment, type DeskApi, NewPayment } from '../../../api/sales/orders/desk'
+import { RECEIVING } from '../../../api/sales/orders/duties'
 import { dayText } from '../../../api/times'
 import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import { bookPayment, openReceivables } from './bills'
+import { CUSTOMERS } from '../customers/parties'
+import { bookPayment, openReceivables, takeBackPayment } from './bills'
 import { customerOf, ERP_EDIT } from './records'
 
-export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
+export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo'}`>> = {
   'POST /sales/payment/save': {
     right: ERP_EDIT,
     body: NewPayment,
+    async stands(change) {
+      const customer = await CUSTOMERS.get(change, change.body.party)
+      return customer && { back: customer.back }
+    },
     async run(change) {
       const { party, way, note, confirmed } = change.body
       const amount = round(change.body.amount) || refuse('请输入有效回款金额')
@@ -26,6 +32,15 @@ export const payments: Endpoints<Pick<DeskApi, 'POST /sales/payment/save'>> = {
       const payment = { party, cus: customer.n, amount, at, way, note: note.trim() || '—' }
       const { no } = await bookPayment(change, payment, await openReceivables(change, party))
       return { no, cus: customer.n, due: cusDue(await customerOf(change, party)) }
+    },
+  },
+
+  'POST /sales/payment/undo': {
+    right: RECEIVING,
+    body: ByPayment,
+    async run(change) {
+      await takeBackPayment(change, change.body.no)
+      return null
     },
   },
 }

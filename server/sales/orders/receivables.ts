@@ -3,6 +3,7 @@ import { BOOKKEEPING } from '../../../api/finance/duties'
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { Receipt, ReceivableFields, type ReceivablesApi } from '../../../api/sales/orders/receivables'
 import { daysOverdue } from '../../../api/sales/orders/rules'
 import { ById, Id, Saving } from '../../../api/schemas'
@@ -22,6 +23,7 @@ import {
   bookPayment,
   changeBill,
   openByDueDate,
+  receiptsOf,
   receivableSums,
   saleKey,
   shownBill,
@@ -44,6 +46,8 @@ const BUCKETS = [
   ['逾期 180 天以上', Infinity],
 ] as const
 
+const paidBack = ({ received }: Bill, customer?: Customer) => ({ back: customer?.back ?? toYuan(received) })
+
 export const receivables: Endpoints<ReceivablesApi> = {
   'GET /ar/list': {
     right: READ,
@@ -55,11 +59,25 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const settled = await sql<Bill>`
         select * from receivables where company = ${session.company} and received = amount
         order by id desc limit ${SHOWN - open.length}`
-      const customers = new Map((await CUSTOMERS.all(reading)).map(({ id, n }) => [id, n]))
-      const list = [...open, ...settled].map((bill) =>
-        shownBill({ ...bill, customer: customers.get(bill.party) ?? bill.customer }),
-      )
+      const customers = new Map((await CUSTOMERS.all(reading)).map((customer) => [customer.id, customer]))
+      const list = [...open, ...settled].map((bill) => {
+        const customer = customers.get(bill.party)
+        return {
+          ...shownBill({ ...bill, customer: customer?.n ?? bill.customer }),
+          ...paidBack(bill, customer),
+        }
+      })
       return { list, sum: await receivableSums(reading) }
+    },
+  },
+
+  'GET /ar/receipts': {
+    right: READ,
+    async run(reading) {
+      const bill = await billOf(reading, Number(reading.query.id) || 0)
+      return (await receiptsOf(reading, bill))
+        .map(({ no, amount, way, at, note }) => ({ no, amount, way, at, note }))
+        .toReversed()
     },
   },
 
@@ -101,8 +119,11 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const received = toCents(typedFigure(typed.received, '已收'))
       // An unchanged name means the bill's own customer, also beside a namesake.
       const party = (opened?.customer === customer && own) || (await customerNamed(change, customer))
-      if (before && received < before.receipted)
-        refuse(`已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`)
+      if (before && received < before.receipted) {
+        const last = (await receiptsOf(change, before)).at(-1)
+        const told = `已收不能小于已登记的收款（${roundedYuan(toYuan(before.receipted))}）`
+        refuse(last ? `${told}。登记有误时，请在「收款记录」里撤销 ${last.no}` : told)
+      }
       if (received > amount) refuse(`已收（${roundedYuan(toYuan(received))}）不能大于应收金额`)
       const bill = {
         id: before?.id ?? newId(),
@@ -142,6 +163,10 @@ export const receivables: Endpoints<ReceivablesApi> = {
   'POST /ar/receive': {
     right: EDIT,
     body: Receipt,
+    async stands(change) {
+      const bill = await billOf(change, change.body.id)
+      return paidBack(bill, await CUSTOMERS.get(change, bill.party))
+    },
     async run(change) {
       const bill = await billOf(change, change.body.id)
       const { bal } = shownBill(bill)
@@ -151,7 +176,7 @@ export const receivables: Endpoints<ReceivablesApi> = {
       const note = `应收收款 ${bill.order_no}`.trim()
       await bookPayment(
         change,
-        { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note },
+        { party: bill.party, cus: bill.customer, amount, at: dayText(), way: '—', note, bill: bill.id },
         [bill],
       )
       return { status: amount === bal ? 2 : 1 }

@@ -9,7 +9,7 @@ import { bookStock, stockAt } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { overCredit } from './bills'
 import { orderShipped } from './dispatch'
-import { addShipment, drawBatches } from './goods'
+import { addShipment } from './goods'
 import { citedOrder, customerOf, ERP_EDIT, SHIPMENTS } from './records'
 
 type Own = 'GET /sales/shipped' | 'POST /sales/shipment/save'
@@ -57,20 +57,12 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         st,
         carrier: body.carrier.trim() || '—',
       })
-      const rel = `销售发货 ${no} · ${cus}`
       await bookStock(change, [{ sku, wh: whId, qty: -qtyN }], {
+        as: 'other',
         no: monthly('OUT')(await nextCount(change, 'sales issues')),
-        kind: '出库',
-        mat: name,
-        sku,
-        qty: qtyN,
-        unit,
         loc: `${wh} ${loc}`,
-        wh: whId,
-        rel,
-        st: '已出库',
+        rel: `销售发货 ${no} · ${cus}`,
       })
-      await drawBatches(change, [{ sku, qty: qtyN }], rel)
       if (order) await orderShipped(change, order, { sku, qty: qtyN, unit })
       await audit(
         change,

@@ -7,7 +7,7 @@ import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { material } from '../../testing/materials'
 import { PURCHASES } from '../../purchasing/orders/orders'
-import { bookStock } from '../../warehouse/stock'
+import { stockShelf } from '../../testing/shelf'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -83,7 +83,7 @@ test('nothing is bought twice or too little, every order is closed, and all scre
   await send('POST /sales/payment/save', deposit)
   const fresh = { name: 'Y', unit: '本', cat: '成品' }
   await app.database.change(({ sql }) =>
-    bookStock({ sql, session }, [{ sku: 'Y', wh: 'WH-02', qty: QTY, fresh }]),
+    stockShelf({ sql, session }, [{ sku: 'Y', wh: 'WH-02', qty: QTY, fresh }]),
   )
 
   const orders: { id: number; order_no: string; product: string }[] = []

@@ -7,7 +7,7 @@ import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { postNewAdvance } from '../../finance/ledger/automatic'
 import { CUSTOMERS } from '../customers/parties'
-import { type Bill, saleKey, useAdvances } from './bills'
+import { type Bill, receiptKey, saleKey, useAdvances } from './bills'
 import { storeOrder } from './chain-orders'
 import { orderShipped } from './dispatch'
 import { ORDERS } from './orders'
@@ -65,6 +65,15 @@ export const nameBilledSales: Upgrade = async ({ sql, session: { company } }) =>
     if (!bill) continue
     await sql`update fin_vouchers set source_key = ${saleKey(bill.id)} where company = ${company} and id = ${id}`
   }
+}
+
+/** The voucher of a receipt didn't name it. */
+export const nameBookedReceipts: Upgrade = async ({ sql, session: { company } }) => {
+  const receipts = await sql<{ id: number; summary: string }>`select id, summary from fin_vouchers
+    where company = ${company} and source = 'receipt' and source_key is null and summary like '收款 R-%'`
+  for (const { id, summary } of receipts)
+    await sql`update fin_vouchers set source_key = ${receiptKey(summary.split(' ')[1]!)}
+      where company = ${company} and id = ${id}`
 }
 
 /** Bills that were typed in had left advances lying. */

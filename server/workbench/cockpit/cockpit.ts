@@ -1,7 +1,6 @@
 /** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
 import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { isStopped } from '../../../api/equipment/devices/rules'
-import { groupBy } from '../../../api/groups'
 import { hasCome } from '../../../api/hr/attendance-rules'
 import type { Module } from '../../../api/modules'
 import { round, sum } from '../../../api/money'
@@ -17,8 +16,8 @@ import type { Acting } from '../../base/lists'
 import { DEVICES } from '../../equipment/devices/records'
 import { presentOee } from '../../equipment/boards/oee'
 import { inspectedEver } from '../../equipment/quality/board'
-import { everybodysDays, leaveIn } from '../../hr/days'
-import { workedInScope } from '../../hr/statistics'
+import { everybodysDays } from '../../hr/days'
+import { monthOfPeople } from '../../hr/statistics'
 import { auditCount } from '../../base/audit'
 import { accountsOf } from '../../org/accounts'
 import { backupCount } from '../../org/backups'
@@ -128,8 +127,7 @@ async function people(reading: Acting) {
 }
 
 async function leave(reading: Acting) {
-  const days = groupBy(await leaveIn(reading, thisMonth()), ({ emp }) => emp)
-  const away = (await workedInScope(reading, thisMonth())).flatMap(({ no }) => days.get(no)?.length ?? [])
+  const away = (await monthOfPeople(reading, thisMonth())).flatMap(({ leave }) => leave || [])
   return { days: sum(away), people: away.length }
 }
 

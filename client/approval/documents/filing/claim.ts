@@ -98,6 +98,9 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
   return {
     view: () => [noInv ? noInvoiceBlock() : invoiceBlock(), limitPanel()],
     hasPhotos: () => invoice.draft.imgs.length > 0,
+    /** What the document will say of a missing invoice, by which its approvers are chosen. */
+    values: (): Record<string, string> =>
+      noInv ? { 无票报销: '是', 无票金额: String(without.draft.amt ?? '') } : {},
 
     /** The claim's part of the new document. When something is missing, the user is told and nothing comes back. */
     complete(): Pick<NewDocument, 'invoice' | 'noInvoice'> | undefined {
@@ -152,7 +155,7 @@ function passed({ no, amt, date }: TypedInvoice, claimed: number) {
 
 function limitPanel() {
   const limits = Object.entries(CLAIM_LIMITS).map(([type, limit]) => `${type} ≤¥${limit}`)
-  return callout(`💡 限额规则：${limits.join(' ｜ ')}\n超限额自动增加「总经理审批」节点，未超限自动跳过`)
+  return callout(`💡 限额规则：${limits.join(' ｜ ')}\n超限额须附发票/凭证；由谁审批见「审批流程预览」`)
 }
 
 const stop = (title: string, text: string) => void myConfirm(title, text)

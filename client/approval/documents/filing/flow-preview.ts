@@ -1,17 +1,40 @@
 /** The flow that a new document will take, with the choice of approvers where a node leaves it to the filer. */
 import { html, nothing } from 'lit-html'
+import { claimFlow } from '../../../../api/approval/claims'
+import { askedAhead } from '../../../../api/approval/documents/engine'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
+import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import type { Flow, FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { link } from '../../../kit/buttons'
-import { card } from '../../../kit/page'
+import { card, note } from '../../../kit/page'
 import { myUser } from '../../../shell/company'
 import { approverText, conditionsToday, namesToday } from '../../forms/texts'
 import { openPeoplePicker } from './controls/pickers'
 
-export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined, redraw: () => void) {
+/** Who will be asked for a document that was just filed, in their order. */
+export function chainText(doc: ApprovalDocument) {
+  const asked = askedAhead(doc)
+  const special = doc.nodes.find(({ name }) => name === '总经理特批')
+  // Whoever stands in for several approvers agrees for all of them at once.
+  const isSpecial = ({ users }: FlowNode) => users.some(({ id }) => id === special?.users[0]?.id)
+  const decisive = asked.find((node) => node === special) ?? asked.find(isSpecial)
+  return asked.map((node) => namesOf(node.users) + (node === decisive ? '（总经理特批）' : '')).join(' → ')
+}
+
+/** Stands for the company's owner, who takes the place of people that the flow doesn't name. */
+const OWNER: Who = { id: 0, name: '主管理员' }
+
+/** `claimed` tells the values of an expense claim, whose amount decides about its nodes. */
+export function flowPreview(
+  flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | undefined,
+  redraw: () => void,
+  claimed?: () => Record<string, string>,
+) {
   const picked = new Map<number, Who[]>()
+  const drawn = (flow?.nodes ?? []).map((node, at) => ({ ...node, at }))
+  const ahead = (): (FlowNode & { at?: number })[] => (claimed ? claimFlow(claimed(), drawn, OWNER) : drawn)
 
   async function pick(at: number) {
     const people = await openPeoplePicker({ only: ({ userId }) => !!userId && userId !== myUser().id })
@@ -19,12 +42,13 @@ export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | unde
     redraw()
   }
 
-  const line = (node: FlowNode, at: number) => {
+  const line = (node: FlowNode & { at?: number }, place: number) => {
+    const { at = -1 } = node
     const people =
       namesOf(picked.get(at) ?? []) || (node.atype === 'pick' ? '未选择时由主管理员审批' : approverText(node))
     const conds = node.conds?.length ? `（条件：${conditionsToday(node.conds, node.logic)}）` : ''
     return html`<p>
-      ${at + 1}. ${node.name} · ${node.mode} · ${people}${conds}
+      ${place + 1}. ${node.name} · ${node.mode} · ${people}${conds}
       ${node.atype === 'pick' ? link('选择审批人', () => pick(at)) : nothing}
     </p>`
   }
@@ -37,8 +61,13 @@ export function flowPreview(flow: Pick<Flow, 'nodes' | 'readers' | 'ccs'> | unde
         '审批流程预览',
         html`<div class="flow-preview">
           ${
-            flow
-              ? [flow.nodes.map(line), informed('📖 传阅：', flow.readers), informed('📨 抄送：', flow.ccs)]
+            flow || claimed
+              ? [
+                  ahead().map(line),
+                  claimed ? note('节点随填写的报销金额变化') : nothing,
+                  informed('📖 传阅：', flow?.readers ?? []),
+                  informed('📨 抄送：', flow?.ccs ?? []),
+                ]
               : html`<p>该类型未配置审批流程，提交后直接归档</p>`
           }
         </div>`,

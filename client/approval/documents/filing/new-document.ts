@@ -1,8 +1,8 @@
 /** The form of one template: filling it in, keeping a draft, and filing it. */
 import { html, nothing } from 'lit-html'
-import { claimAmount, needTopApproval, claimTip } from '../../../../api/approval/claims'
+import { claimAmount, isOverLimit, claimTip } from '../../../../api/approval/claims'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
-import { flowOf, namesOf } from '../../../../api/approval/flows'
+import { flowOf } from '../../../../api/approval/flows'
 import type { Template } from '../../../../api/approval/model'
 import { isClaim } from '../../../../api/approval/templates'
 import { actionBar, button, link } from '../../../kit/buttons'
@@ -20,7 +20,7 @@ import { device, personalKey } from '../../../shell/storage/device'
 import { FLOWS, TEMPLATES, templatesInOrder } from '../../forms/records'
 import { type ArchiveRecord, entryOf, loadOrdersFor } from './controls/archives'
 import { claimBlocks, type ClaimDraft } from './claim'
-import { flowPreview } from './flow-preview'
+import { chainText, flowPreview } from './flow-preview'
 import { formOrHistory, headTools } from './head'
 import { myPlace } from './controls/pickers'
 import { type FormDraft, templateForm } from './template-form'
@@ -46,9 +46,10 @@ function openForm(template: Template, party?: ArchiveRecord) {
   const draftKey = personalKey(`draft_${template.id}`)
   const restored = device.read<Draft | undefined>(draftKey, undefined)
   let savedAt = restored?.at
-  const own = templateForm(template.fields)
+  const own = templateForm(template.fields, () => claim && draw())
   const claim = isClaim(template) ? claimBlocks(() => claimAmount(own.values()), draw) : undefined
-  const flow = flowPreview(flowOf(FLOWS, template.name), draw)
+  const claimed = claim && (() => ({ ...own.values(), ...claim.values() }))
+  const flow = flowPreview(flowOf(FLOWS, template.name), draw, claimed)
 
   if (restored) own.restore(restored.fields)
   if (restored?.claim) claim?.restore(restored.claim)
@@ -103,7 +104,7 @@ function openForm(template: Template, party?: ArchiveRecord) {
     if (!claimed) return
     const vals = own.values()
     const proof = template.fields.find(({ t }) => t === '附件')
-    if (claim && needTopApproval(vals) && !(proof && vals[proof.l]))
+    if (claim && isOverLimit(vals) && !(proof && vals[proof.l]))
       return say(`超限额报销必须上传发票/凭证\n${claimTip(vals)}\n\n请在「发票/凭证」处选择文件后再提交`)
 
     const file = async () => {
@@ -118,12 +119,9 @@ function openForm(template: Template, party?: ArchiveRecord) {
   }
 }
 
-/** The chain is the one that the document really takes. */
-function filedText({ no, type, nodes, vals, noInv }: ApprovalDocument, isClaimed: boolean) {
-  const chain = nodes
-    .filter(({ state, users }) => state !== 'skipped' && users.length)
-    .map(({ name, users }) => namesOf(users) + (name === '总经理特批' ? `（${name}）` : ''))
-  const lines = ['单据已提交', `单号：${no}`, `类型：${type}`, `审批链：${chain.join(' → ') || '直接归档'}`]
+function filedText(doc: ApprovalDocument, isClaimed: boolean) {
+  const { no, type, vals, noInv } = doc
+  const lines = ['单据已提交', `单号：${no}`, `类型：${type}`, `审批链：${chainText(doc) || '直接归档'}`]
   if (noInv)
     lines.push(
       '',

@@ -27,6 +27,7 @@ import {
 import { openDesign } from '../designing'
 import { valueChoice } from '../condition-values'
 import { peopleField, stillActive, withPeople } from '../people'
+import { asPaying, payoutSwitch } from '../pieces'
 import { TEMPLATES } from '../records'
 import { approverText } from '../texts'
 import { departmentChips } from './department-picks'
@@ -52,7 +53,7 @@ export async function vNodeEdit(type: string, at: number) {
   const stored = design?.nodes[at]
   if (!stored) return
   const node = {
-    ...structuredClone(stored),
+    ...asPaying(structuredClone(stored)),
     users: stillActive(stored.users),
     conds: structuredClone(stored.conds ?? []),
     bconds: structuredClone(stored.bconds ?? []),
@@ -128,6 +129,7 @@ export async function vNodeEdit(type: string, at: number) {
                 ${departmentChips('按主管快选（只加该部门主管/经理）', true, addPeople)}
               </div>`,
             ),
+            payoutSwitch(node, set),
             captioned(
               '审批人可修改的字段（选填，勾选后该节点审批时可改）',
               manyChips('可修改的字段', asOptions(labels), node.editable ?? [], (editable) =>

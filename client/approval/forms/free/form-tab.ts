@@ -9,7 +9,7 @@ import { rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { device } from '../../../shell/storage/device'
 import { captioned, stack, textBox, textField } from '../controls'
-import { hrNotice } from '../pieces'
+import { formNotice } from '../pieces'
 import { change, drawDesigner, FREE_DOC, relabel, renameOptions } from './draft'
 
 const PALETTE = {
@@ -62,7 +62,7 @@ export function formTab() {
           }),
         ),
       )}
-      ${fields.length ? hrNotice(name, fields) : nothing}
+      ${fields.length ? formNotice(name, fields) : nothing}
       ${card(`表单内容 · ${fields.length}`, rows(fields, fieldRow, empty('还没有控件，从左侧控件库点击添加')))}
     </div>
   </div>`

@@ -27,6 +27,7 @@ import {
   textField,
 } from '../controls'
 import { activePosts, named, peopleSheet } from '../people'
+import { asPaying, payoutSwitch } from '../pieces'
 import { conditionSection } from './conditions'
 import { change, editableLabels, FREE_DOC } from './draft'
 import { ofKind } from './flow-edits'
@@ -78,7 +79,7 @@ type Change = (values: Partial<FlowNode>) => void
 
 export function openNodeEditor(at: number, tab: keyof typeof TABS = 'approver') {
   // The engine knows one time limit for the whole flow, so every node shows and sets that one.
-  const node: FlowNode = { ...structuredClone(FREE_DOC.nodes[at]!), limit: FREE_DOC.limit }
+  const node: FlowNode = { ...asPaying(structuredClone(FREE_DOC.nodes[at]!)), limit: FREE_DOC.limit }
   if (node.mode === '单人') node.mode = '依次审批'
   const set: Change = (values) => (Object.assign(node, values), box.redraw())
 
@@ -252,6 +253,7 @@ function advancedTab(node: FlowNode, set: Change) {
         </div>`,
       )}
     </div>`,
+    payoutSwitch(node, set),
     captioned('可指定下一级审批人', [
       switchRow(pickNext ? '已开启' : '已关闭', pickNext, (pickNext) => set({ pickNext })),
       note(

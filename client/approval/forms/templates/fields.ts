@@ -12,7 +12,7 @@ import { c, show } from '../../../shell/routing'
 import { gotoFlowForType } from '../classic/draft'
 import { confirmSheet } from '../controls'
 import { openDesign, saveDesign } from '../designing'
-import { hrNotice } from '../pieces'
+import { formNotice } from '../pieces'
 import { TEMPLATES } from '../records'
 
 const NEW_FIELD = {
@@ -60,7 +60,7 @@ export async function vFTplEdit(id: string) {
     return c(
       page(
         { back, title: name, sub: `${fields.length} 个字段` },
-        hrNotice(name, fields),
+        formNotice(name, fields),
         html`<div class="two">
           ${card('字段列表', rows(fields, fieldRow))}
           ${card(

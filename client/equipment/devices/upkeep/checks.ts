@@ -167,13 +167,19 @@ function nextSteps(repair: Repair) {
 async function finishRepair(repair: Repair) {
   const { id } = repair
   const { st, disposal } = DEVICES.by('id').get(repair.dev) ?? {}
-  const outcome =
-    st === '停用' && disposal ? `设备已${disposal}，仍保持「停用」状态` : '设备将恢复为「运行」状态'
+  // The open ones come with the newest, however old they are.
+  const [{ rows }] = await ready([], windowOf('repairs', { newest: 1 }))
+  const other = rows.find((each) => each.dev === repair.dev && each.id !== id && REPAIR_STATES[each.st].open)
+  const outcome = other
+    ? `该设备还有报修 ${other.id} 未完成，仍保持「${st}」状态`
+    : st === '停用' && disposal
+      ? `设备已${disposal}，仍保持「停用」状态`
+      : '设备将恢复为「运行」状态'
   if (!(await ask(`确认 ${id} 已修复？\n${outcome}`))) return
   await act(
     apiPost('/device/repair/done', { id }),
     (now) =>
-      `已标记修复\n${id}\n${deviceName(repair)} 状态：${now.st === '停用' ? '停用' : '正常'}\n\n如产线已停机，请在产线页手动启动`,
+      `已标记修复\n${id}\n${deviceName(repair)} 状态：${now.st === '运行' ? '正常' : now.st}\n\n如产线已停机，请在产线页手动启动`,
   )
 }
 

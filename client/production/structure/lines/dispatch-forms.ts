@@ -7,18 +7,18 @@ import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
+import { seenOf } from '../../../kit/edits'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { myName } from '../../../shell/company'
-import { inIndustryWords, rowOf } from '../../../shell/mirrors'
+import { inIndustryWords, newestIn, rowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
-import { saved, savedOrRefreshed } from '../../../shell/saving'
+import { saved } from '../../../shell/saving'
 import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
-import { newestDispatch } from '../../floor/records'
 import { gone, sideBySide, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
 
@@ -26,7 +26,7 @@ const quantity = (label: string, missing: string) =>
   field.number(label, { hint: '0', required: missing, check: (qty) => qty <= 0 && missing })
 
 export async function vDispatchNew(preset?: string) {
-  await ready([LINES, ROUTINGS], loadWorkers())
+  const [, newest] = await ready([LINES, ROUTINGS], loadWorkers(), newestIn('lineDispatches'))
   const lines = LINES.map(
     ({ id, name, type, members }) => [id, `${name}（${type && `${type} · `}${members.length}人）`] as const,
   )
@@ -65,24 +65,19 @@ export async function vDispatchNew(preset?: string) {
     },
   })
 
-  let known = newestDispatch('lineDispatches')
   const saveDispatch = () =>
     order.submit(async ({ lineId = '', rt = '', shift = '白班', ...rest }) => {
       const chosen = {
         steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.id)),
         members: members().filter((each) => !unticked.has(memberKey(each))),
-        known: await known,
+        seen: seenOf(newest, 'newest'),
       }
-      return savedOrRefreshed(
-        apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }),
-        {
-          next(dispatch) {
-            void say(dispatched(inIndustryWords(dispatch)))
-            return show('vLineDispatchDetail', lineId)
-          },
+      return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
+        next(dispatch) {
+          void say(dispatched(inIndustryWords(dispatch)))
+          return show('vLineDispatchDetail', lineId)
         },
-        () => (known = newestDispatch('lineDispatches')),
-      )
+      })
     })
 
   const stepRow = (step: RoutingStep) =>
@@ -144,13 +139,13 @@ export async function vDpReport(no: string) {
   })
   const back = () => show('vLineDispatchDetail', lineId)
   const dprSave = report.view('提交报工', async (values) => {
-    const { name } = steps.find(({ seq }) => seq === values.seq)!
+    const step = steps.find(({ seq }) => seq === values.seq)!
     const by = await workerMeant(values.by, members)
     if (!by) return
-    await saved(apiPost('/line/dispatch/report', { no, ...values, by }), {
+    await saved(apiPost('/line/dispatch/report', { no, ...values, by, seen: seenOf(step, 'done') }), {
       done: ({ log }) =>
         log
-          ? `报工 ${name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）`
+          ? `报工 ${step.name} +${fmt(log.qty)} ｜ 工资 ${yuan(log.wage)}（${log.mode}）`
           : '报工已记录。该工序已从工艺中删除，不计工资',
       next: back,
     })

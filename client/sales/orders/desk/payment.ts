@@ -2,6 +2,7 @@
 import { roundedYuan } from '../../../../api/money'
 import { PAY_WAYS } from '../../../../api/sales/orders/rules'
 import { ymd } from '../../../kit/dates'
+import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
@@ -27,13 +28,16 @@ export async function vPayNew(party?: string) {
     at: field.date('日期', { value: ymd() }),
     note: field.text('说明', { hint: '如 订单 A2026112401 首款 30%', max: 200 }),
   })
-  const view = entry.view('确认登记', (payment) =>
-    savedAfterAsking((confirmed) => apiPost('/sales/payment/save', { ...payment, confirmed }), {
+  const view = entry.view('确认登记', (payment) => {
+    const customer = customers.find(({ id }) => id === payment.party)!
+    const send = (confirmed: boolean) =>
+      apiPost('/sales/payment/save', { ...payment, confirmed, seen: seenOf(customer, 'back') })
+    return savedAfterAsking(send, {
       alert: true,
       done: ({ cus, due }) =>
         `已登记回款 ${roundedYuan(payment.amount)}\n${cus}\n当前应收 ${roundedYuan(due)}`,
       next: () => show('vSales'),
-    }),
-  )
+    })
+  })
   c(page({ back: toCustomers('返回'), title: '💵 回款登记', sub: '登记到账并更新客户应收' }, card('', view)))
 }

@@ -88,9 +88,14 @@ export const lineSide: Endpoints<LineSideApi> = {
       const wo = body.wo ? (await workOrderOf(change, body.wo)).no : '—'
       const typedUnit = body.sku ? unit : body.unit.trim()
       const qty = await inStockUnit(change, { qty: body.qty, unit: typedUnit }, { sku, name, unit })
-      const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty, unit }])
+      const no = await SEMI_OUTPUTS.newKey(change, monthly('SP'))
+      const { lines } = await bookStock(change, [{ sku, wh: LINE_STORE, qty, unit, paid: 0 }], {
+        as: 'line',
+        no,
+        rel: `${name} 产出`,
+      })
       const output = await logOutput(change, {
-        no: await SEMI_OUTPUTS.newKey(change, monthly('SP')),
+        no,
         wo,
         sku,
         name,
@@ -103,7 +108,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         demo: demo && ['name'],
       })
       await audit(change, '半成品产出', `${name} +${qty} ${unit}`)
-      return { output, stock: booked!.row!.qty }
+      return { output, stock: lines[0]!.row!.qty }
     },
   },
 
@@ -127,7 +132,8 @@ export const lineSide: Endpoints<LineSideApi> = {
       const { sku, name, demo } = good
       const there = await stockAt(change, sku, wh)
       const { unit } = there ?? stock.find((row) => row.sku === sku) ?? good
-      const booked = await bookStock(change, [
+      const made = await newAssembly(change, wh)
+      const lines = [
         ...needs.map(({ row, need, unit }) => ({ sku: row!.sku, wh: row!.wh, qty: -need, unit })),
         {
           sku,
@@ -136,11 +142,13 @@ export const lineSide: Endpoints<LineSideApi> = {
           unit,
           loc: there?.loc ?? 'C-01',
           fresh: { name, cat: '成品', unit, demo, ...madeUpLine(change, 100) },
+          paid: 0,
         },
-      ])
+      ]
+      const booked = await bookStock(change, lines, { as: 'other', rel: `成品组装 ${made.no}` })
       const amount = ({ name, need, unit }: PartNeed) => ({ name, qty: need, unit })
       const assembly = await logAssembly(change, {
-        ...(await newAssembly(change, wh)),
+        ...made,
         semi: { sku: needs[0]!.row!.sku, ...amount(needs[0]!) },
         fg: { sku, name, qty, unit },
         items: needs.map((each) => ({ sku: each.row!.sku, ...amount(each), from: each.wantWh })),
@@ -152,7 +160,7 @@ export const lineSide: Endpoints<LineSideApi> = {
       })
       const used = needs.map(({ name, need, unit }) => `${name} ${need}${unit}`).join('、')
       await audit(change, '成品组装', `${name} ${qty} ${unit}，用料 ${used}`)
-      return { assembly, stock: booked.at(-1)!.row!.qty }
+      return { assembly, stock: booked.lines.at(-1)!.row!.qty }
     },
   },
 
@@ -181,18 +189,13 @@ export const lineSide: Endpoints<LineSideApi> = {
         change,
         [
           { sku: semi.sku, wh: LINE_STORE, qty: -used, unit: semi.unit },
-          { sku, wh, qty: made, unit, fresh: { cat: '成品', min: 0 } },
+          { sku, wh, qty: made, unit, fresh: { cat: '成品', min: 0 }, paid: 0 },
         ],
         {
+          as: 'other',
           no: `ASM-IN-${padded(await nextCount(change, 'stock ASM-IN'))}`,
-          kind: '入库',
-          mat: name,
-          sku,
-          qty: made,
-          unit,
           loc: `${store} 待分配`,
           rel: `成品组装入库 ${assembly.no}`,
-          st: '已入库',
         },
       )
       await audit(change, '成品组装入库', `${semi.name} −${used} → ${name} +${made}`)
@@ -230,8 +233,8 @@ async function semiNamed(change: Acting, typed: NewOutput) {
   if (!(await SEMI_COST.get(change, sku))) await SEMI_COST.put(change, { sku, name: known.name, cost: 0 })
   const unit = (await stockRowOf(change, sku))?.unit ?? (typed.unit.trim() || '件')
   const fresh = { name: known.name, unit, cat: '半成品', min: 0 }
-  const [booked] = await bookStock(change, [{ sku, wh: LINE_STORE, qty: 0, fresh }])
-  return booked!.row
+  const { lines } = await bookStock(change, [{ sku, wh: LINE_STORE, qty: 0, fresh }], { as: 'line', rel: '' })
+  return lines[0]!.row
 }
 
 async function freeSemiCode(change: InCompany) {

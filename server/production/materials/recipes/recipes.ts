@@ -12,10 +12,9 @@ import { ByNumber } from '../../../../api/schemas'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
-import { postIssue } from '../../../finance/ledger/automatic'
 import { audit } from '../../../base/audit'
 import { stockByCode } from '../../../sales/orders/goods'
-import { bookStock, stockAt, stockRows, toldInStock } from '../../../warehouse/stock'
+import { bookStock, type StockLine, stockAt, stockRows, toldInStock } from '../../../warehouse/stock'
 import { warehouseOf } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
@@ -67,35 +66,26 @@ export const recipes: Endpoints<RecipesApi> = {
 
       const { name: from } = await warehouseOf(change, RAW_STORE)
       const items = []
-      const laid: Record<string, number> = {}
+      const lines: StockLine[] = []
       for (const { sku, need, unit } of needs) {
         const raw = (await stockAt(change, sku, RAW_STORE))!
         const { name, cat, demo } = raw
         const fresh = { name, unit: raw.unit, cat: cat || '原料', min: 0, demo }
         const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-待分配'
-        const [, atLine] = await bookStock(
-          change,
-          [
-            { sku, wh: RAW_STORE, qty: -need, unit },
-            { sku, wh: LINE_STORE, qty: need, unit, loc, fresh },
-          ],
-          {
-            kind: '出库',
-            mat: name,
-            sku,
-            qty: need,
-            unit,
-            loc: `${from} → 线边仓`,
-            rel: `${no} BOM领料（领至线边仓）`,
-            st: '已出库',
-          },
+        lines.push(
+          { sku, wh: RAW_STORE, qty: -need, unit },
+          { sku, wh: LINE_STORE, qty: need, unit, loc, fresh, wo: no },
         )
         items.push({ sku, name, qty: need, unit, from })
-        laid[sku] = atLine!.moved
       }
-      const pick = await bookPick(change, no, { items, laid })
-      // The order's share of the books, as with a pick by hand.
-      await postIssue(change, { materials: items, order, summary: `领料 ${pick.no} ${no}` })
+      const booked = await bookStock(change, lines, {
+        as: 'issue',
+        order,
+        loc: `${from} → 线边仓`,
+        rel: `${no} BOM领料（领至线边仓）`,
+      })
+      const laid = booked.lines.filter(({ moved }) => moved > 0).map(({ row, moved }) => [row!.sku, moved])
+      const pick = await bookPick(change, no, { items, laid: Object.fromEntries(laid) })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },

@@ -80,10 +80,11 @@ async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: St
   const { sku, name, cat, min, demo } = source
   const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-05'
   const fresh = { name, unit: source.unit, cat: cat || '耗材', min, demo }
-  await bookStock(change, [
+  const lines = [
     { sku, wh: RAW_STORE, qty: -suggest, unit },
     { sku, wh: LINE_STORE, qty: suggest, unit, loc, fresh },
-  ])
+  ]
+  await bookStock(change, lines, { as: 'other', rel: '耗材领用（领至线边仓）' })
 }
 
 async function logPick(change: Acting, moved: { row: PickRow; source: StockRow }[]) {

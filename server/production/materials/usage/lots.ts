@@ -32,23 +32,16 @@ export const lots: Endpoints<LotsApi> = {
       const leaves = way === '退货' || way === '报废'
       let taken = 0
       if (leaves) {
-        const [booked] = await bookStock(
-          change,
-          qty ? [{ sku, wh, qty: -qty, unit, short: 'takeAll' }] : [],
-          {
-            no: await documentNumber(change, way === '退货' ? 'RT' : 'SC'),
-            kind: way,
-            mat: name,
-            sku,
-            qty,
-            unit,
-            loc,
-            wh,
-            rel: `${no} 保质期处置`,
-            st: '已完成',
-          },
-        )
-        taken = Math.abs(booked?.moved ?? 0)
+        const batch = isDemoCompany(change) ? undefined : Number(id)
+        const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit, short: 'takeAll', batch }], {
+          as: 'other',
+          no: await documentNumber(change, way === '退货' ? 'RT' : 'SC'),
+          kind: way,
+          loc,
+          rel: `${no} 保质期处置`,
+          st: '已完成',
+        })
+        taken = Math.abs(lines[0]!.moved)
       }
       if (isDemoCompany(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
       else await disposeOfBatch(change, Number(id), way, leaves)

@@ -1,0 +1,72 @@
+/**
+ * What is stored of payslips. Until somebody submits a slip, that is only what people typed on it: its figures are
+ * reckoned whenever it is read.
+ */
+import { stateOf } from '../../../api/approval/documents/record'
+import { FIGURE_KEYS, type Reckoned, type Typed } from '../../../api/hr/pay-rules'
+import type { Payslip } from '../../../api/hr/payroll'
+import { type InCompany, list } from '../../base/lists'
+
+export const payslipsTables = [
+  `create table payslips (
+    company bigint not null, month text not null, emp text not null, st text not null, data text not null,
+    primary key (company, month, emp));
+  create index payslips_by_person on payslips (company, emp, month)`,
+]
+
+export const CALCULATIONS = list('salaryCalcs', {
+  key: 'no',
+  read: { role: 'admin', module: 'hr' },
+  at: ({ month }) => month,
+})
+
+/** A slip whose figures hold, whatever changes in the records. */
+export interface FixedSlip extends Payslip {
+  typed: Typed
+  /** The calculation that fixes the figures while it waits or has passed. */
+  calc?: string
+}
+type OpenSlip = Omit<FixedSlip, keyof Reckoned>
+export type KeptSlip = FixedSlip | OpenSlip
+
+export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
+
+/** Answers a function that tells a slip with fixed figures from one that is reckoned. */
+export async function fixedSlips(reading: InCompany) {
+  const all = await CALCULATIONS.all(reading)
+  const holding = new Set(all.flatMap(({ no, st }) => (stateOf(st).passed || stateOf(st).waits ? no : [])))
+  return (slip: KeptSlip): slip is FixedSlip => !isOpen(slip) || holding.has(slip.calc ?? '')
+}
+
+interface Months {
+  /** All from this month on. */
+  from: string
+  before?: string
+  /** Only this employee's. */
+  no?: string
+}
+
+/** What is stored of slips, oldest first. */
+export async function keptSlips({ sql, session }: InCompany, { from, before = '9999', no }: Months) {
+  const rows =
+    no === undefined
+      ? await sql<{ data: string }>`select data from payslips
+          where company = ${session.company} and month >= ${from} and month < ${before} order by month`
+      : await sql<{ data: string }>`select data from payslips
+          where company = ${session.company} and emp = ${no} and month >= ${from} and month < ${before} order by month`
+  return rows.map(({ data }): KeptSlip => JSON.parse(data))
+}
+
+/** Stores a slip with the figures that it has, or without any. */
+export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
+  await sql`insert into payslips (company, month, emp, st, data)
+    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${JSON.stringify(slip)})
+    on conflict (company, month, emp) do update set st = excluded.st, data = excluded.data`
+}
+
+/** Lets a slip be reckoned again, with these typed figures. */
+export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
+  const { calc: _, otH: _otH, unpaid: _unpaid, pieces: _pieces, ...kept } = slip
+  for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
+  return keepSlip(change, { ...kept, typed })
+}

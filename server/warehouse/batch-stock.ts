@@ -1,0 +1,124 @@
+/** 批次库存: the screen of the batches, and what is received into them or issued from them by hand. */
+import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
+import { round } from '../../api/money'
+import { dayText } from '../../api/times'
+import {
+  type Batch,
+  type BatchesApi,
+  BatchIssue,
+  type BatchMove,
+  BatchReceipt,
+} from '../../api/warehouse/batches'
+import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/duties'
+import { audit } from '../base/audit'
+import type { Change } from '../base/database'
+import { declared } from '../base/edits'
+import type { Endpoints } from '../base/endpoints'
+import type { Acting } from '../base/lists'
+import { type BatchRow, batchTotals, daysUntil, issueBatches, receiveBatch } from './batches'
+import { demoMaterials } from './demo'
+import { MATERIALS, materialsByCode } from './materials'
+import { stockRowOf } from './stock'
+
+export const batches: Endpoints<BatchesApi> = {
+  'GET /inv/batch': { right: SEES_BATCHES, run: async (reading) => ({ list: await batchesShown(reading) }) },
+
+  'GET /inv/alerts': {
+    right: SEES_BATCHES,
+    async run(reading) {
+      const totals = await batchTotals(reading)
+      // Whoever keeps no batches of a material isn't told that they lack it.
+      const kept = await reading.sql<{ sku: string }>`
+        select distinct sku from batches where company = ${reading.session.company}`
+      const codes = new Set(kept.map(({ sku }) => sku))
+      const materials = (await MATERIALS.all(reading)).filter(({ sku }) => codes.has(sku))
+      const levels = materials.map(({ sku, name, min, unit, demo }) => {
+        return { name, qty: totals.get(sku) ?? 0, safe_qty: min, unit, demo: demo === true || undefined }
+      })
+      return {
+        low_stock: levels.filter(({ qty, safe_qty }) => qty < safe_qty),
+        expiring: (await batchesShown(reading)).filter(({ expiring }) => expiring),
+      }
+    },
+  },
+
+  'GET /inv/moves': {
+    right: SEES_BATCHES,
+    async run({ sql, session }) {
+      const moves =
+        await sql<BatchMove>`select sku, batch_no, qty, price, rel, handler as "by", at from batch_moves
+        where company = ${session.company} order by id desc limit 200`
+      return { list: session.seesPrices ? moves : moves.map(unpriced) }
+    },
+  },
+
+  'POST /inv/batch/in': {
+    right: KEEPS_BATCHES,
+    body: BatchReceipt,
+    async run(change) {
+      const receipt = declared(BatchReceipt, change.body)
+      const batch_no = await receiveBatch(change, receipt, await stockRowOf(change, receipt.sku))
+      await audit(change, '批次入库', `${receipt.sku} ${batch_no} ${receipt.qty}`)
+      return { batch_no }
+    },
+  },
+
+  'POST /inv/batch/out': {
+    right: KEEPS_BATCHES,
+    body: BatchIssue,
+    async run(change) {
+      const { sku, qty } = change.body
+      const issued = await issueBatches(change, { sku, qty })
+      await audit(change, '批次出库', `${sku} ${qty}`)
+      return change.session.seesPrices ? issued : { used: issued.used.map(unpriced) }
+    },
+  },
+}
+
+async function batchesShown(reading: Acting): Promise<Batch[]> {
+  const { sql, session } = reading
+  const materials = await materialsByCode(reading)
+  const rows = await sql<BatchRow & { present: string | null; unit: string | null }>`
+    select batches.*, (
+        select name from stock where company = batches.company and sku = batches.sku order by place limit 1) as present, (
+        select unit from stock where company = batches.company and sku = batches.sku order by place limit 1) as unit
+    from batches where company = ${session.company} and qty > 0 order by id`
+  return rows.map(({ sku, mat_name: then, present, batch_no, qty, unit, price, loc, wh, exp_date, demo }) => {
+    const mat_name = present ?? then
+    const days = exp_date ? daysUntil(exp_date) : Infinity
+    return {
+      sku,
+      mat_name,
+      batch_no,
+      qty,
+      unit: unit ?? materials.get(sku)?.unit ?? '',
+      loc,
+      wh,
+      ...(session.seesPrices && { price, amount: round(qty * price) }),
+      expired: days < 0,
+      expiring: days >= 0 && days <= 30,
+      exp_days: exp_date ? days : undefined,
+      // A material that somebody has renamed keeps the typed name.
+      demo: demo && mat_name === then ? ['mat_name'] : undefined,
+    }
+  })
+}
+
+const unpriced = <Row>(row: Row) => ({ ...row, price: undefined })
+
+/** Two batches of most materials, the older one cheaper. One batch is about to expire, and one material is short. */
+export async function demoBatches({ sql }: Change) {
+  const change = { sql, session: { company: DEMO_COMPANY, name: DEMO_PEOPLE[1]!.name } }
+  for (const { sku, min, price = 0, loc, cat } of demoMaterials()) {
+    const batch = { sku, loc, qty: min / 2, price: round(price * 0.96), prod_date: dayText(-300) }
+    await receiveBatch(change, { ...batch, exp_date: dayText(cat === '油墨' ? 18 : 200) })
+    if (sku !== 'P-012')
+      await receiveBatch(change, {
+        ...batch,
+        qty: min,
+        price,
+        prod_date: dayText(-20),
+        exp_date: dayText(480),
+      })
+  }
+}
