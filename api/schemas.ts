@@ -54,10 +54,11 @@ export const Saving = <Key extends TProperties, Fields extends TObject, Added ex
   })
 export type Saving<Key, Fields> = Fields | Editing<Key, Fields>
 
-/** A page from before an upgrade may send a whole record with its key, which must not become a second one. */
-const noKey = Type.Optional(
-  Type.Unsafe<never>({ enum: [0, '', null], title: '页面已更新，请刷新后重试：编号' }),
-)
+/** What a page from before an upgrade reads when it sends what is no longer taken. */
+export const OLD_PAGE = '页面已更新，请刷新后重试'
+
+/** Such a page may send a whole record with its key, which must not become a second one. */
+const noKey = Type.Optional(Type.Unsafe<never>({ enum: [0, '', null], title: OLD_PAGE }))
 
 /**
  * The body of an action that adds to a figure, such as a payment or a report of work. `seen` has the figure as the form

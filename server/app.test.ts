@@ -7,6 +7,10 @@ const token = app.admin
 
 const employee = { no: 'E1', name: '周一', dept: '装订', pos: '工人' }
 
+/** As text, it goes out as it stands. */
+const report = (more: object) =>
+  JSON.stringify({ no: 'D1', seq: 1, qty: 1, by: { id: '', name: '' }, ...more })
+
 test.each([
   ['POST /hr/emp/save', { ...employee, name: undefined }, '请填写姓名'],
   ['POST /hr/emp/save', { ...employee, name: '' }, '请填写姓名'],
@@ -20,6 +24,10 @@ test.each([
     { id: 1, action: 'approve', name: '周一', phone: '138', deptName: '', pos: '', role: 'staff' },
     '手机号格式不正确',
   ],
+  // Pages from before an upgrade.
+  ['PUT /member/7', { pos: '工人' }, '页面已更新，请刷新后重试'],
+  ['POST /line/dispatch/report', report({}), '页面已更新，请刷新后重试'],
+  ['POST /line/dispatch/report', report({ seen: {} }), '页面已更新，请刷新后重试'],
   ['POST /files', { data: 'data:text/html,<script>' }, '文件格式不正确'],
   [
     'POST /wms/doc/book',
@@ -47,7 +55,7 @@ test('requests that are none get a clear answer too', async () => {
     413,
     '内容过大，无法保存',
   ])
-  expect(await send('/api/hr/emp/sell', '{}')).toEqual([404, '该功能暂未开放'])
+  expect(await send('/api/hr/emp/sell', '{}')).toEqual([404, '没有这个功能，或页面已更新，请刷新后重试'])
 })
 
 test('a full disk is named to the operator and to the user', async () => {

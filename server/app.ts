@@ -1,4 +1,5 @@
 import fastify from 'fastify'
+import { OLD_PAGE } from '../api/schemas'
 import { type Database, Unavailable } from './base/database'
 import { Refusal, serveEndpoints } from './base/endpoints'
 import { BAD_VALUE, isBadValue } from './base/input'
@@ -66,7 +67,7 @@ export function buildApp(
   })
   app.setNotFoundHandler((request, reply) =>
     request.url.startsWith('/api/')
-      ? reply.code(404).send({ ok: false, msg: '该功能暂未开放' })
+      ? reply.code(404).send({ ok: false, msg: `没有这个功能，或${OLD_PAGE}` })
       : reply.code(404).type('text/plain; charset=utf-8').send('页面不存在'),
   )
 
@@ -97,6 +98,9 @@ function invalidText(all: Invalid[]) {
   const missing = params.missingProperty as string | undefined
   const [, row] = /\/(\d+)/.exec(instancePath) ?? []
   const title = missing ? (parentSchema?.properties?.[missing]?.title ?? missing) : parentSchema?.title
+  // These are no fields to fill in: today's forms send them by themselves.
+  const isBeside = /^\/(was|now|seen)$|^\/seen\//.test(`${instancePath}/${missing ?? ''}`)
+  if (isBeside || title === OLD_PAGE) return OLD_PAGE
   const name = title ?? instancePath.split('/').findLast((part) => part && !/^\d+$/.test(part))
   const field = (row ? `第 ${Number(row) + 1} 条的` : '') + (name ?? '内容')
   const { limit } = params

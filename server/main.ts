@@ -1,47 +1,60 @@
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildApp } from './app'
-import { openDatabase } from './base/database'
+import { claimFolder, openDatabase } from './base/database'
 import { nameOperator } from './commerce/operator'
 import { moveDemoOn } from './demo-days'
 import { demoAccounts, ensureDemo } from './demo'
 import { newToken } from './base/caller'
+import { logWithTimes } from './base/log'
 import { madeUpPassword } from './base/passwords'
 import { useSecretKey } from './base/secrets'
-import { madeUpOnce, readSettings } from './base/settings'
+import { CannotStart, madeUpOnce, readSettings, type Settings } from './base/settings'
 import { startJobs } from './base/jobs'
 import { readAhead } from './base/lists'
-import { jobs, tables } from './subsystems'
+import { refuseNewerData } from './base/upgrades'
+import { checkDeviceNetworks } from './outside/addresses'
+import { jobs, tables, upgrades } from './subsystems'
 
-const settings = readSettings(process.env)
-useSecretKey(settings.secretKey || madeUpOnce(settings.folder, 'secret-key', newToken))
-const database = await openDatabase({ url: settings.databaseUrl, folder: settings.folder })
-await database.migrate(tables)
-const password = settings.demoPassword || madeUpOnce(settings.folder, 'demo-password', madeUpPassword)
-const isPassword = await ensureDemo(database, password, settings.demoPassword !== '')
-await nameOperator(database, settings.platformCompany)
-await readAhead(database)
+/** How long a stopping back end waits for a device that sends nothing, and for the longest upload. */
+const SILENCE = 30_000
+const LONGEST = 300_000
 
-// The bundle of the back end lies beside the built client.
-const pages = join(fileURLToPath(import.meta.url), '../../client')
-const app = buildApp(database, { pages, backendOrigin: settings.backendOrigin })
-let underWay = 0
-app.server.on('request', (_, response) => {
-  underWay++
-  response.once('close', () => underWay--)
-})
+logWithTimes()
 try {
-  await app.listen({ port: settings.port, host: settings.host })
+  await start()
 } catch (error) {
-  if ((error as { code?: string }).code !== 'EADDRINUSE') throw error
-  console.error(`端口 ${settings.port} 已被占用，可以换一个：PORT=${settings.port + 1} npm start`)
+  console.error(error instanceof CannotStart ? `❌ ${error.message}` : error)
   process.exit(1)
 }
 
-const stopJobs = startJobs(database, { ...jobs, moveDemoOn })
+async function start() {
+  const settings = readSettings(process.env)
+  checkDeviceNetworks(process.env.DEVICE_NETWORKS)
+  if (!settings.databaseUrl) claimFolder(settings.folder)
+  useSecretKey(settings.secretKey || madeUpOnce(settings.folder, 'secret-key', newToken))
+  const database = await openDatabase({ url: settings.databaseUrl, folder: settings.folder })
+  await database.migrate(tables)
+  await refuseNewerData(database, tables, upgrades)
+  const password = settings.demoPassword || madeUpOnce(settings.folder, 'demo-password', madeUpPassword)
+  const isPassword = await ensureDemo(database, password, settings.demoPassword !== '')
+  await nameOperator(database, settings.platformCompany)
+  await readAhead(database)
 
-const { port } = app.server.address() as { port: number }
-console.log(`岚峪 · 一体化管理平台
+  // The bundle of the back end lies beside the built client.
+  const pages = join(fileURLToPath(import.meta.url), '../../client')
+  const app = buildApp(database, { pages, backendOrigin: settings.backendOrigin })
+  const underWay = new Set<ServerResponse>()
+  app.server.on('request', (_, response: ServerResponse) => {
+    underWay.add(response)
+    response.once('close', () => underWay.delete(response))
+  })
+  await app.listen(settings).catch((error) => explain(error, settings))
+  const stopJobs = startJobs(database, { ...jobs, moveDemoOn })
+
+  const { port } = app.server.address() as { port: number }
+  console.log(`岚峪 · 一体化管理平台
 
   http://localhost:${port}/factory/
 
@@ -49,16 +62,30 @@ console.log(`岚峪 · 一体化管理平台
   ${demoAccounts().join('\n  ')}
 `)
 
-/** Takes no new requests, answers those under way, and closes the database. */
-async function stop() {
-  setTimeout(() => process.exit(1), 10_000).unref() // Exits even if a request never ends.
-  const closed = app.close()
-  // Browsers keep idle connections open, which would hold up the close.
-  setInterval(() => underWay || app.server.closeAllConnections(), 50).unref()
-  await closed
-  await stopJobs()
-  await database.close()
-  process.exit(0)
+  /** Takes no new requests, answers those under way, and closes the database. */
+  async function stop() {
+    setTimeout(() => process.exit(1), LONGEST).unref()
+    const closed = app.close()
+    // A slow upload may go on. A device that has vanished from the network sends nothing any more.
+    for (const { socket } of underWay) socket?.setTimeout(SILENCE, () => socket.destroy())
+    // Browsers keep idle connections open, which would hold up the close.
+    setInterval(() => underWay.size || app.server.closeAllConnections(), 50).unref()
+    await closed
+    await stopJobs()
+    await database.close()
+    process.exit(0)
+  }
+  process.once('SIGTERM', stop)
+  process.once('SIGINT', stop)
 }
-process.once('SIGTERM', stop)
-process.once('SIGINT', stop)
+
+/** Says what is wrong with `PORT` or `HOST`, which only shows when they are used. */
+function explain(error: Error & { code?: string }, { port, host }: Settings): never {
+  if (error.code === 'EADDRINUSE')
+    throw new CannotStart(`端口 ${port} 已被占用，可以换一个：PORT=${port + 1} npm start`)
+  if (error.code === 'EACCES')
+    throw new CannotStart(`没有权限使用端口 ${port}，请用 PORT 换一个大于 1023 的端口`)
+  if (/^(EADDRNOTAVAIL|ENOTFOUND|EAI_AGAIN|EINVAL)$/.test(error.code ?? ''))
+    throw new CannotStart(`HOST=${host} 不是本机的网络地址：127.0.0.1 只供本机访问，0.0.0.0 也供其他设备访问`)
+  throw error
+}

@@ -35,9 +35,15 @@ export async function start(settings: Record<string, string>): Promise<BackEnd> 
   })
   const backEnd = { address: '', process: child, said: '' }
   started.push(backEnd)
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (backEnd.said += text))
-  await Promise.race([once(child.stdout, 'data'), once(child, 'close')])
-  backEnd.address = /http:\S+:\d+/.exec(backEnd.said)?.[0] ?? ''
+  await new Promise<void>((ready) => {
+    child.once('close', () => ready())
+    for (const stream of [child.stdout, child.stderr])
+      stream.on('data', (text) => {
+        backEnd.said += text
+        backEnd.address = /http:\S+:\d+/.exec(backEnd.said)?.[0] ?? ''
+        if (backEnd.address) ready()
+      })
+  })
   return backEnd
 }
 

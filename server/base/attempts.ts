@@ -66,12 +66,15 @@ export async function passedLimit(sql: Sql, limits: Limit[]) {
 
 async function countOne(sql: Sql, { name, most, minutes }: Limit, now: number) {
   const until = now + minutes * 60_000
+  // A count that would last longer comes from a clock that ran ahead, and is over too.
+  const latest = until + 60_000
   const [row] = await sql<{ count: number; until: number }>`
     insert into attempts (name, count, until) values (${name}, 1, ${until})
     on conflict (name) do update set
-      count = case when attempts.until < ${now} then 1 when attempts.count > ${most} then attempts.count
-        else attempts.count + 1 end,
-      until = case when attempts.until < ${now} then excluded.until else attempts.until end
+      count = case when attempts.until < ${now} or attempts.until > ${latest} then 1
+        when attempts.count > ${most} then attempts.count else attempts.count + 1 end,
+      until = case when attempts.until < ${now} or attempts.until > ${latest} then excluded.until
+        else attempts.until end
     returning count, until`
   return row!
 }

@@ -6,6 +6,7 @@ import { openPostgres } from './engines/postgres'
 import { openSqlite } from './engines/sqlite'
 import type { Database } from './engines/types'
 
+export { claimFolder } from './engines/sqlite'
 export { type Change, type Database, Json, type Sql, Unavailable, type Value } from './engines/types'
 
 export function openDatabase(settings: { url: string; folder: string }): Promise<Database> {

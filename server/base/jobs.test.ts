@@ -30,6 +30,13 @@ test('each round runs once, although two back ends look for it', async () => {
   expect(await roundsOf('tick')).toEqual([5000, 6000, 9000])
 })
 
+test('a round that a clock running ahead has noted holds up none', async () => {
+  const [hour, now] = [3_600_000, 1e12]
+  for (const at of [now + 8 * hour, now, now + 10, now + 1000])
+    await runDueJobs(one, { early: noting('early') }, at)
+  expect(await roundsOf('early')).toEqual([now, now + 1000, now + 8 * hour])
+})
+
 test('a failing job changes nothing, stops no other, and is tried again at the next look', async () => {
   const log = vi.spyOn(console, 'error').mockReturnValue()
   const failOnce = vi.fn<() => void>().mockImplementationOnce(() => {

@@ -1,5 +1,5 @@
 /** Work that runs at intervals. When several back ends share the database, only one of them does each round. */
-import { HOUR } from '../../api/times'
+import { HOUR, MINUTE } from '../../api/times'
 import { type Change, type Database, type Sql, Unavailable } from './database'
 
 export interface Job {
@@ -46,12 +46,16 @@ export function startJobs(database: Database, jobs: Record<string, Job>) {
 /** A job that fails changes nothing, is tried again at the next look, and doesn't keep the others from running. */
 export async function runDueJobs(database: Database, jobs: Record<string, Job>, now: number) {
   const { sql, change } = database
+  // A round that was noted in the future comes from a clock that ran ahead. Two machines never agree to the second.
+  const latest = now + MINUTE
   const rounds = await sql<{ name: string; ran_at: number }>`select name, ran_at from jobs`
   for (const [name, { every, run }] of Object.entries(jobs)) {
-    if (rounds.some((last) => last.name === name && last.ran_at > now - every)) continue
+    if (rounds.some((last) => last.name === name && last.ran_at > now - every && last.ran_at <= latest))
+      continue
     await change(async (change) => {
       const [mine] = await change.sql`insert into jobs (name, ran_at) values (${name}, ${now})
-        on conflict (name) do update set ran_at = excluded.ran_at where jobs.ran_at <= ${now - every} returning name`
+        on conflict (name) do update set ran_at = excluded.ran_at
+          where jobs.ran_at <= ${now - every} or jobs.ran_at > ${latest} returning name`
       if (mine) await run(change, now, database)
     }).catch((error) => console.error(`job ${name}`, error))
   }

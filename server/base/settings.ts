@@ -1,6 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
+/** Something that whoever runs the system has to mend before it can start. They read the message alone. */
+export class CannotStart extends Error {}
+
 export interface Settings {
   port: number
   host: string
@@ -22,20 +25,31 @@ export interface Settings {
 
 export function readSettings(environment: NodeJS.ProcessEnv): Settings {
   const fileQuotaMb = Number(environment.FILE_QUOTA_MB || 10_240)
-  if (!(fileQuotaMb > 0)) throw new Error('FILE_QUOTA_MB 必须是大于 0 的数字，例如 10240')
+  if (!(fileQuotaMb > 0)) throw new CannotStart('FILE_QUOTA_MB 必须是大于 0 的数字，例如 10240')
   const platformCompany = Number(environment.PLATFORM_COMPANY || 0)
-  if (!Number.isSafeInteger(platformCompany)) throw new Error('PLATFORM_COMPANY 必须是企业的数字编号')
+  if (!Number.isSafeInteger(platformCompany)) throw new CannotStart('PLATFORM_COMPANY 必须是企业的数字编号')
+  const port = Number(environment.PORT || 8080)
+  if (!Number.isInteger(port) || port < 0 || port > 65_535)
+    throw new CannotStart('PORT 必须是 1 到 65535 的端口号，例如 8080')
   return {
-    port: Number(environment.PORT || 8080),
+    port,
     host: environment.HOST || '127.0.0.1',
     folder: environment.DATA_DIR || './data',
-    databaseUrl: environment.DATABASE_URL || '',
+    databaseUrl: checkedDatabaseUrl(environment.DATABASE_URL || ''),
     backendOrigin: environment.BACKEND_ORIGIN || '',
     demoPassword: environment.DEMO_PASSWORD || '',
     secretKey: environment.SECRET_KEY || '',
     fileQuotaMb,
     platformCompany,
   }
+}
+
+/** The message never quotes the address, which holds a password. */
+function checkedDatabaseUrl(text: string) {
+  if (!text || (/^postgres(ql)?:\/\//.test(text) && URL.canParse(text))) return text
+  throw new CannotStart(
+    'DATABASE_URL 格式不正确，例如 postgres://用户名:密码@localhost/factory（密码中的 @ : / ? # % 要写成 %40 %3A %2F %3F %23 %25）',
+  )
 }
 
 /** For a setting that the operator left out: the first start makes it up and keeps it in a file of the data folder. */

@@ -35,7 +35,8 @@ export async function sendCode({ change, address }: Asked, phone: string) {
   await change(async ({ sql }) => {
     const [last] = await sql<{ sent_at: number }>`select sent_at from sms_codes where phone = ${phone}`
     const wait = last ? last.sent_at + PAUSE - now : 0
-    if (wait > 0) refuse(`验证码已发送，请 ${Math.ceil(wait / 1000)} 秒后再获取`)
+    // A longer one comes from a clock that ran ahead.
+    if (wait > 0 && wait <= PAUSE) refuse(`验证码已发送，请 ${Math.ceil(wait / 1000)} 秒后再获取`)
     const refusal = await passedLimit(sql, limits)
     if (refusal) refuse(refusal, 429)
     // Takes the phone's turn. Nothing that anybody types fits an empty code.

@@ -3,12 +3,13 @@ import { freshDatabase, shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import type { Overtime } from '../../api/hr/requests'
 import { OVERTIME } from '../hr/request-records'
+import { tables, upgrades } from '../subsystems'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
 import { openDatabase } from './database'
 import { openRows } from './lists'
 import { baseTables } from './tables'
-import { filled, type Upgrade, upgradeCompanies } from './upgrades'
+import { filled, refuseNewerData, type Upgrade, upgradeCompanies } from './upgrades'
 
 test('an upgrade runs once for each company that was there, however many back ends start together', async () => {
   const place = await freshDatabase()
@@ -33,6 +34,16 @@ test('an upgrade runs once for each company that was there, however many back en
     { company: 1 },
     { company: 2 },
   ])
+})
+
+test('an older version refuses data that a newer one has brought into another form', async () => {
+  const { database } = await shareTestApp()
+  const open = (steps: typeof tables, names: typeof upgrades) => refuseNewerData(database, steps, names)
+  await open(tables, upgrades)
+  const [name] = Object.keys(upgrades) as [string]
+  const { [name]: _, ...fewer } = upgrades
+  await expect(open(tables, fewer)).rejects.toThrow('更新的版本')
+  await expect(open({ ...tables, session: tables.session!.slice(1) }, upgrades)).rejects.toThrow('更新的版本')
 })
 
 test('a row that is older than a field gets its value, and one that has the field keeps its own', async () => {

@@ -2,11 +2,33 @@
 import type { ListName, Lists } from '../../api/lists'
 import type { Change, Database } from './database'
 import type { InCompany, List } from './lists'
+import { CannotStart } from './settings'
 
 /** Runs once for each company that was there before it. It takes old rows as they are, and never fails on one. */
 export type Upgrade = (change: Change & InCompany) => Promise<void>
 
 export const upgradesTables = [`create table upgrades (name text primary key)`]
+
+/** Upgrades that no database needs any more, but that older ones have noted as done. Whoever removes one enters it. */
+const RETIRED = /^(closeOrders|requestsThatWait|\w+\.open)$/
+
+/**
+ * Refuses data that a newer version has already brought into its own form: this one would read it wrongly. The newer
+ * one has noted steps or upgrades that this one doesn't know.
+ */
+export async function refuseNewerData(
+  { sql }: Database,
+  tables: Record<string, string[]>,
+  upgrades: Record<string, Upgrade>,
+) {
+  const steps = await sql<{ subsystem: string; step: number }>`select subsystem, step from migrations`
+  const names = await sql<{ name: string }>`select name from upgrades`
+  const isNewer =
+    steps.some(({ subsystem, step }) => step > (tables[subsystem]?.length ?? 0)) ||
+    names.some(({ name }) => !(name in upgrades) && !RETIRED.test(name))
+  if (isNewer)
+    throw new CannotStart('数据已由更新的版本升级过，当前版本无法使用。请换回更新的版本，或恢复升级前的备份')
+}
 
 /** Runs what hasn't run on this database yet, in the order in which it is entered. */
 export async function upgradeCompanies(database: Database, upgrades: Record<string, Upgrade>) {

@@ -7,6 +7,7 @@ import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { BlockList, isIPv6 } from 'node:net'
 import { Refusal, refuse } from '../base/endpoints'
+import { CannotStart } from '../base/settings'
 
 const INNER = networks(
   '0.0.0.0/8, 10.0.0.0/8, 100.64.0.0/10, 127.0.0.0/8, 169.254.0.0/16, 172.16.0.0/12, 192.0.0.0/24, 192.168.0.0/16, ' +
@@ -67,11 +68,20 @@ export async function fetchTyped(
 /** Reads "192.168.0.0/16, 10.1.2.3". */
 function networks(text: string) {
   const list = new BlockList()
-  for (const network of text.split(/[\s,]+/).filter(Boolean)) {
+  for (const network of text.split(/[\s,，]+/).filter(Boolean)) {
     const [address = '', bits = isIPv6(address) ? 128 : 32] = network.split('/')
-    list.addSubnet(address, Number(bits), familyOf(address))
+    list.addSubnet(address, Number(bits || NaN), familyOf(address))
   }
   return list
+}
+
+/** A mistake in the setting would otherwise show only when the first device is asked. */
+export function checkDeviceNetworks(text = '') {
+  try {
+    networks(text)
+  } catch {
+    throw new CannotStart('DEVICE_NETWORKS 格式不正确，例如 192.168.0.0/16, 10.1.2.3')
+  }
 }
 
 function familyOf(address: string) {

@@ -1,5 +1,9 @@
 /** The back end as it runs at a company: stopped, killed and started again. */
-import { expect, test } from 'vitest'
+import { once } from 'node:events'
+import { request } from 'node:http'
+import { setTimeout as pause } from 'node:timers/promises'
+import { expect, onTestFinished, test } from 'vitest'
+import { startPostgres } from '../../server/testing/postgres'
 import { newDatabase } from '../../server/testing/postgres-database'
 import { type BackEnd, newFolder, send, signIn, start, stop } from '../back-ends'
 
@@ -48,13 +52,65 @@ test('every acknowledged change outlives a kill', async () => {
   expect(acknowledged.filter((id) => !kept.has(id))).toEqual([])
 })
 
-test('stopping answers the requests under way, and says why a port can’t be had', async () => {
+test('a setting that can’t be used ends the start with a sentence', async () => {
+  const first = await start({ DATA_DIR: newFolder() })
+  const { port } = new URL(first.address)
+  for (const [settings, advice] of [
+    [{ PORT: port }, `端口 ${port} 已被占用，可以换一个：PORT=${Number(port) + 1} npm start`],
+    [{ PORT: '80808' }, 'PORT 必须是 1 到 65535 的端口号，例如 8080'],
+    [{ HOST: '192.0.2.1' }, 'HOST=192.0.2.1 不是本机的网络地址'],
+    [{ DEVICE_NETWORKS: '192.168.1/24' }, 'DEVICE_NETWORKS 格式不正确'],
+    [{ DATABASE_URL: 'postgres://me:p#ss@localhost/x' }, 'DATABASE_URL 格式不正确'],
+  ] as [Record<string, string>, string][]) {
+    const { process, said } = await start({ DATA_DIR: newFolder(), ...settings })
+    expect(said).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d ❌ [^\n]+\n$/)
+    expect([said.includes(advice), process.exitCode]).toEqual([true, 1])
+  }
+})
+
+test('a data folder serves one back end at a time, also after a kill', async () => {
   const settings = { DATA_DIR: newFolder() }
   const first = await start(settings)
-  const port = new URL(first.address).port
-  const second = await start({ DATA_DIR: newFolder(), PORT: port })
-  expect(second.said.trim()).toBe(`端口 ${port} 已被占用，可以换一个：PORT=${Number(port) + 1} npm start`)
+  expect((await start(settings)).said).toContain('同一目录只能启动一个')
+  await stop(first, 'SIGKILL')
+  expect((await start(settings)).address).not.toBe('')
+})
 
+test('a back end that is up before its database waits for it', async () => {
+  const server = await startPostgres()
+  onTestFinished(server.remove)
+  await server.stop()
+  const starting = start({ DATABASE_URL: server.url, DATA_DIR: newFolder() })
+  await pause(3000)
+  await server.start()
+  expect((await starting).said).toMatch(/数据库暂时无法连接.*数据库已恢复连接.*\/factory\//s)
+  const refused = await start({ DATABASE_URL: `${server.url}-none`, DATA_DIR: newFolder() })
+  expect(refused.said).toContain('数据库拒绝连接，请检查 DATABASE_URL')
+})
+
+test('stopping waits for a slow upload', async () => {
+  const settings = { DATA_DIR: newFolder() }
+  const first = await start(settings)
+  const token = await signIn(first)
+  const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+  const upload = request(`${first.address}/api/wms/warehouse/save`, { method: 'POST', headers })
+  const body = JSON.stringify(warehouse('slow'))
+  upload.write(body.slice(0, 20))
+  await pause(500)
+  const stopped = stop(first, 'SIGTERM')
+  await pause(12_000)
+  upload.end(body.slice(20))
+  const [response] = await once(upload, 'response')
+  expect(response.statusCode).toBe(200)
+  response.resume()
+  await stopped
+  const second = await start(settings)
+  expect(await added(second, token)).toEqual(['slow'])
+})
+
+test('stopping answers the requests under way', async () => {
+  const settings = { DATA_DIR: newFolder() }
+  const first = await start(settings)
   const token = await signIn(first)
   const changes = Array.from({ length: 50 }, (_, i) =>
     send(first, 'POST /wms/warehouse/save', token, warehouse(`L${i}`)),

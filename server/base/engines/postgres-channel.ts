@@ -1,14 +1,18 @@
 /** Messages between the back ends of one database, over a connection that is opened again whenever it is lost. */
 import { setTimeout as pause } from 'node:timers/promises'
 import { Client } from 'pg'
-import { connectionTo, endsConnection } from './postgres-pool'
-import { runEffect } from './shared'
+import { CannotStart } from '../settings'
+import { connectionTo, endsConnection, type outageLog } from './postgres-pool'
+import { codeOf, runEffect } from './shared'
 import type { Database, Listener } from './types'
 
 /** While the server is away, the newest of this many messages wait for it. */
 const MOST_WAITING = 10_000
 
-export async function openChannel(url: string): Promise<Pick<Database, 'publish' | 'subscribe' | 'close'>> {
+export async function openChannel(
+  url: string,
+  outage: ReturnType<typeof outageLog>,
+): Promise<Pick<Database, 'publish' | 'subscribe' | 'close'>> {
   const listeners: Listener[] = []
   const waiting: string[] = []
   let connection: Client | undefined
@@ -29,13 +33,32 @@ export async function openChannel(url: string): Promise<Pick<Database, 'publish'
     if (closed) return client.end()
     client.once('end', reconnect)
     connection = client
+    outage.back()
     send()
+  }
+
+  /** After a reboot, the server may be ready later than the back end. */
+  async function connectAtLast(): Promise<void> {
+    try {
+      await connect()
+    } catch (error) {
+      // A wrong password, or no such database, doesn't get better by waiting.
+      if (/^(28|3D)/.test(codeOf(error)))
+        throw new CannotStart(`数据库拒绝连接，请检查 DATABASE_URL：${(error as Error).message}`)
+      outage.away(error)
+      await pause(500)
+      return connectAtLast()
+    }
   }
 
   async function reconnect() {
     connection = undefined
     await pause(200)
-    if (!closed) connect().catch(reconnect)
+    if (closed) return
+    connect().catch((error) => {
+      outage.away(error)
+      return reconnect()
+    })
   }
 
   function deliver(text: string) {
@@ -67,7 +90,7 @@ export async function openChannel(url: string): Promise<Pick<Database, 'publish'
     await connection?.end()
   }
 
-  await connect()
+  await connectAtLast()
   return {
     publish(topic, message) {
       if (waiting.push(JSON.stringify({ topic, message })) > MOST_WAITING) waiting.shift()

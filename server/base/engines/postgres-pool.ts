@@ -15,7 +15,23 @@ export function connectionTo(url: string): ClientConfig {
   }
 }
 
-export function openPool(url: string) {
+/** Tells the log that the server is away, and once that it is back, whichever connection finds out. */
+export function outageLog() {
+  let toldAt: number | undefined
+  return {
+    away(cause: unknown) {
+      if (toldAt !== undefined && performance.now() - toldAt < 10_000) return
+      toldAt = performance.now()
+      console.error(`数据库暂时无法连接：${cause}`)
+    },
+    back() {
+      if (toldAt !== undefined) console.log('数据库已恢复连接')
+      toldAt = undefined
+    },
+  }
+}
+
+export function openPool(url: string, outage: ReturnType<typeof outageLog>) {
   // Whole numbers and their sums arrive as numbers; ids and times stay far below 2^53.
   const types = new TypeOverrides()
   for (const type of [known.builtins.INT8, known.builtins.NUMERIC]) types.setTypeParser(type, Number)
@@ -23,14 +39,13 @@ export function openPool(url: string) {
   const pool = new Pool({ ...connectionTo(url), types, max: 12, idleTimeoutMillis: 0 })
   // The driver reports a lost connection as an event too, and an event without a listener would end the process.
   pool.on('error', () => {})
-  pool.on('connect', (client) => client.on('error', () => {}))
+  pool.on('connect', (client) => {
+    client.on('error', () => {})
+    outage.back()
+  })
 
-  let loggedAt = 0
   function unavailable(cause: unknown) {
-    if (Date.now() - loggedAt > 10_000) {
-      loggedAt = Date.now()
-      console.error(`数据库暂时无法连接：${cause}`)
-    }
+    outage.away(cause)
     return new Unavailable(cause)
   }
 

@@ -8,7 +8,7 @@ const onPostgres = test.runIf(process.env.ENGINE === 'postgres')
 const until = (holds: () => boolean) => expect.poll(holds, { timeout: 60_000, interval: 10 }).toBe(true)
 
 onPostgres('ten restarts under eight writers lose no acknowledged change', { timeout: 300_000 }, async () => {
-  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const logs = [vi.spyOn(console, 'error').mockReturnValue(), vi.spyOn(console, 'log').mockReturnValue()]
   const server = await startPostgres()
   const database = await openDatabase({ url: server.url, folder: '' })
   const app = buildApp(database)
@@ -18,7 +18,7 @@ onPostgres('ten restarts under eight writers lose no acknowledged change', { tim
     await app.close()
     await database.close()
     await server.remove()
-    log.mockRestore()
+    logs.forEach((log) => log.mockRestore())
   })
   await database.migrate({ ...tables, halves: ['create table halves (id text, half bigint)'] })
   const heard = new Set<unknown>()

@@ -2,15 +2,16 @@
 import { hash } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { openChannel } from './postgres-channel'
-import { openPool, type Query } from './postgres-pool'
+import { openPool, outageLog, type Query } from './postgres-pool'
 import { applySteps, carryOut, codeOf, collided, runEffect } from './shared'
 import { type Database, type Effect, Json, type Sql, type Value, type Work } from './types'
 
 const UNIQUE_VIOLATION = '23505'
 
 export async function openPostgres(url: string): Promise<Database> {
-  const channel = await openChannel(url)
-  const pool = openPool(url)
+  const outage = outageLog()
+  const channel = await openChannel(url, outage)
+  const pool = openPool(url, outage)
 
   async function change<T>(work: Work<T>) {
     for (let tries = 1, taken = 0; ; tries++) {

@@ -2,15 +2,17 @@
  * SQLite in a file of the data folder. Changes take turns on one connection. Reads share it, because its cache of the
  * file stays warm from one commit to the next; those that come while a change is under way have a second connection.
  */
-import { mkdirSync } from 'node:fs'
+import { chmodSync, closeSync, mkdirSync, openSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
-import { applySteps, carryOut, runEffect } from './shared'
+import { CannotStart } from '../settings'
+import { applySteps, carryOut, codeOf, runEffect } from './shared'
 import { type Database, type Effect, Json, type Listener, type Sql, type Value, type Work } from './types'
 
 export async function openSqlite(folder: string): Promise<Database> {
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'factory.db')
+  keepPrivate(folder, file)
   const main = new Sqlite(file)
   main.pragma('journal_mode = WAL')
   main.pragma('synchronous = FULL') // an acknowledged change outlives a power cut
@@ -158,6 +160,35 @@ export async function openSqlite(folder: string): Promise<Database> {
       }
     },
     close,
+  }
+}
+
+/** Only the owner reads the database. The files that SQLite lays beside it become what the database is. */
+function keepPrivate(folder: string, file: string) {
+  closeSync(openSync(file, 'a', 0o600))
+  for (const name of readdirSync(folder).filter((name) => name.startsWith('factory.db'))) {
+    const path = join(folder, name)
+    if (statSync(path).mode & 0o077) chmodSync(path, 0o600)
+  }
+}
+
+/** The garbage collector would let go of a lock that nothing holds. */
+const locks: Sqlite.Database[] = []
+
+/**
+ * Two back ends on one folder would each answer from a memory that the other has made stale. The lock ends with the
+ * process, however that ends. One that is just stopping gets a few seconds.
+ */
+export function claimFolder(folder: string) {
+  mkdirSync(folder, { recursive: true })
+  const lock = new Sqlite(join(folder, 'in-use'), { timeout: 5000 })
+  locks.push(lock)
+  try {
+    lock.pragma('journal_mode = memory') // no second file
+    lock.exec('begin exclusive')
+  } catch (error) {
+    if (codeOf(error) !== 'SQLITE_BUSY') throw error
+    throw new CannotStart(`数据目录 ${folder} 正由另一个已启动的系统使用，同一目录只能启动一个`)
   }
 }
 

@@ -106,6 +106,10 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/carry': {
     right: BUDGETING,
     body: NewCarry,
+    async stands(change) {
+      const { item, fromM } = change.body
+      return { rest: monthAvail(await bookOf(change), item, fromM) }
+    },
     async run(change) {
       const { item, fromM, toM, memo } = change.body
       const amt = round(change.body.amt, 0) || refuse('请填写结转金额')

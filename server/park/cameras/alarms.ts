@@ -101,7 +101,8 @@ async function lookForMotion(
       where company = ${company} and id = ${id} and last_greys = ${last_greys} returning id`
     if (!same || !picture) return
     const [recent] = await sql`select id from camera_alarms
-      where company = ${company} and status = 0 and camera = ${id} and created_at > ${timeText(Date.now() - QUIET)}`
+      where company = ${company} and status = 0 and camera = ${id}
+        and created_at > ${timeText(Date.now() - QUIET)} and created_at <= ${timeText()}`
     if (recent) return
     const detail = [location, `画面变化 ${motion.score}%`].filter(Boolean).join(' · ')
     await sql`insert into camera_alarms (company, id, camera, title, detail, picture_key, picture, created_at)
