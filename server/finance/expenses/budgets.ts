@@ -50,10 +50,11 @@ export const budgets: Endpoints<BudgetsApi> = {
 
   'GET /expense/choices': {
     right: 'member',
-    run: async (reading) => ({
-      depts: await departmentsOf(reading),
-      items: [...new Set((await budgetsOf(reading)).map(({ item }) => item))],
-    }),
+    async run(reading) {
+      const budgeted = [...new Set((await budgetsOf(reading)).map(({ item }) => item))]
+      const all = (await itemsOf(reading)).map(({ name }) => name)
+      return { depts: await departmentsOf(reading), items: [...new Set([...budgeted, ...all])], budgeted }
+    },
   },
 
   'GET /expense/budget/log': {
