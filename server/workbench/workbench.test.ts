@@ -94,8 +94,9 @@ test('what waits and what is counted comes from the records of the company', asy
     body: { to: '李小满', title: '消防演练', body: '明早 8 点', category: 'info' },
   })
   expect((await look(staff)).reminders).toMatchObject([
+    own[0],
     { title: '1 条未读通知', lines: ['💬 同事「岚峪」：消防演练'] },
-    ...own,
+    ...own.slice(1),
   ])
   expect((await look(await app.signIn('staff', OTHER_COMPANY))).reminders).toEqual([])
 

@@ -21,7 +21,9 @@ import { resultPanel } from './result'
 
 export async function vPaperCalc() {
   state.v = 'papercalc'
-  const papers = isDemoCompany() ? LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸')) : await papersInStock()
+  const papers = isDemoCompany()
+    ? LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸'))
+    : await papersInStock()
   const figure = (label: string, value: number) => field.number(label, { value })
   const paper = form(
     {
@@ -79,13 +81,15 @@ type StockedPaper = Pick<LocalMaterial, 'name' | 'spec' | 'unit' | 'price' | 'st
 /** The company's paper, with what all its warehouses hold of it. */
 async function papersInStock(): Promise<StockedPaper[]> {
   await ready([MATERIALS, WSTOCK])
-  return MATERIALS.filter(({ cat, name }) => (cat + name).includes('纸')).map(({ sku, name, spec, unit, price = 0, min }) => {
-    const stock = sum(
-      WSTOCK.filter((held) => held.sku === sku),
-      ({ qty }) => qty,
-    )
-    return { name, spec, unit, price, stock, warn: min }
-  })
+  return MATERIALS.filter(({ cat, name }) => (cat + name).includes('纸')).map(
+    ({ sku, name, spec, unit, price = 0, min }) => {
+      const stock = sum(
+        WSTOCK.filter((held) => held.sku === sku),
+        ({ qty }) => qty,
+      )
+      return { name, spec, unit, price, stock, warn: min }
+    },
+  )
 }
 
 function paperRow({ name, spec, price, unit: given, stock, warn }: StockedPaper, use: () => unknown) {
