@@ -35,6 +35,14 @@ export const samples: AccessSamples = {
     },
   },
   adding: {
+    async 'POST /wo/finish'(call) {
+      const line = { product_code: 'G-9', product_name: '礼盒', unit: '件', qty: 100, price: 3 }
+      const order = { customer_id: 0, customer_name: '散客', order_date: '', deliver_date: '', items: [line] }
+      const { id: order_id } = (await call('POST /so/save', order)).data
+      await call('POST /so/to-wo', { order_id })
+      const { wos } = (await call(`GET /so/detail?id=${order_id}`)).data
+      return { wo_id: wos[0].id, good_qty: 1, bad_qty: 0 }
+    },
     'POST /sales/payment/save': async (call) => {
       return { party: await partyOf(call), amount: 10, way: '现金', at: '', note: '', confirmed: true }
     },

@@ -178,7 +178,9 @@ export async function workThroughACrash() {
   await tap(phone, '提交报工并领料')
   const onScreen = await reached
   const shown = onScreen.request().postDataJSON()
-  small = { ...shown, qty: 500, inputs: [{ ...shown.inputs[0], qty: 1 }] }
+  // Each means another 500, whatever was reported meanwhile.
+  const seen = { newest: Number.MAX_SAFE_INTEGER }
+  small = { ...shown, qty: 500, inputs: [{ ...shown.inputs[0], qty: 1 }], seen }
   // The back end books the screen's report, but the answer never arrives.
   await onScreen.fetch()
   await onScreen.abort()
