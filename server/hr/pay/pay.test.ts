@@ -180,6 +180,12 @@ test('only what was approved is paid, and nobody but the owner touches their own
     who.call('POST /hr/pay/edit', { month, no, was: { bonus: was }, now: { bonus } })
   expect((await raise(head, 'E002', 50_000)).msg).toContain('自己的工资条')
   await approveMonth()
+  // The books have begun by then.
+  const items = [
+    { code: '1002', debit: 1, credit: 0 },
+    { code: '4001', debit: 0, credit: 1 },
+  ]
+  await boss.must('POST /fin/voucher', { id: 0, period: month, vdate: '', attach: 0, summary: '', items })
   const net = payFigures(await slipOf('E002')).net
   const own = { month, no: 'E002', net }
   expect((await head.call('POST /hr/pay/pay', own)).msg).toContain('自己的工资条')
