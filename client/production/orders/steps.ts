@@ -1,4 +1,5 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
+import { DISPATCHING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { round } from '../../../api/money'
 import { percentDone, quantityOf, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
@@ -31,7 +32,7 @@ import { loadWorkOrder } from './records'
 const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
-  if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
+  if (!may(DISPATCHING)) return c(page({ back: toList() }, locked('只有管理层可以派工')))
   const [order, { rt }, newest] = await ready(
     [LINES, ROUTINGS, DEVICES],
     rowOf('orders', orderId),

@@ -1,4 +1,5 @@
 /** A work order's way: dispatch, pick, report and receipt. */
+import { DISPATCHING } from '../../../api/production/duties'
 import { exact, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { firstWord, takesGoods, unitPrice } from '../../../api/production/orders/rules'
@@ -40,7 +41,7 @@ const edit = { module: 'mes', edit: true } as const
 
 export const steps: Endpoints<StepsApi> = {
   'GET /prod/wo/draft': {
-    right: { role: 'admin' },
+    right: DISPATCHING,
     async run(reading) {
       const order = (await ORDERS.get(reading, reading.query.order ?? '')) ?? refuse('订单不存在')
       await dispatchable(reading, order)
@@ -50,7 +51,7 @@ export const steps: Endpoints<StepsApi> = {
   },
 
   'POST /prod/wo/save': {
-    right: { role: 'admin' },
+    right: DISPATCHING,
     body: Dispatch,
     stands: (change) =>
       WORKORDERS.sameSince(
