@@ -51,6 +51,7 @@ export const NOTICE_KINDS = [
   '巡检',
   'dev',
   'fire',
+  '门禁',
   'visitor',
   '接待',
 ] as const

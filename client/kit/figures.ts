@@ -37,7 +37,7 @@ export function kpi(
 ): TemplateResult {
   const length = typeof value === 'string' ? value.length + (unit ? 2 : 0) : 0
   return html`<div class="kpi ${mark ?? ''} ${length > 11 ? 'long' : length > 7 ? 'longish' : ''}">
-    <label>${label}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
+    <span class="label">${label}</span><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${sub}</p>` : nothing}
   </div>`
 }

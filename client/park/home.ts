@@ -168,7 +168,9 @@ function side(...cards: View[]) {
 }
 
 function way(label: View, open: () => unknown, ...content: View[]) {
-  return html`<button class="kpi park-card" @click=${tapped(open)}><label>${label}</label>${content}</button>`
+  return html`<button class="kpi park-card" @click=${tapped(open)}>
+    <span class="label">${label}</span>${content}
+  </button>`
 }
 
 function figure(value: View, unit = '') {

@@ -88,6 +88,7 @@ const KINDS = {
   },
   dev: { open: () => show('vHome') },
   fire: { sign: '🔥', needs: 'park.view', open: () => show('vParkFire') },
+  门禁: { sign: '🚪', needs: 'park.view', open: () => show('vAccess', 'rec') },
   visitor: { sign: '🚪', open: () => (may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove')) },
   接待: { sign: '🚪', open: () => show('vVisitorApprove') },
 } satisfies Record<NoticeKind, About>

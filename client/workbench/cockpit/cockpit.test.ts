@@ -46,7 +46,7 @@ test.each<[Partial<Cockpit>, string, string, boolean]>([
   [{ accounts: { ...EMPTY.accounts, admins: 4 } }, '管理层账号', '4个', true],
 ])('%j shows %s as %s', async (figures, label, value, warns) => {
   const cards = [...(await open(figures)).querySelectorAll('.kpi')]
-  const card = cards.find((each) => each.querySelector('label')!.textContent === label)!
+  const card = cards.find((each) => each.querySelector('.label')!.textContent === label)!
   expect([card.querySelector('strong')!.textContent, card.matches('.wn')]).toEqual([value, warns])
 })
 
