@@ -24,7 +24,7 @@ const DATED = {
   approval_documents: ['id'],
   approval_contents: ['doc'],
   pick_requests: ['id'],
-  daily_output: ['day', 'op', 'machine', 'worker', 'for_pay'],
+  work_days: ['day', 'step', 'op', 'machine', 'worker'],
   stock_docs: ['id'],
   batches: ['id'],
   batch_moves: ['id'],

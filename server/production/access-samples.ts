@@ -71,6 +71,16 @@ export const samples: AccessSamples = {
     },
   },
   adding: {
+    async 'POST /proc/report'(_, database) {
+      return { ...(await newRouting(database)), qty: 1, wo: '', by: nobody }
+    },
+    async 'POST /floor/quick-report'(call, database) {
+      const { rt, step } = await newRouting(database)
+      const { id: worker } = (await workersOf({ sql: database.sql, session }))[0]!
+      const station = { code: `RTS-${rt}-${step}`, worker }
+      await call('POST /floor/check-in', { ...station, mode: '兼管', env: Array(5).fill(true), dev: 'DEV' })
+      return { ...station, inputs: [], qty: 1, hours: 0, wo: '' }
+    },
     'POST /line/dispatch': toLine,
     async 'POST /line/dispatch/report'(call, database) {
       const { no, steps } = (await call('POST /line/dispatch', await toLine(call, database))).data

@@ -2,10 +2,10 @@
 import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
-import { logOldReports } from './floor/report-wages'
 import { linkFinished, linkProduction, monthsOfReports, priceShifts, stopsOfSteps } from './links'
 import { materials } from './materials'
 import { unitsOfReports } from './materials/assembly/routings'
+import { linkWork, logOldReports, sumDays } from './old-output'
 import { workOrders } from './orders'
 import { structure } from './structure'
 
@@ -19,5 +19,7 @@ export const production: Subsystem<ProductionApi> = {
     logOldReports,
     unitsOfReports,
     monthsOfReports,
+    linkWork,
+    sumDays,
   },
 }

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
+import { dayText } from '../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { stockShelf } from '../testing/shelf'
 import { demoDispatches, demoLines } from './structure/demo-lines'
 import { demoRoutings } from './structure/demo-routings'
 import { linkFinished, linkProduction, priceShifts } from './links'
-import { countOutput, finishedToday } from './output'
+import { sumDays } from './old-output'
+import { finishedToday } from './output'
 import { PROCESS_LOGS } from './structure/process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from './structure/records'
 
@@ -44,8 +46,11 @@ test('rows from before steps, people and goods had ids are linked where their na
     const dispatch = { ...demoDispatches()[0]!, rt: 'RT', steps: dispatched, members: ['李小满'] }
     await LINE_DISPATCHES.put(within, dispatch as never)
     await linkProduction(within)
-    for (const op of ['裁切', '印刷']) await countOutput(within, { op, good: 5 })
-    for (const upgrade of [linkFinished, priceShifts]) await upgrade(within)
+    for (const op of ['裁切', '印刷'])
+      await change.sql`insert into daily_output
+          (company, day, op, machine, worker, for_pay, demo, reports, good, bad, hours, kwh)
+        values (${OTHER_COMPANY}, ${dayText()}, ${op}, '', 'u1', 0, 0, 1, 5, 0, 0, 0)`
+    for (const upgrade of [linkFinished, priceShifts, sumDays]) await upgrade(within)
   })
 
   const reading = { sql: app.database.sql, session }

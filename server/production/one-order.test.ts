@@ -78,8 +78,8 @@ test('one order, reported from four screens: each piece counts once, is paid onc
   const by = { id: 'u2', name: '' }
   const { log } = await post('/proc/report', { ...atBinding, qty: 7, by }, 'manager')
   expect(log.wage).toBe(14)
-  // The worker's report earned as much for each piece as the supervisor's.
-  expect((await get('/proc/summary')).all).toEqual({ reports: 2, wage: 16 + 14 })
+  // Each way earns what the step pays for a piece.
+  expect((await get('/proc/summary')).all).toEqual({ reports: 3, wage: 10 + 16 + 14 })
   await post('/prod/wo/report', { no, qty: 5 })
 
   const finished = {

@@ -1,7 +1,7 @@
 /** Budgets by department and expense item, in yuan, and what changes them. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status as DocumentStatus } from '../../approval/documents/record'
-import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
+import { Adding, type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
@@ -130,13 +130,16 @@ export const AlertFields = Type.Object({
   enabled: Type.Boolean({ title: '启用预算预警' }),
   threshold: Type.Integer({ minimum: 50, maximum: 100, multipleOf: 5, title: '预警阈值' }),
 })
-export const NewCarry = Type.Object({
-  item: Item,
-  fromM: Month,
-  toM: Month,
-  amt: Figure('结转金额'),
-  memo: Text('说明', 200),
-})
+export const NewCarry = Adding(
+  { rest: Figure('可用结余') },
+  Type.Object({
+    item: Item,
+    fromM: Month,
+    toM: Month,
+    amt: Figure('结转金额'),
+    memo: Text('说明', 200),
+  }),
+)
 export const CarryById = Type.Object({ id: Filled('单号') })
 export const NewRequest = Type.Object({
   scope: OneOf('预算类型', ['年度', '月度']),

@@ -73,6 +73,8 @@ export const subjectNamed = (name: string) => BY_NAME.get(name.replace(/\s/g, ''
 
 export const CASH_SUBJECTS = ['1001', '1002', '1012']
 export const TAX_PAYABLE = '2221'
+/** 应付职工薪酬. */
+export const WAGES_OWED = '2211'
 /** 制造费用. */
 export const OVERHEAD = '5101'
 export const PROFIT_OF_YEAR = '4103'

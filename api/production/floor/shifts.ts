@@ -1,7 +1,7 @@
 /** Who is on duty at which step, and the shifts from check-in to report. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Adding, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { MaterialKind } from '../../warehouse/material-kinds'
 import type { ShiftState } from '../states'
 import type { ProcessLog } from '../structure/process-logs'
@@ -103,13 +103,16 @@ export type EndReport = Static<typeof EndReport>
 export type EndedShift = Partial<Pick<Shift, 'in'>> &
   Pick<Shift, 'outQty' | 'bad' | 'consume' | 'energy' | 'demo'> & { out: string; hours: number }
 
-export const QuickReport = Type.Object({
-  ...withInputs,
-  qty: Figure('完成数量'),
-  hours: Figure('实际工时'),
-  /** The number of the work order on which the pieces count. */
-  wo: Type.Optional(Text('关联工单')),
-})
+export const QuickReport = Adding(
+  { newest: Newest },
+  Type.Object({
+    ...withInputs,
+    qty: Figure('完成数量'),
+    hours: Figure('实际工时'),
+    /** The work order on which the pieces count, as in `StepReport`. */
+    wo: Type.Optional(Text('关联工单')),
+  }),
+)
 export type QuickReport = Static<typeof QuickReport>
 
 export interface QuickReported extends Pick<Stamps, 'demo'> {

@@ -67,13 +67,11 @@ export interface Task extends Pick<Stamps, 'demo'> {
   code?: string
 }
 
-/** An unfinished work order on which a step's pieces can count. */
+/** A work order on which a step's pieces can count. */
 export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 'demo'> {
-  /** Who is responsible for its operation. */
-  ownerId?: number
   /** The codes of the materials that were picked for it. */
   picked: string[]
-  /** Whether its product is made by the step's routing. */
+  /** Whether its product is made by the step's routing. Of the others, nobody knows. */
   isByRouting: boolean
 }
 
@@ -93,6 +91,6 @@ export interface StepDispatchesApi {
   'POST /floor/dispatch/withdraw': { body: ByNumber; data: null }
   /** What has been given to the caller. */
   'GET /floor/tasks': { data: Task[] }
-  /** `?code=`: those with an open operation that is named like the step, newest first. */
+  /** `?code=`: those that fit the step, newest first. */
   'GET /floor/step-orders': { data: StepOrder[] }
 }

@@ -29,6 +29,8 @@ export interface WorkOrder {
   bad?: number
   /** The pieces that all its reports of a month (YYYY-MM) add up to, spoilt ones too. */
   reported?: Record<string, number>
+  /** The day of the last report. */
+  last?: string
   unit: string
   machine: string
   team: string
@@ -61,6 +63,8 @@ export interface Operation {
   name: string
   /** The step of the product's routing at which it is done, where that had one of its name. */
   step?: { rt: string; id: number }
+  /** The id of the standard operation that names its wage, where no step does. */
+  price?: number
   machine: string
   /** Who is responsible, with the user id when they have an account. */
   owner: string

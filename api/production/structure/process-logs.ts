@@ -1,6 +1,6 @@
 /** The log of what was completed at each step, with its wage. Reports are only ever added. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Figure, Filled, Text } from '../../schemas'
+import { Adding, Figure, Filled, Newest, Text } from '../../schemas'
 import type { Stamps } from '../../lists'
 import { Worker } from '../floor/steps'
 import type { WorkOrder } from '../orders/work-orders'
@@ -17,8 +17,10 @@ export interface ProcessLog {
   no: string
   /** The routing's code; the operation's name where a work order has one that no routing knows. */
   rt: string
-  /** The number of a work order or of a line dispatch, or "—". */
+  /** The number of a work order, of a dispatch or of another record on which it was reported, or "—". */
   wo: string
+  /** The work order that has taken the pieces, where `wo` names a dispatch. */
+  order?: string
   /** The step's id, or 0. Its number, name and pay are those of the day of the report. */
   stepId: number
   seq: number
@@ -30,10 +32,15 @@ export interface ProcessLog {
   wage: number
   /** The good output. */
   out?: number
+  bad: number
+  /** What it adds to the pieces that were known at its step that day, and how many of these have left production. */
+  good: number
+  finished: number
+  /** The day on which the worker's shift began. */
   date: string
-  /** Whose work it was. */
+  /** Whose work it was; "—" where it pays nobody. */
   by: string
-  /** That worker's id; none where a supervisor typed a name that nobody bears. */
+  /** That worker's id; none where it pays nobody, or a supervisor typed a name that nobody bears. */
   worker?: string
   /** The user who sent the report. */
   filedBy: number
@@ -52,14 +59,18 @@ interface Reported {
   wage: number
 }
 
-export const StepReport = Type.Object({
-  rt: Filled('工艺路线'),
-  /** The step's id. */
-  step: Type.Integer({ minimum: 1, title: '工序' }),
-  qty: Figure('完成数量'),
-  wo: Text('关联工单'),
-  by: Worker,
-})
+export const StepReport = Adding(
+  { newest: Newest },
+  Type.Object({
+    rt: Filled('工艺路线'),
+    /** The step's id. */
+    step: Type.Integer({ minimum: 1, title: '工序' }),
+    qty: Figure('完成数量'),
+    /** Empty for none. Without it, the only one on which the step's pieces can count. */
+    wo: Type.Optional(Text('关联工单')),
+    by: Worker,
+  }),
+)
 export type StepReport = Static<typeof StepReport>
 
 /** What a report used of one input, and how much of that the line-side store held. */

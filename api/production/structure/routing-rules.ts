@@ -58,10 +58,16 @@ export function stepOfOperation(routings: readonly Routing[], { prod, name, step
   return undefined
 }
 
-/** The operations of a work order that are done at this step. */
-export function operationsAt(ops: readonly Operation[], { code }: Pick<Routing, 'code'>, step: RoutingStep) {
-  const own = ops.filter((op) => op.step?.rt === code && op.step.id === step.id)
-  return own.length ? own : ops.filter(({ name }) => name === step.name)
+/** The operations of a work order that are done at this step: those set up for it, or else those of its name. */
+export function operationsAt(
+  ops: readonly Operation[],
+  { code, steps }: Pick<Routing, 'code' | 'steps'>,
+  step: RoutingStep,
+) {
+  const meant = (op: Operation) =>
+    op.step?.rt === code ? steps.find(({ id }) => id === op.step!.id) : undefined
+  const own = ops.filter((op) => meant(op)?.id === step.id)
+  return own.length ? own : ops.filter((op) => !meant(op) && op.name === step.name)
 }
 
 /** How many first words of the name the product has too. A name that says no more fits better than one that does. */

@@ -2,7 +2,7 @@
 import type { Acting } from '../../../server/base/lists'
 import { demoDispatches, demoLines } from '../../../server/production/structure/demo-lines'
 import { demoRoutings } from '../../../server/production/structure/demo-routings'
-import { logProcess } from '../../../server/production/structure/process-logs'
+import { keepLog } from '../../../server/production/structure/process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../../server/production/structure/records'
 import { overYears } from './years'
 
@@ -21,7 +21,9 @@ export async function fillRoutings(change: Acting, years = 1) {
     })
   for (const { i, day } of overYears(years, 100_000)) {
     const routing = routings[i % 300]!
-    const report = { qty: 500, by: { id: '', name: `工人${Math.floor(i / 7) % 60}` } }
-    await logProcess(change, routing, routing.steps[(i % 7) % 5]!, report, { date: day })
+    const { id: stepId, seq, name: step, mode, rate } = routing.steps[(i % 7) % 5]!
+    const pieces = { qty: 500, good: 500, bad: 0, finished: 0, unit: routing.unit, wage: 500 * rate }
+    const whose = { by: `工人${Math.floor(i / 7) % 60}`, filedBy: change.session.user, date: day }
+    await keepLog(change, { rt: routing.code, wo: '—', stepId, seq, step, mode, rate, ...pieces, ...whose })
   }
 }

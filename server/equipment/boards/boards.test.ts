@@ -4,8 +4,8 @@ import { dayText, instantOf } from '../../../api/times'
 import { keepShift } from '../../production/floor/shifts'
 import { DOWNTIME } from '../../production/materials/running/running'
 import { WORKORDERS } from '../../production/orders/records'
-import { logProcess } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
+import { bookShift, bookWork } from '../../production/work'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 // The other company has no demonstration rows.
@@ -16,7 +16,14 @@ const post = (path: string, body: object) => app.call(`POST ${path}`, { token, b
 const get = async (path: string) => (await app.call(`GET ${path}`, { token })).data
 
 let shifts = 0
-function closeShift(day: string, hours: number, outQty: number, bad: number, kwh: number, begun = '08:00') {
+async function closeShift(
+  day: string,
+  hours: number,
+  outQty: number,
+  bad: number,
+  kwh: number,
+  begun = '08:00',
+) {
   const energy = {
     rows: [{ item: '电', spec: '', qty: kwh, unit: 'kWh', cost: kwh * 0.8 }],
     cost: kwh * 0.8,
@@ -33,7 +40,12 @@ function closeShift(day: string, hours: number, outQty: number, bad: number, kwh
     bad,
     energy,
   } as Shift
-  return app.database.change(({ sql }) => keepShift({ sql, session }, shift))
+  await app.database.change(async ({ sql }) => {
+    const routing = (await ROUTINGS.get({ sql, session }, 'RT-1'))!
+    await keepShift({ sql, session }, shift)
+    const at = { routing, step: routing.steps[0]! }
+    await bookShift({ sql, session }, { at, op: '裁切', day, worker: 'u1', qty: outQty, bad })
+  })
 }
 
 test('a company without records has boards of zeros', async () => {
@@ -95,8 +107,9 @@ test('a crew runs its step once, and pieces that are paid and reported at the en
   await closeShift(day, 1, 100, 0, 0, '11:00')
   await app.database.change(async ({ sql }) => {
     const routing = (await ROUTINGS.get({ sql, session }, 'RT-1'))!
-    const report = { qty: 750, by: { id: 'u1', name: '岚峪' }, shiftDay: day }
-    await logProcess({ sql, session: { ...session, user: 1 } }, routing, routing.steps[0]!, report)
+    const at = { routing, step: routing.steps[0]! }
+    const report = { at, wo: '', qty: 750, by: { id: 'u1', name: '岚峪' }, day }
+    await bookWork({ sql, session: { ...session, user: 1, name: '岚峪' } }, report)
   })
   const { total, trend } = await get('/oee/board')
   expect(total).toMatchObject({ run_h: 14 + 6, plan_h: 16 + 8 })

@@ -3,6 +3,7 @@ import { dayText } from '../../../api/times'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { refuse } from '../../base/endpoints'
 import { onInspected, raiseInspection } from './door'
+import { sumDays } from '../../production/old-output'
 
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
@@ -102,15 +103,16 @@ test('of a finished batch that is rejected in whole or in part, the store and th
 })
 
 test('the rate of production comes from its reports', async () => {
-  await app.database.change(async ({ sql }) => {
+  await app.database.change(async (change) => {
     for (const [id, status, bad] of [
       [1, '已确认', 10],
       [2, '已驳回', 500],
     ] as const) {
-      await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
+      await change.sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_seq, op_name, machine, good_qty,
           bad_qty, remark, wd, hm, status, demo)
         values (${OTHER_COMPANY}, ${id}, 3, '', 'WO-1', 1, '', '', 190, ${bad}, '', ${dayText()}, '', ${status}, 0)`
     }
+    await sumDays({ ...change, session: { company: OTHER_COMPANY } })
   })
   expect((await app.call('GET /aiqc/board', { token })).data!.prod).toEqual({ rate: 95 })
 })

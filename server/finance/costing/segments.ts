@@ -7,7 +7,7 @@ import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { onInspected, raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
-import { countOutput } from '../../production/output'
+import { bookWork } from '../../production/work'
 import { configOf } from './config'
 import { jobOf } from './jobs'
 import { COSTS, SEGMENT_RUNS, SEGMENTS, SEGMENTS_EDIT, WORK_COSTS } from './records'
@@ -95,8 +95,9 @@ export const segments: Endpoints<SegmentsApi> = {
       const reports = [...job.reports, report]
       await SEGMENT_RUNS.put(change, { wo_no, steps, reports })
       const kwh = round(kW * run_hours)
-      const made = { good: good_qty, bad: bad_qty, unit: job.unit, hours: run_hours, kwh }
-      await countOutput(change, { ...made, op: seg_name, demo: Boolean(job.demo) })
+      const record = { no: wo_no, finished: 0, hours: run_hours, kwh }
+      const made = { qty: good_qty, bad: bad_qty, unit: job.unit, demo: job.demo && ['step'] }
+      await bookWork(change, { at: seg_name, record, ...made })
       await audit(change, '段末报工', `${wo_no} 段${seg_no} ${seg_name} 合格 ${good_qty} 不良 ${bad_qty}`)
 
       const { segs } = costOf({ ...job, reports }, await configOf(change))

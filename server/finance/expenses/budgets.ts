@@ -113,6 +113,10 @@ export const budgets: Endpoints<BudgetsApi> = {
   'POST /expense/carry': {
     right: MANAGERS,
     body: NewCarry,
+    async stands(change) {
+      const { item, fromM } = change.body
+      return { rest: monthAvail(await bookOf(change), item, fromM) }
+    },
     async run(change) {
       needsFinance(change, 'edit')
       const { item, fromM, toM, memo } = change.body

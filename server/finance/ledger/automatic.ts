@@ -1,13 +1,14 @@
 /**
  * The vouchers of other subsystems' actions. Those say what has happened, in yuan, and this file knows the accounts.
- * Nothing is booked for an amount of 0.
+ * Nothing is booked for an amount of 0, nor for what happened before the opening balances, which hold it.
  */
 import type { VoucherSource } from '../../../api/finance/ledger/sources'
-import { TAX_PAYABLE } from '../../../api/finance/ledger/subjects'
+import { TAX_PAYABLE, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { type Figures, payFigures } from '../../../api/hr/pay-rules'
 import { sum, toCents, toYuan } from '../../../api/money'
 import { dayText, lastDayOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
+import { openedIn } from './balances'
 import { postVoucher, reverseVoucher, type VoucherDraft } from './vouchers'
 
 interface Event {
@@ -162,20 +163,22 @@ export async function postWages(change: InCompany, month: string, paid: Slip[], 
   const subjects = new Set([...paid, ...takenBack].map(subjectOfWages))
   const earnedAt = (code: string) =>
     cents((slip) => (subjectOfWages(slip) === code ? payFigures(slip).gross - slip.deduct : 0))
+  // What the company owed already when the books began is only paid.
+  const owed = subjects.delete(WAGES_OWED) ? earnedAt(WAGES_OWED) : 0
   await postUnlessEmpty(change, {
     source: 'salary',
     date: dayText() < lastDayOf(month) ? dayText() : lastDayOf(month),
     summary: `计提 ${month} 工资${kind}`,
     lines: [
       ...[...subjects].map((code) => ({ code, debit: earnedAt(code) })),
-      { code: '2211', credit: earned },
+      { code: WAGES_OWED, credit: earned - owed },
     ],
   })
   await postUnlessEmpty(change, {
     source: 'salary_pay',
     summary: `发放 ${month} 工资${kind}`,
     lines: [
-      { code: '2211', debit: earned },
+      { code: WAGES_OWED, debit: earned },
       { code: '1002', credit: net },
       { code: '2241', credit: insurance, memo: '代扣社保、公积金' },
       { code: TAX_PAYABLE, credit: tax, memo: '代扣个税' },
@@ -201,5 +204,7 @@ function transfer(change: InCompany, source: VoucherSource, debit: string, credi
 }
 
 async function postUnlessEmpty(change: InCompany, draft: VoucherDraft) {
-  return draft.lines.some(({ debit, credit }) => debit || credit) ? postVoucher(change, draft) : undefined
+  const { lines, date = dayText() } = draft
+  if (!lines.some(({ debit, credit }) => debit || credit)) return undefined
+  return date.slice(0, 7) < (await openedIn(change)) ? undefined : postVoucher(change, draft)
 }

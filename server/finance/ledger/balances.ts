@@ -45,8 +45,7 @@ export async function balancesOf({ sql, session: { company } }: InCompany, perio
     else carry(code, month, moved.debit - moved.credit)
   }
 
-  // Opening balances have no date: they stand before the first voucher.
-  const first = months.find(({ debit, credit }) => debit || credit)?.period ?? thisMonth()
+  const first = (await firstMonth({ sql, session: { company } })) ?? thisMonth()
   const openings = await sql<{ code: string; balance: number }>`
     select code, debit - credit as balance from fin_openings where company = ${company}`
   for (const { code, balance } of openings) carry(code, first, balance)
@@ -55,11 +54,19 @@ export async function balancesOf({ sql, session: { company } }: InCompany, perio
   return balances
 }
 
-/** The month of the first voucher. What was before it stands in the opening balances. */
-export async function firstMonth({ sql, session }: InCompany) {
+/** The month in which the books begin: that of the opening balances, else of the first voucher. */
+export async function firstMonth(reading: InCompany) {
+  const { sql, session } = reading
   const [first] = await sql<{ period: string }>`select period from fin_totals
     where company = ${session.company} and (debit <> 0 or credit <> 0) order by period limit 1`
-  return first?.period
+  return (await openedIn(reading)) || first?.period
+}
+
+/** What happened before this month stands in the opening balances. Without them, the books may begin at any time. */
+export async function openedIn({ sql, session }: InCompany) {
+  const [opening] = await sql<{ period: string }>`
+    select period from fin_openings where company = ${session.company} and period <> '' limit 1`
+  return opening?.period ?? ''
 }
 
 /** Turns a balance to the side on which the subject normally stands. */

@@ -47,6 +47,8 @@ const step = fc.oneof(
 type Step = typeof step extends fc.Arbitrary<infer Each> ? Each : never
 
 let invoices = 0
+/** Opening balances may have said meanwhile when the books begin. */
+const BEFORE_THE_BOOKS = '此前的金额已在期初余额中'
 
 async function allVouchers() {
   const lists = await Promise.all(PERIODS.map((each) => ask(`GET /fin/voucher/list?period=${each}`)))
@@ -66,15 +68,17 @@ async function take(next: Step) {
       const text = items.map(({ code, debit, credit }) => [code, '', debit, credit].join('\t')).join('\n')
       return ask('POST /fin/opening/import', { text, replace: true })
     }
-    case 'voucher':
-      return ask('POST /fin/voucher', { ...voucher, id: 0 })
+    case 'voucher': {
+      const { ok, msg } = await app.call('POST /fin/voucher', { token, body: { ...voucher, id: 0 } })
+      return expect(ok || msg?.includes(BEFORE_THE_BOOKS)).toBe(true)
+    }
     case 'edit': {
       if (!picked) return
       const opened = picked.items.map(({ subject_code: code, debit, credit }) => ({ code, debit, credit }))
       const was = { vdate: picked.vdate, items: opened }
       const body = { id: picked.id, was, now: { vdate: `${next.period}-01`, items } }
       const reply = await app.call('POST /fin/voucher', { token, body })
-      if (picked.source === 'manual') expect(reply.ok).toBe(true)
+      if (picked.source === 'manual') expect(reply.ok || reply.msg?.includes(BEFORE_THE_BOOKS)).toBe(true)
       return
     }
     case 'delete':
@@ -191,6 +195,7 @@ test(
     fc.assert(
       fc.asyncProperty(fc.array(step, { minLength: 4, maxLength: 24, size: 'max' }), async (steps) => {
         await emptyTheBooks()
+        await take({ kind: 'voucher', period: PERIODS[0]!, lines: [['1002', '4001', 100_000]] })
         for (const next of steps) await take(next)
         await expectSoundBooks()
       }),

@@ -74,10 +74,12 @@ export async function bookDemoMonth({ sql }: Pick<Change, 'sql'>) {
 
 export async function demoBooks({ sql }: Change) {
   const change = { sql, session: { company: DEMO_COMPANY } }
-  for (const [code, yuan] of Object.entries(OPENINGS))
-    await putOpening(change, { code, debit: toCents(Math.max(0, yuan)), credit: toCents(Math.max(0, -yuan)) })
-
   const periods = [monthBefore(monthBefore(thisMonth())), monthBefore(thisMonth()), thisMonth()]
+  for (const [code, yuan] of Object.entries(OPENINGS)) {
+    const [debit, credit] = [toCents(Math.max(0, yuan)), toCents(Math.max(0, -yuan))]
+    await putOpening(change, { code, debit, credit, period: periods[0]! })
+  }
+
   for (const [name, cat, origin_value, dep_years, salvage_rate, location] of ASSETS) {
     const texts = { spec: '', use_dept: '', keeper: '', buy_date: `${monthBefore(periods[0]!)}-15` }
     await addAsset(change, { ...texts, name, cat, origin_value, dep_years, salvage_rate, location })

@@ -16,6 +16,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { ACCUMULATED_DEPRECIATION, freeDepreciation } from './assets'
+import { openedIn } from './balances'
 import { booksInvoices, freeInvoices } from './invoices'
 import { checkedPeriod, EDIT, figureOf, READ, typedCents } from './requests'
 import { postVoucher, removeVoucher, replaceVoucher, type VoucherDraft, type VoucherLine } from './vouchers'
@@ -76,6 +77,8 @@ export const journal: Endpoints<VouchersApi> = {
       const draft = draftOf(
         isEdit(body) ? edited<NewVoucher>(VoucherFields, await fieldsOf(change, old!), body) : body,
       )
+      const begin = await openedIn(change)
+      if (draft.date.slice(0, 7) < begin) refuse(`账簿从 ${begin} 开始，此前的金额已在期初余额中`)
       const { id, vno } = await (old ? edit(change, old, draft) : postVoucher(change, draft))
       await audit(change, old ? '修改凭证' : '新建凭证', `${vno} ${draft.summary}`)
       return { id, vno }

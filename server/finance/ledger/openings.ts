@@ -1,17 +1,26 @@
-/** The balances with which the books begin, pasted from the trial balance of the system that was used before. */
+/**
+ * The balances with which the books begin, pasted from the trial balance of the system that was used before. They say in
+ * which month that is.
+ */
 import { cellsOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
 import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan } from '../../../api/money'
+import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
+import { firstMonth } from './balances'
 import { EDIT, figureOf, READ } from './requests'
 
 export const openingTables = [
   `create table fin_openings (
     company bigint not null, code text not null, debit bigint not null, credit bigint not null,
     primary key (company, code))`,
+  // Paying the wages of the month before the books had moved their beginning.
+  `alter table fin_openings add column period text not null default '';
+  update fin_openings set period = coalesce((select min(period) from fin_vouchers
+    where company = fin_openings.company and source <> 'salary'), '')`,
 ]
 
 /** Cents. */
@@ -31,9 +40,10 @@ export const openings: Endpoints<OpeningsApi> = {
       const { sql, session, body } = change
       if (!body.text.trim()) refuse('请先粘贴数据')
       const { found, missed } = readOpenings(body.text)
+      const period = (await firstMonth(change)) ?? thisMonth()
       // A paste in which nothing can be read must not wipe out the balances that are there.
       if (body.replace && found.length) await sql`delete from fin_openings where company = ${session.company}`
-      for (const opening of found) await putOpening(change, opening)
+      for (const opening of found) await putOpening(change, { ...opening, period })
       await audit(change, body.replace ? '覆盖导入期初' : '追加导入期初', `${found.length} 个科目`)
       const { list: _, ...totals } = await openingsOf(change)
       return { ...totals, imported: found.length, missed: missed.length, miss_list: missed.slice(0, 50) }
@@ -42,9 +52,12 @@ export const openings: Endpoints<OpeningsApi> = {
 }
 
 /** A subject that has an opening balance already gets the new one, so pasting twice doubles nothing. */
-export async function putOpening({ sql, session }: InCompany, { code, debit, credit }: Opening) {
-  await sql`insert into fin_openings (company, code, debit, credit)
-    values (${session.company}, ${code}, ${debit}, ${credit})
+export async function putOpening(
+  { sql, session }: InCompany,
+  { code, debit, credit, period }: Opening & { period: string },
+) {
+  await sql`insert into fin_openings (company, code, debit, credit, period)
+    values (${session.company}, ${code}, ${debit}, ${credit}, ${period})
     on conflict (company, code) do update set debit = excluded.debit, credit = excluded.credit`
 }
 

@@ -1,5 +1,5 @@
 /** The lines of the three statements: where each takes its amount from, and what it tells the reader. */
-import { CASH_SUBJECTS, SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { CASH_SUBJECTS, SUBJECTS, WAGES_OWED } from '../../../api/finance/ledger/subjects'
 import { type Balance, isProfitOrLoss } from './balances'
 
 interface Named {
@@ -52,6 +52,10 @@ const received = booked(
 const paid = booked(
   ({ cash_out }) => cash_out,
   (subjects) => `本期凭证中，对方科目为 ${subjects} 的现金支出。`,
+)
+const wages = booked(
+  ({ cash_in, cash_out }) => cash_out - cash_in,
+  (subjects) => `本期凭证中，对方科目为 ${subjects} 的现金支出，减去退回的。`,
 )
 
 function computed(key: string, name: string, desc: string, plus: string[], minus: string[] = []): Computed {
@@ -171,18 +175,18 @@ export const CASH_FLOW: LineRule[] = [
       received(
         'cf_other_in',
         '收到其他与经营活动有关的现金',
-        operatingBut(...SALES),
+        operatingBut(...SALES, WAGES_OWED),
         '不属于其他各行的现金收入。',
       ),
     ],
     [
       paid('cf_goods', '购买商品、接受劳务支付的现金', GOODS),
-      paid('cf_wages', '支付给职工的现金', ['2211']),
+      wages('cf_wages', '支付给职工的现金', [WAGES_OWED]),
       paid('cf_taxes', '支付的各项税费', TAXES),
       paid(
         'cf_other_out',
         '支付其他与经营活动有关的现金',
-        operatingBut(...GOODS, '2211', ...TAXES),
+        operatingBut(...GOODS, WAGES_OWED, ...TAXES),
         '不属于其他各行的现金支出，如各项费用。',
       ),
     ],

@@ -5,7 +5,7 @@ import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { sum } from '../../../api/money'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
-import { logWorkReport } from '../../production/floor/report-wages'
+import { bookWork } from '../../production/work'
 import { WORKORDERS } from '../../production/orders/records'
 import { PROCESS_LOGS } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
@@ -163,12 +163,13 @@ test('a piece worker gets what the reports promised, and is named where there ar
 
   // A report on a work order earns what the product's routing pays for the operation.
   await app.database.change(async ({ sql }) => {
-    const within = { sql, session: { company: OTHER_COMPANY } }
-    await WORKORDERS.put(within, { no: 'WO-1', prod: '收纳盒 40L', unit: '件', st: '已完工' } as never)
-    const step = { name: '注塑', mode: '计件', rate: 0.1, outUnit: '件' }
+    const within = { sql, session: { company: OTHER_COMPANY, user: 3, name: '' } }
+    const order = { no: 'WO-1', prod: '收纳盒 40L', unit: '件', qty: 1000, done: 0, ops: [], st: '生产中' }
+    await WORKORDERS.put(within, order as never)
+    const step = { id: 1, name: '注塑', mode: '计件', rate: 0.1, outUnit: '件', ins: [] }
     await ROUTINGS.put(within, { code: 'RT-01', prod: '收纳盒', unit: '件', steps: [step] } as never)
-    const report = { wo_no: 'WO-1', user_id: 3, user_name: '', good_qty: 100, wd: workdays[3]! }
-    for (const op_name of ['注塑', '打样']) await logWorkReport(within, { ...report, op_name } as never)
+    const report = { wo: 'WO-1', by: { id: 'u3', name: '' }, qty: 100, day: workdays[3]! }
+    for (const at of ['注塑', '打样']) await bookWork(within, { at, ...report })
   })
   await auto()
   expect(await slipOf('E003')).toMatchObject({ base: 28.2 + 10 + 12 })
@@ -179,6 +180,12 @@ test('only what was approved is paid, and nobody but the owner touches their own
     who.call('POST /hr/pay/edit', { month, no, was: { bonus: was }, now: { bonus } })
   expect((await raise(head, 'E002', 50_000)).msg).toContain('自己的工资条')
   await approveMonth()
+  // The books have begun by then.
+  const items = [
+    { code: '1002', debit: 1, credit: 0 },
+    { code: '4001', debit: 0, credit: 1 },
+  ]
+  await boss.must('POST /fin/voucher', { id: 0, period: month, vdate: '', attach: 0, summary: '', items })
   const net = payFigures(await slipOf('E002')).net
   const own = { month, no: 'E002', net }
   expect((await head.call('POST /hr/pay/pay', own)).msg).toContain('自己的工资条')

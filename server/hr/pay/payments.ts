@@ -1,11 +1,12 @@
 /** The pay sheet, paying, and each employee's own payslip. */
-import { wageSubject } from '../../../api/finance/ledger/subjects'
+import { WAGES_OWED, wageSubject } from '../../../api/finance/ledger/subjects'
 import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
 import { thisMonth, timeText } from '../../../api/times'
 import { findDocument } from '../../approval/documents/store'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { postWages } from '../../finance/ledger/automatic'
+import { firstMonth } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
@@ -87,8 +88,9 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
       if (payTotals(waiting).net !== net) refuse('工资条刚有变动，请核对后再发放')
       const paidAt = timeText()
       const workshops = await workshopsIn(change, month, slips, [...employees.values()])
+      const begin = (await firstMonth(change)) ?? thisMonth()
       const paid = waiting.map((slip) => {
-        const subject = wageSubject(slip.dept, workshops.has(slip.dept))
+        const subject = month < begin ? WAGES_OWED : wageSubject(slip.dept, workshops.has(slip.dept))
         const { calc } = approved.get(slip.no)!
         return { ...slip, calc, st: '已发放' as const, paidAt, subject }
       })

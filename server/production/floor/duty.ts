@@ -8,16 +8,14 @@ import { CheckIn, EndReport, QuickReport, type ShiftsApi } from '../../../api/pr
 import { AtStep, type Worker } from '../../../api/production/floor/steps'
 import { stepOutKind } from '../../../api/production/structure/routing-rules'
 import type { RoutingStep } from '../../../api/production/structure/routings'
-import { dayText, timeText } from '../../../api/times'
+import { timeText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { logProcess } from '../structure/process-logs'
-import { countStep } from '../orders/progress'
-import { pickedFor, useAtLine } from './picked'
+import { bookShift, bookWork, reportedSince } from '../work'
+import { pickedFor } from './picked'
 import { pickWithReport } from './picks'
-import { countOnLineDispatch, countOnStepDispatches } from './progress'
 import { dutyKey, ON_DUTY } from './records'
 import { energyReported, keepShift, openShifts, type shifts } from './shifts'
 import { copiedFrom, findStep, stepOf, stepWithInputs, workerId, workerOf, workersOf } from './steps'
@@ -115,6 +113,11 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         energy: estimatedEnergy(step, energyHours, body.energy),
       }
       if (shift) await keepShift(change, { ...shift, ...report, st: '已下工' })
+      if (shift && hasOutput) {
+        const { step: op, in: begun } = shift
+        const made = { qty: body.outQty, bad: body.bad, worker: worker.id }
+        await bookShift(change, { at: { routing, step }, op, day: begun.slice(0, 10), ...made })
+      }
       if (await ON_DUTY.get(change, dutyKey(code, worker.id))) await endOwnDuty(change, code, worker)
       const result = hasOutput ? `产出${body.outQty}` : `消耗${inputs.length}项`
       await audit(change, '下工上报', `${routing.prod} ${step.name} ${worker.name} ${result}`)
@@ -125,8 +128,12 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
   'POST /floor/quick-report': {
     right: { module: 'mes', edit: true },
     body: QuickReport,
+    async stands(change) {
+      const at = await findStep(change, change.body.code)
+      return at && reportedSince(change, at, { id: change.body.worker, name: '' })
+    },
     async run(change) {
-      const { qty, hours, wo = '' } = change.body
+      const { qty, hours, wo } = change.body
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
       if (!qty) refuse('请填写完成数量')
       const worker = await workerOf(change, change.body.worker)
@@ -138,29 +145,22 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
         ...input,
         qty: neededOf(input, routing.base, { qty, hours }) ?? 0,
       }))
-      const picked = await pickedFor(change, wo)
-      await useAtLine(
-        change,
+      const { log, dispatch, ...work } = await bookWork(change, {
+        at: { routing, step },
         wo,
-        step.name,
-        needed.filter((input) => input.qty && picked.has(input.sku)),
-      )
-      const shiftDay = dayText(0, duty.ts)
-      const finished = wo
-        ? await countStep(change, wo, { routing, step, qty, by: worker, wd: shiftDay })
-        : undefined
-      const report = { qty, hours, by: worker, wo, finished, shiftDay }
-      const log = await logProcess(change, routing, step, report)
+        by: worker,
+        qty,
+        hours,
+      })
+      const picked = await pickedFor(change, work.wo)
       const picks = await pickWithReport(change, log, inputs)
       const others = needed.filter(({ sku }) => !picked.has(sku))
       const issued = leftAfter(duty.issued, others, inputs)
       await ON_DUTY.put(change, { ...duty, issued })
-      const ofStep = await countOnStepDispatches(change, log)
-      const ofLine = await countOnLineDispatch(change, log)
       const taken = picks.filter((pick) => pick.qty).length
       const done = `${routing.prod} ${step.name} ${qty}${log.unit} ¥${log.wage}`
       await audit(change, '扫码报工', taken ? `${done} 领料${taken}项` : done)
-      return { log, picks, dispatch: ofStep ?? ofLine, demo: copiedFrom(routing, 'picks') }
+      return { log, picks, dispatch, demo: copiedFrom(routing, 'picks') }
     },
   },
 }

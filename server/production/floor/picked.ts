@@ -8,8 +8,8 @@ import type { Consumed } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { rowsOf } from '../../../api/production/floor/needs'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import type { Acting, InCompany } from '../../base/lists'
-import { bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
+import type { InCompany } from '../../base/lists'
+import { type Booker, bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
 import { PICKS, WORKORDERS } from '../orders/records'
 
 /** The codes that were picked for a work order. */
@@ -22,7 +22,7 @@ export async function pickedFor(reading: InCompany, wo: string) {
  * Takes what a step has used off the line-side store: of material that was picked for the work order, only what lies
  * there for it. It has been used up already, so a short row ends at 0. `step` tells the voucher who used the rest.
  */
-export async function useAtLine(change: Acting, wo: string, step: string, inputs: StepInput[]) {
+export async function useAtLine(change: Booker, wo: string, step: string, inputs: StepInput[]) {
   const held = inputs.length ? await stockRows(change, LINE_STORE) : []
   const picked = await pickedFor(change, wo)
   const workOrder = wo ? await WORKORDERS.get(change, wo) : undefined

@@ -11,19 +11,19 @@ import {
 import { isOpenFor } from '../../../api/production/floor/crews'
 import type { Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, REPORT_STATES } from '../../../api/production/states'
-import { dayText, timeText } from '../../../api/times'
+import { timeText } from '../../../api/times'
 import type { TodoItems } from '../../../api/workbench/todos'
 import { mayUse } from '../../base/caller'
 import { demand, type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
+import type { Acting } from '../../base/lists'
 import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
-import { countReport } from '../orders/progress'
 import { workOrderOf, WORKORDERS } from '../orders/records'
-import { logWorkReport } from './report-wages'
-import { countOnLineDispatch, countOnStepDispatches } from './progress'
+import { bookWork, dayOfShift } from '../work'
+import { workerId } from './steps'
 
 export const reportTables = [
   `create table prod_reports (
@@ -56,12 +56,12 @@ export const reports: Endpoints<ReportsApi> = {
       const op = operationOf(order, body, me)
       if (!order.ops.some((each) => each.id === op.id && isOpenFor(each, me)))
         demand(session, { module: 'mes', edit: true })
-      const now = timeText()
+      const day = await dayOfShift(change, workerId(session.user))
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
           good_qty, bad_qty, remark, wd, hm, status, demo)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
-          ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${now.slice(0, 10)},
-          ${now.slice(11, 16)}, '待确认', ${Boolean(order.demo)})`
+          ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${day},
+          ${timeText().slice(11, 16)}, '待确认', ${Boolean(order.demo)})`
       return null
     },
   },
@@ -97,14 +97,16 @@ export const reports: Endpoints<ReportsApi> = {
 
   'GET /prodreport/list': {
     right: 'member',
-    async run({ sql, session, query }) {
+    async run(reading) {
+      const { sql, session, query } = reading
       const most = limitOf(query.limit, 200, 30)
       if (query.pending && !mayUse(session, PLANNING)) return { list: [] }
+      const today = await dayOfShift(reading, workerId(session.user))
       const rows = await (query.pending
         ? sql<ReportColumns>`select * from prod_reports
             where company = ${session.company} and status = '待确认' order by id limit ${most}`
         : sql<ReportColumns>`select * from prod_reports
-            where company = ${session.company} and wd = ${dayText()} and user_id = ${session.user}
+            where company = ${session.company} and wd = ${today} and user_id = ${session.user}
             order by id desc limit ${most}`)
       return { list: rows.map(reportOf) }
     },
@@ -120,21 +122,42 @@ export const reports: Endpoints<ReportsApi> = {
       if (!report) refuse('报工记录不存在')
       if (!REPORT_STATES[report.status].waiting) refuse(`这条报工${report.status}，不能重复处理`)
       const status = body.action === 'pass' ? '已确认' : '已驳回'
-      const finished = body.action === 'pass' ? await countReport(change, report) : 0
-      if (finished === undefined) refuse('这道工序已不在工单中，只能驳回')
-      await sql`update prod_reports set status = ${status}, finished = ${finished}
-        where company = ${session.company} and id = ${body.id}`
-      if (body.action === 'pass') {
-        const log = await logWorkReport(change, report)
-        if (log) await countOnStepDispatches(change, log)
-        if (log) await countOnLineDispatch(change, log)
-      }
+      if (body.action === 'pass') await bookReport(change, report)
+      await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
       if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')
       return null
     },
   },
+}
+
+/** The pieces count, and are paid, as those of the worker and of the day of the report. */
+async function bookReport(change: Acting, report: ReportColumns) {
+  const {
+    wo_no: wo,
+    op_id: op,
+    op_name: at,
+    user_id: user,
+    user_name: name,
+    good_qty: qty,
+    bad_qty: bad,
+    wd: day,
+  } = report
+  const order = await WORKORDERS.get(change, wo)
+  if (!order || (op && !order.ops.some(({ id }) => id === op))) refuse('这道工序已不在工单中，只能驳回')
+  const by = { id: workerId(user), name }
+  await bookWork(change, {
+    wo,
+    at: at || undefined,
+    op: op || undefined,
+    by,
+    qty,
+    bad,
+    unit: order.unit,
+    day,
+    filedBy: user,
+  })
 }
 
 /** Whoever may not see production learns only of the operations that they are responsible for. */

@@ -13,20 +13,19 @@ import {
   type Task,
 } from '../../../api/production/floor/step-dispatches'
 import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
-import { operationsAt, routingsOf } from '../../../api/production/structure/routing-rules'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { unfinishedWorkOrders } from '../orders/records'
+import { ordersAt } from '../orders/at-step'
+import { workOrdersInWork } from '../orders/records'
+import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
-import { logProcess } from '../structure/process-logs'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
-import { countOnLineDispatch } from './progress'
-import { workersUnpaidAt } from './report-wages'
+import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
 import { copiedFrom, findStep, floorNumber, isLeaver, isWorker, replaced, workerId, workersOf } from './steps'
 
@@ -121,7 +120,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const { user: id, name } = reading.session
-      const tasks: Task[] = (await unfinishedWorkOrders(reading)).flatMap((order) =>
+      const tasks: Task[] = (await workOrdersInWork(reading)).flatMap((order) =>
         order.ops
           .filter((op) => isOpenFor(op, { id, name }))
           .map(({ name: step, machine, qty, done, st }) => {
@@ -164,20 +163,11 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
     right: { module: 'mes' },
     async run(reading) {
       const found = await findStep(reading, reading.query.code ?? '')
-      const routings = await ROUTINGS.all(reading)
       const orders: StepOrder[] = []
-      for (const { no, prod, ops, demo } of await unfinishedWorkOrders(reading)) {
-        const here = found ? operationsAt(ops, found.routing, found.step) : []
-        const open = here.filter(({ st }) => OPERATION_STATES[st].open)
-        const op = open.find(({ ownerId }) => ownerId === reading.session.user) ?? open[0]
-        // An order whose operations nobody has set up is made by its product's routing.
-        const isFound = (code?: string) => code !== undefined && code === found?.routing.code
-        const isByRouting =
-          ops.some(({ step }) => isFound(step?.rt)) ||
-          routingsOf(routings, prod).some(({ code }) => isFound(code))
-        if (!op && (ops.length || !isByRouting)) continue
+      for (const { order, isKnown } of found ? await ordersAt(reading, found) : []) {
+        const { no, prod, demo } = order
         const picked = [...(await pickedFor(reading, no))]
-        orders.push({ no, prod, ownerId: op?.ownerId, picked, isByRouting, demo: demo && ['prod'] })
+        orders.push({ no, prod, picked, isByRouting: isKnown, demo: demo && ['prod'] })
       }
       return orders
     },
@@ -209,11 +199,15 @@ async function logTheRest(change: Acting, order: StepDispatch) {
   }
   const promised = { ...step, name, mode, rate, outUnit: unit }
   const hours = (order.hours * left) / order.qty
-  for (const [at, member] of members.entries()) {
-    const qty = Math.min(left, round(left / (members.length - at), at === members.length - 1 ? 6 : 2))
+  for (const [place, member] of members.entries()) {
+    const others = members.length - place
+    const qty = Math.min(left, round(left / others, others > 1 ? 2 : 6))
     if (!qty) continue
-    const report = { qty, hours, by: member, wo: no }
-    await countOnLineDispatch(change, await logProcess(change, routing, promised, report))
+    const [at, dispatch] = [
+      { routing, step: promised },
+      { of: 'step' as const, no },
+    ]
+    await bookWork(change, { at, dispatch, by: member, qty, hours })
     left = round(left - qty, 6)
   }
 }

@@ -1,9 +1,11 @@
 /** A work order's operations, which run strictly one after another. */
 import { exact } from '../../../api/money'
+import { bareName } from '../../../api/names'
 import { figureText } from '../../../api/numbers'
 import { isOpenFor } from '../../../api/production/floor/crews'
+import type { Worker } from '../../../api/production/floor/steps'
 import { DEFAULT_RATES, ratesOf } from '../../../api/production/orders/cost-rules'
-import { doneAfter, isRunning } from '../../../api/production/orders/rules'
+import { isRunning } from '../../../api/production/orders/rules'
 import {
   ByOperation,
   NewOperation,
@@ -24,9 +26,11 @@ import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName } from '../../org/people'
-import { countOutput } from '../output'
+import { workerId, workersOf } from '../floor/steps'
+import { bookWork } from '../work'
 import { ROUTINGS } from '../structure/records'
-import { countReport, keepMoved, movedOn, started } from './progress'
+import { stepOfOrder } from './at-step'
+import { keepMoved, movedOn, started, takenBy } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
 
 const edit = { module: 'mes', edit: true } as const
@@ -53,6 +57,7 @@ export const operations: Endpoints<OperationsApi> = {
         seq: workOrder.ops.length + 1,
         name: called,
         step: found && { rt: found.routing.code, id: found.step.id },
+        price: await priceNamed(change, called),
         machine: machine || '—',
         owner: member?.name ?? checkedName(owner, '负责人'),
         ownerId: member?.id,
@@ -113,14 +118,14 @@ export const operations: Endpoints<OperationsApi> = {
       const { qty } = change.body
       const { workOrder, op } = await runningOperationOf(change, change.body)
       if (qty <= 0) refuse('请输入有效数量')
-      const { no, unit, demo } = workOrder
-      const finished = await countReport(change, { wo_no: no, op_id: op.id, good_qty: qty })
-      const good = exact(doneAfter(op, qty) - op.done)
-      const made = { op: op.name, machine: op.machine, good, finished, unit, demo: Boolean(demo) }
-      await countOutput(change, made)
+      const { no, unit } = workOrder
+      // It pays whoever is responsible, for no more than was planned.
+      const moved = exact(takenBy(workOrder, op, qty) - op.done)
+      const by = await ownerOf(change, op)
+      if (moved) await bookWork(change, { wo: no, op: op.id, by, qty: moved, unit })
       await audit(change, '工序报工', `${reference(workOrder, op)} +${qty}`)
       const now = await workOrderOf(change, no)
-      if (doneAfter(op, qty) >= op.qty) await tellEnd(change, now, op)
+      if (op.done + moved >= op.qty) await tellEnd(change, now, op)
       return forCaller(change, now)
     },
   },
@@ -132,11 +137,15 @@ export const operations: Endpoints<OperationsApi> = {
       const { workOrder, op } = await runningOperationOf(change, change.body)
       const ops = workOrder.ops.map((each): Operation => (each === op ? { ...op, st: '已完成' } : each))
       const now = movedOn(workOrder, ops)
+      const after = await keepMoved(change, now)
       const finished = exact(now.done - workOrder.done)
-      const made = { op: op.name, good: 0, finished, unit: now.unit, demo: Boolean(now.demo) }
-      if (finished) await countOutput(change, made)
+      if (finished) {
+        const at = (await stepOfOrder(change, workOrder, op)) ?? op.name
+        const record = { no: now.no, finished }
+        await bookWork(change, { at, record, qty: finished, unit: now.unit, machine: op.machine })
+      }
       await tellEnd(change, now, op)
-      return forCaller(change, await keepMoved(change, now))
+      return forCaller(change, after)
     },
   },
 
@@ -167,6 +176,20 @@ async function runningOperationOf(change: Acting, named: ByOperation) {
   const found = await operationOf(change, named)
   if (!isRunning(found.op)) refuse(OPERATION_STATES[found.op.st].open ? '该工序尚未开工' : '该工序已完工')
   return found
+}
+
+/** The standard operation of that name. The work order's operation keeps it, whatever that is called later. */
+async function priceNamed({ sql, session }: Acting, name: string) {
+  const [standard] = await sql<{ id: number }>`
+    select id from standard_operations where company = ${session.company} and name = ${name}`
+  return standard?.id
+}
+
+/** The worker who is responsible for an operation; nobody where the name is no worker's, or that of several. */
+async function ownerOf(reading: Acting, { owner, ownerId }: Operation): Promise<Worker | undefined> {
+  if (ownerId) return { id: workerId(ownerId), name: owner }
+  const [only, another] = (await workersOf(reading)).filter(({ name }) => name === bareName(owner))
+  return another ? undefined : only && { id: only.id, name: only.name }
 }
 
 /** Logs that an operation has ended, and tells whoever is responsible for it what comes next. */

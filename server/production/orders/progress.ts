@@ -2,16 +2,11 @@
 import type { Stamps } from '../../../api/lists'
 import { exact, round, sum } from '../../../api/money'
 import { doneAfter, lastOf, sharesOf, spoiltOf } from '../../../api/production/orders/rules'
-import { isOpenFor, userOf } from '../../../api/production/floor/crews'
-import type { Worker } from '../../../api/production/floor/steps'
 import type { MaterialPick, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
-import { isLastStep, operationsAt, stepUnit } from '../../../api/production/structure/routing-rules'
-import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
 import { LINE_STORE } from '../../../api/warehouse/rules'
-import { inUnit } from '../../../api/warehouse/units'
 import type { Acting, InCompany } from '../../base/lists'
 import { ORDERS } from '../../sales/orders/orders'
 import { type Booker, bookStock } from '../../warehouse/stock'
@@ -82,9 +77,8 @@ export interface WorkReport {
 }
 
 /**
- * Counts a report's pieces on its operation, or on the work order as a whole. Every screen that reports on a work
- * order comes here, so that all of them show one progress. Answers how many pieces it has finished, and nothing when
- * the operation is gone.
+ * Counts a report's pieces on its operation, or on the work order as a whole. `bookWork` brings every report here, so all
+ * screens show one progress. Answers how many pieces it has finished, and nothing when the operation is gone.
  */
 export async function countReport(change: Booker, report: WorkReport) {
   const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText() } = report
@@ -96,31 +90,23 @@ export async function countReport(change: Booker, report: WorkReport) {
   const now = await keepMoved(change, {
     ...started(reported(workOrder, op, good_qty, bad_qty)),
     reported: { ...workOrder.reported, [month]: pieces },
+    last: wd,
   })
   return exact(now.done - workOrder.done)
 }
 
-interface StepReport extends Pick<WorkReport, 'wd'> {
-  routing: Routing
-  step: RoutingStep
-  qty: number
-  by: Worker
-}
-
 /**
- * Counts a step's pieces on the work order's operation of that name, first on the worker's own, and answers how many they
- * have finished. Where the order has none of that name, only the routing's last step moves it on.
+ * How many pieces have passed an operation after a report. No more reach it than have left the ones before it, as far as
+ * these have ended and told any.
  */
-export async function countStep(change: Booker, wo: string, { routing, step, qty, by, wd }: StepReport) {
-  const { ops, unit } = await workOrderOf(change, wo)
-  const named = operationsAt(ops, routing, step)
-  const op =
-    named.find((each) => isOpenFor(each, { ...by, id: userOf(by) })) ?? named.find(isOpen) ?? named[0]
-  if (!op && !isLastStep(routing, step)) return 0
-  // The order may count in 万件 what the step counts in 件.
-  const told = inUnit(qty, stepUnit(routing, step), unit) ?? qty
-  const finished = await countReport(change, { wo_no: wo, op_id: op?.id ?? 0, good_qty: told, wd })
-  return finished && round((finished * qty) / told, 6)
+export function takenBy(order: WorkOrder, op: Operation, good: number) {
+  const rooms = order.ops.slice(0, order.ops.indexOf(op)).map((earlier) => {
+    const shares = sharesOf(order, earlier)
+    const left = sum(shares, ({ done }) => done)
+    const isTold = left && !shares.includes(op) && !shares.some(isOpen)
+    return isTold ? round((op.qty * left) / sum(shares, ({ qty }) => qty), 6) : op.qty
+  })
+  return Math.max(op.done, Math.min(doneAfter(op, good), ...rooms))
 }
 
 function reported(before: WorkOrder, op: Operation | undefined, good: number, bad: number) {
@@ -128,7 +114,7 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
   const workOrder = op || !bad ? before : { ...before, bad: exact((before.bad ?? 0) + bad) }
   const ops = before.ops.map((each): Operation => {
     const now = { ...each }
-    if (each === op) now.done = doneAfter(each, good)
+    if (each === op) now.done = takenBy(before, each, good)
     if (each === op && bad) now.bad = exact((each.bad ?? 0) + bad)
     return now
   })
@@ -142,8 +128,8 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
     const shares = sharesOf({ ...before, ops }, each)
     const earlier = ops.slice(0, at).filter((other) => !shares.includes(other))
     const lost = (spoiltOf({ ...workOrder, ops }, earlier) * each.qty) / before.qty + (each.bad ?? 0)
-    const hasBegun = each.done || each.bad
-    return hasBegun && round(each.done + lost, 6) >= each.qty ? { ...each, st: '已完成' } : each
+    // Where every piece was spoilt, another one is made in its place.
+    return each.done && round(each.done + lost, 6) >= each.qty ? { ...each, st: '已完成' } : each
   })
   return movedOn(workOrder, ended, done)
 }
@@ -162,7 +148,7 @@ export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], re
   const spoilt = spoiltOf({ ...before, ops })
   // An operation that nobody reported on tells nothing, so the plan stands in.
   if (hasEnded) return { ...before, ops, done: done || exact(Math.max(qty - spoilt, 0)), st: '已完工' }
-  return { ...before, ops, done, st: done + spoilt >= qty ? '已完工' : st }
+  return { ...before, ops, done, st: done && done + spoilt >= qty ? '已完工' : st }
 }
 
 const isOpen = ({ st }: Operation) => Boolean(OPERATION_STATES[st].open)

@@ -1,6 +1,6 @@
 /** The work orders and their picks, as every part of production reads them. */
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
-import { WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
+import { OPERATION_STATES, WORK_ORDER_STATES, type WorkOrderState } from '../../../api/production/states'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, list, shownTo, type Sights } from '../../base/lists'
 import { demoPicks, demoWorkOrders } from './demo'
@@ -42,9 +42,18 @@ export function forCaller<Row extends WorkOrder>({ session }: Acting, workOrder:
 const unfinished = WORKORDERS.telling((order) => (WORK_ORDER_STATES[order.st].open ? order : undefined))
 
 /** The work orders that are not finished, newest first. */
-export async function unfinishedWorkOrders(reading: InCompany) {
-  return (await unfinished(reading)).toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
-}
+export const unfinishedWorkOrders = async (reading: InCompany) => newestFirst(await unfinished(reading))
+
+const inWork = WORKORDERS.telling((order) => {
+  const isLeft = !order.inDone && order.ops.some(({ st }) => OPERATION_STATES[st].open)
+  return isLeft || WORK_ORDER_STATES[order.st].open ? order : undefined
+})
+
+/** Beside them, those that are finished but not received, and have operations on which nobody has reported all. */
+export const workOrdersInWork = async (reading: InCompany) => newestFirst(await inWork(reading))
+
+const newestFirst = <Row extends WorkOrder>(orders: readonly Row[]) =>
+  orders.toSorted((a, b) => (since(a) < since(b) ? 1 : -1))
 
 /** Two that were made in the same second go by their numbers. */
 const since = ({ at, no }: WorkOrder) => at + no.padStart(12)

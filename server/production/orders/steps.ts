@@ -21,8 +21,8 @@ import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
-import { countOutput, WHOLE_ORDER } from '../output'
-import { bookPick, countReport } from './progress'
+import { bookWork } from '../work'
+import { bookPick } from './progress'
 import { tellReceived } from './received'
 import { forCaller, workOrderOf, WORKORDERS } from './records'
 import { membersOfTeam } from './team'
@@ -108,10 +108,7 @@ export const steps: Endpoints<StepsApi> = {
       if (!WORK_ORDER_STATES[workOrder.st].open) refuse('该工单已完工，不能再报工')
       if (!workOrder.matDone) refuse('该工单尚未领料，请先领料')
       await audit(change, '报工', `${no} +${qty}${bad ? ` 不良 ${bad}` : ''}`)
-      const { machine, unit, demo } = workOrder
-      const finished = (await countReport(change, { wo_no: no, op_id: 0, good_qty: qty, bad_qty: bad })) ?? 0
-      const made = { good: finished, finished, bad, demo: Boolean(demo) }
-      await countOutput(change, { op: WHOLE_ORDER, machine, unit, ...made })
+      await bookWork(change, { wo: no, qty, bad, machine: workOrder.machine })
       return forCaller(change, await workOrderOf(change, no))
     },
   },

@@ -4,11 +4,12 @@ import { dayText } from '../../../api/times'
 import type { Change } from '../../base/database'
 import { demoWorker } from './demo-lines'
 import { demoRoutings } from './demo-routings'
-import { logProcess } from './process-logs'
+import { bookWork } from '../work'
 
 /** The first three steps of one batch of couplets. */
 export async function reportForTheDemo({ sql }: Change) {
-  const change = { sql, session: { company: DEMO_COMPANY, user: DEMO_PEOPLE[1]!.id } }
+  const { id: user, name } = DEMO_PEOPLE[1]!
+  const change = { sql, session: { company: DEMO_COMPANY, user, name } }
   const routing = demoRoutings()[0]!
   const reports = [
     { qty: 10_000, by: demoWorker(DEMO_STAFF.printer) },
@@ -16,7 +17,8 @@ export async function reportForTheDemo({ sql }: Change) {
     { qty: 9702, by: demoWorker(DEMO_STAFF.workshopTwo) },
   ]
   for (const [at, report] of reports.entries()) {
-    const stamps = { date: dayText(at - 3), demo: true as const }
-    await logProcess(change, routing, routing.steps[at]!, { ...report, wo: 'WO-2201' }, stamps)
+    const record = { no: 'WO-2201', finished: 0 }
+    const step = { routing, step: routing.steps[at]! }
+    await bookWork(change, { at: step, ...report, record, day: dayText(at - 3), demo: true })
   }
 }

@@ -8,11 +8,11 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { toldTwin } from '../floor/dispatch-twins'
-import { advance, countOnStepDispatches } from '../floor/progress'
+import { advance } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
+import { bookWork } from '../work'
 import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
-import { logProcess } from './process-logs'
 import { LINE_DISPATCHES, LINES, ROUTINGS } from './records'
 
 export const lineDispatches: Endpoints<LineDispatchesApi> = {
@@ -89,10 +89,10 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const routing = await ROUTINGS.get(change, dispatch.rt)
       const step = routing && stepMeant(routing, reported)
       const by = await workerMeant(change, change.body.by)
-      const log = step && (await logProcess(change, routing, step, { qty, by, wo: no }))
-      if (log) await countOnStepDispatches(change, log)
+      const work = { by, qty, dispatch: { of: 'line' as const, no } }
+      const booked = step && (await bookWork(change, { at: { routing, step }, ...work }))
       await audit(change, '工序报工', `${dispatch.line} ${reported.name} +${qty}`)
-      return { log }
+      return { log: booked?.log }
     },
   },
 }

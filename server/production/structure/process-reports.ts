@@ -13,12 +13,10 @@ import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { useAtLine } from '../floor/picked'
-import { countOnLineDispatch, countOnStepDispatches } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
-import { countStep } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
-import { logProcess, PROCESS_LOGS } from './process-logs'
+import { bookWork, reportedSince } from '../work'
+import { PROCESS_LOGS } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
@@ -26,17 +24,20 @@ export const processReports: Endpoints<ProcessLogsApi> = {
   'POST /proc/report': {
     right: PLANNING,
     body: StepReport,
+    async stands(change) {
+      const { rt, step: id, by } = change.body
+      const routing = await ROUTINGS.get(change, rt)
+      const step = routing?.steps.find((each) => each.id === id)
+      return routing && step && reportedSince(change, { routing, step }, by)
+    },
     async run(change) {
       const { rt, qty, wo } = change.body
       const routing = (await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')
       const step = routing.steps.find(({ id }) => id === change.body.step) ?? refuse('工序不存在')
-      // Before the step is counted: when that finishes the work order, nothing is left beside the line.
-      const consumed = await useAtLine(change, wo, step.name, consumablesOf(routing, step, qty))
+      if (!qty) refuse('请填写完成数量')
       const by = await workerMeant(change, change.body.by)
-      const finished = wo ? await countStep(change, wo, { routing, step, qty, by }) : undefined
-      const log = await logProcess(change, routing, step, { qty, wo, by, finished })
-      await countOnStepDispatches(change, log)
-      await countOnLineDispatch(change, log)
+      const inputs = consumablesOf(routing, step, qty)
+      const { log, consumed } = await bookWork(change, { at: { routing, step }, wo, by, qty, inputs })
       if (consumed.length) await audit(change, '耗材消耗', consumed.map(toldOf).join('、'))
       await audit(change, '工序报工', `${step.name} ${qty}${log.unit} 工资 ¥${log.wage}`)
       return { log, consumed }

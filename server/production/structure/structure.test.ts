@@ -55,13 +55,16 @@ test('a report pays by the routing, takes what the line-side store holds, and te
     post('/proc/report', { rt, step, qty, wo: 'WO-2201', by: typed('李小满'), wage: 999, ...more })
   expect((await report('RT-CL28', 1, 0)).msg).toBe('请填写完成数量')
   expect((await report('RT-CL28', 1, 5, { wo: 'WO-1' })).msg).toBe('工单不存在')
+  expect((await report('RT-3C28', 2, 5)).msg).toContain('请重新选择关联工单')
 
   const { log, consumed } = (await report('RT-CL28', 3, 50_000)).data
   expect(log).toMatchObject({ no: expect.stringMatching(/^PR-\d{4}-004$/), wage: 1500, out: 48_500 })
   expect(consumed).toEqual([{ sku: 'P-012', name: '烫金箔 金色', unit: '卷', used: 15, taken: 14 }])
   expect(await bookedFor(app, app.admin, '耗材消耗')).toEqual(['5001 3640, 1403 -3640'])
   expect((await stockAt(plant, 'P-012', 'WH-05'))!.qty).toBe(0)
-  expect((await report('RT-3C28', 2, 10_000)).data.consumed).toMatchObject([{ used: 1.2, taken: 0 }])
+  expect((await report('RT-3C28', 2, 10_000, { wo: '' })).data.consumed).toMatchObject([
+    { used: 1.2, taken: 0 },
+  ])
 
   const { all, today, steps, people } = await get('/proc/summary')
   expect([all, today]).toEqual([
@@ -112,7 +115,9 @@ test('reports sent at once both count, and the last one frees the line', async (
   })
   expect((await lineOf('L-01')).cur).toBeUndefined()
   expect(
-    (await PROCESS_LOGS.all(plant, { of: no })).map(({ wage }) => wage).toSorted((a, b) => a - b),
+    (await PROCESS_LOGS.all(plant))
+      .flatMap(({ wo, wage }) => (wo === no ? wage : []))
+      .toSorted((a, b) => a - b),
   ).toEqual([5.4, 5.4, 10.8, 14, 24.5])
 })
 

@@ -220,7 +220,7 @@ export const waitingReviews: Waiting<'review'> = {
     const own = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for)
     return firstOf(own, most, (row) => {
       const review = reviewOf(row)
-      return { title: titleOf(review), by: review.submitter }
+      return { id: review.id, title: titleOf(review), by: review.submitter }
     })
   },
 }

@@ -69,6 +69,15 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
   'POST /so/save': {
     right: CHAIN_EDIT,
     body: NewOrder,
+    stands: (change) =>
+      CHAIN_ORDERS.sameSince(change, ({ order_no, party, customer_name, items }) => {
+        const { customer_id, customer_name: typed, items: asked } = change.body
+        const isTheirs = customer_id ? party === customerId(customer_id) : customer_name === typed.trim()
+        const isAlike = items.every(
+          ({ qty, price }, at) => qty === asked[at]?.qty && price === asked[at].price,
+        )
+        return isTheirs && isAlike && `${customer_name} 刚下了相同的订单 ${order_no}`
+      }),
     async run(change) {
       const { body } = change
       const bills = await billsOf(change)

@@ -9,7 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
-import { countOutput } from '../../production/output'
+import { bookWork } from '../../production/work'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
 import { goodsOf, leftOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
@@ -87,7 +87,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
 
       const report = { wd: dayText(), op_name: '完工入库', good_qty: qty, bad_qty }
       const { unit } = order.items[work.item]!
-      await countOutput(change, { op: report.op_name, good: qty, finished: qty, bad: bad_qty, unit })
+      const record = { no: work.wo_no, finished: qty }
+      await bookWork(change, { at: report.op_name, record, qty, bad: bad_qty, unit })
       const after = { ...work, done_qty: round(work.done_qty + qty, 4), reports: [...work.reports, report] }
       await CHAIN_WORK.put(change, { ...after, status: leftOf(after) ? WO.making : WO.made })
       const line = order.items[work.item]!

@@ -3,9 +3,10 @@ import type { Api, DataOf } from '../../../api/contract'
 import { sum } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { newId } from '../../base/ids'
-import { keepShift } from '../../production/floor/shifts'
-import { countOutput } from '../../production/output'
-import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { sumDays } from '../../production/old-output'
+import { ROUTINGS } from '../../production/structure/records'
+import { bookShift, bookWork } from '../../production/work'
+import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 const app = await shareTestApp()
 const [admin, manager, staff] = [
@@ -50,7 +51,8 @@ test('what was not understood is listed until it is taught or ignored, in one co
 })
 
 test("each role hears of its own, its department's or the company's day, with the confirmed pieces only", async () => {
-  await app.database.change(async ({ sql }) => {
+  await app.database.change(async (change) => {
+    const { sql } = change
     await sql`update members set dept = case when user_id = 1 then '总经办' else '车间' end
       where company = ${OTHER_COMPANY}`
     for (const [user, machine, good, bad, day, status] of [
@@ -66,6 +68,7 @@ test("each role hears of its own, its department's or the company's day, with th
           good_qty, bad_qty, finished, remark, wd, hm, status, demo)
         values (${OTHER_COMPANY}, ${newId()}, ${user}, '同名', 'WO-1', 1, '印刷', ${machine}, ${good}, ${bad}, ${good}, '',
           ${dayText(day)}, '08:00', ${status}, 0)`
+    await sumDays({ ...change, session: { company: OTHER_COMPANY } })
   })
   await app.call('POST /att/punch', { token: staff, body: { out: false, coord: '' } })
   await app.call('POST /ops/save', { token: staff, body: { kind: 'in', mat_name: '胶水', qty: 2 } })
@@ -113,23 +116,18 @@ test('the assistant, the cockpit and the boards name one output, and quality cou
   const before = [...(await figures()), await ownPieces(staff)]
 
   await app.database.change(async ({ sql }) => {
-    const by = (user: number) => ({ sql, session: { company: OTHER_COMPANY, user } })
-    // The worker logs 100 pieces for pay and names them again at the shift's end; the manager logs 50 at that step.
-    await countOutput(by(2), { op: '裁切', good: 50, forPay: true })
-    await countOutput(by(3), { op: '裁切', good: 100, forPay: true })
-    const step = { code: 'RT-1-1', rt: 'RT-1', step: '裁切', seq: 1, env: [], consume: [] }
-    const times = { in: `${dayText()} 00:00:00`, hours: 1 }
-    await keepShift(by(3), {
-      ...step,
-      ...times,
-      id: newId(),
-      worker: 'u3',
-      mode: '专职',
-      by: '',
-      st: '已下工',
-      outQty: 100,
-    })
-    await countOutput(by(1), { op: '装订', good: 7, finished: 7 })
+    const by = (user: number) => ({ sql, session: { company: OTHER_COMPANY, user, name: '' } })
+    // The worker reports 100 pieces and names them again at the shift's end; the manager reports 50 at that step.
+    const [routing] = await ROUTINGS.all({ sql, session: { company: COMPANY } })
+    const step = { ...routing!.steps[0]!, name: '裁切' }
+    const at = { routing: { ...routing!, code: 'RT-9', demo: undefined }, step }
+    for (const [user, qty] of [
+      [2, 50],
+      [3, 100],
+    ] as const)
+      await bookWork(by(user), { at, wo: '', qty, by: { id: `u${user}`, name: '' } })
+    await bookShift(by(3), { at, op: '裁切', day: dayText(), worker: 'u3', qty: 100, bad: 0 })
+    await bookWork(by(1), { at: '装订', record: { no: 'WO-9', finished: 7 }, qty: 7 })
   })
   const after = [...(await figures()), await ownPieces(staff)]
   expect(after.map((pieces, i) => pieces - before[i]!)).toEqual([7, 7, 7, 157, 157, 100])

@@ -5,12 +5,12 @@ import { coveredBy } from '../../../../api/production/floor/issued'
 import { neededOf, storeName, storeOf } from '../../../../api/production/floor/needs'
 import type { QuickReported } from '../../../../api/production/floor/shifts'
 import type { StepOrder } from '../../../../api/production/floor/step-dispatches'
-import { userOf } from '../../../../api/production/floor/crews'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
 import type { RoutingStep, StepInput } from '../../../../api/production/structure/routings'
 import { LINE_STORE } from '../../../../api/warehouse/rules'
 import { button } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
+import { seenOf } from '../../../kit/edits'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card } from '../../../kit/page'
@@ -24,7 +24,7 @@ import { onReload } from '../../../shell/storage/lists'
 import { kindTag } from '../../../warehouse/materials/records'
 import { stack } from '../../structure/pieces'
 import { quantity, stockCell, wrapping } from '../pieces'
-import { WORKERS } from '../people'
+import { orderChosen, orderField } from '../order-field'
 import { onDutyList, type Station } from '../records'
 import { atDevice, quantities, sentFrom, stockOf, workerField } from './station'
 
@@ -36,21 +36,19 @@ onReload(() => delete typed.code)
 export function quickReport(
   station: Station,
   orders: StepOrder[],
+  newest: { newest: number },
   changed: () => void,
   lookAgain: () => Promise<void>,
 ) {
   const { routing, step, code } = station
   const before = typed.code === code ? typed : {}
-  const first = orders.some(({ no }) => no === before.wo) ? before.wo : ownOrder(station, orders)
-  const choices = orders.map(({ no, prod }) => [no, `${no} · ${prod}`] as const)
+  const known = orders.some(({ no }) => no === before.wo) ? before.wo : undefined
   const work = form(
     {
       qty: field.number(`完成数量 ${stepUnit(routing, step)}`, { hint: '0', value: before.qty }),
       hours: field.number('实际工时 h', { hint: '0', min: 0, value: before.hours }),
       worker: workerField('报工人'),
-      ...(orders.length && {
-        wo: field.select('关联工单', choices, { value: first, none: '—' }),
-      }),
+      wo: orderField(() => orders, known),
     },
     ({ worker, qty, hours, wo }) => {
       atDevice.worker = worker
@@ -82,7 +80,9 @@ export function quickReport(
       if (shown !== String(picked.values())) return toast('仓库刚发了料，实领已更新，请核对后再提交', false)
       const inputs = picked.read()
       if (!inputs) return undefined
-      return saved(apiPost('/floor/quick-report', { ...sentFrom(station, inputs), worker, qty, hours, wo }), {
+      const order = { wo: orderChosen(wo), seen: seenOf(newest, 'newest') }
+      const report = { ...sentFrom(station, inputs), worker, qty, hours, ...order }
+      return saved(apiPost('/floor/quick-report', report), {
         async next(reported) {
           delete typed.code
           await show('vRoutingDetail', routing.code)
@@ -145,21 +145,6 @@ export function quickReport(
       button('提交报工并领料', submitReport, 'main'),
     ],
   }
-}
-
-/**
- * The work order that has given this step of the product to the worker at the device, where only one has. Else the only
- * one that nobody is named for and whose materials were picked, so that the report doesn't take them again.
- */
-function ownOrder({ step }: Station, orders: StepOrder[]) {
-  const user = userOf({ id: atDevice.worker ?? WORKERS[0]?.id ?? '', name: '' })
-  const ofProduct = orders.filter(({ isByRouting }) => isByRouting)
-  const own = ofProduct.filter(({ ownerId }) => ownerId && ownerId === user)
-  const supplied = ofProduct.filter(
-    ({ ownerId, picked }) => !ownerId && step.ins.some(({ sku }) => picked.includes(sku)),
-  )
-  const [order, other] = own.length ? own : supplied
-  return other ? undefined : order?.no
 }
 
 function receipt(step: RoutingStep, { log, picks, dispatch }: QuickReported) {

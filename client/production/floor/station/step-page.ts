@@ -10,9 +10,9 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords, loadLists, windowOf } from '../../../shell/mirrors'
+import { loadLists, newestIn, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
-import { apiGet, apiPost, settled } from '../../../shell/rest'
+import { apiPost, settled } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -21,6 +21,7 @@ import { WEIGHTS } from '../../goods'
 import { ROUTINGS } from '../../structure/records'
 import { gone } from '../../structure/pieces'
 import { capacityOf, clockOf, partTimeTag, quantity, rateOf } from '../pieces'
+import { loadOrdersAt } from '../order-field'
 import { loadWorkers } from '../people'
 import { ON_DUTY, onDutyList, type Station, stepAt } from '../records'
 import { quickReport } from './quick-report'
@@ -28,14 +29,15 @@ import { startRefusal } from './start-check'
 
 export async function vStepScan(code: string) {
   state.v = 'stepscan'
-  const [dispatched, orders] = await ready(
+  const [dispatched, orders, newest] = await ready(
     [ROUTINGS, ON_DUTY, WSTOCK, WEIGHTS],
     unfinishedDispatches(),
-    unfinishedOrders(code),
+    loadOrdersAt(code),
+    newestReport(),
     loadWorkers(),
   )
   const station = stepAt(code)
-  return station ? drawStep(station, dispatched, orders) : gone('工序')
+  return station ? drawStep(station, dispatched, orders, newest) : gone('工序')
 }
 
 /** The page opens without them too, where there is no network. */
@@ -44,14 +46,19 @@ async function unfinishedDispatches(): Promise<Reply<StepDispatch[]>> {
   return { ok: true, data: reply.data?.rows ?? [] }
 }
 
-async function unfinishedOrders(code: string): Promise<Reply<StepOrder[]>> {
-  const reply = await settled(apiGet(`/floor/step-orders?${new URLSearchParams({ code })}`))
-  return { ok: true, data: (reply.data ?? []).map(inIndustryWords) }
+async function newestReport(): Promise<Reply<{ newest: number }>> {
+  const reply = await settled(newestIn('procLogs'))
+  return { ok: true, data: reply.data ?? { newest: 0 } }
 }
 
-function drawStep(station: Station, dispatched: StepDispatch[], orders: StepOrder[]) {
+function drawStep(
+  station: Station,
+  dispatched: StepDispatch[],
+  orders: StepOrder[],
+  newest: { newest: number },
+) {
   const { routing, step, code } = station
-  const report = quickReport(station, orders, draw, lookAgain)
+  const report = quickReport(station, orders, newest, draw, lookAgain)
 
   /** Others check in and out from their own devices. What has been typed here stays. */
   async function lookAgain() {

@@ -1,6 +1,7 @@
 /** Reporting a routing's step, and the summary of all reports. */
 import { html, nothing } from 'lit-html'
 import { round, yuan } from '../../../../api/money'
+import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Consumed, ProcessLog } from '../../../../api/production/structure/process-logs'
 import {
   goodOutput,
@@ -10,60 +11,85 @@ import {
 } from '../../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../../api/production/structure/routings'
 import { say } from '../../../kit/dialogs'
+import { seenOf } from '../../../kit/edits'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
-import { inIndustryWords, windowOf } from '../../../shell/mirrors'
+import { inIndustryWords, newestIn, windowOf } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
-import { backTo, c, show } from '../../../shell/routing'
+import { backTo, c, here, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { withNames } from '../../goods'
+import { loadOrdersAt, orderChosen, orderField, orderPreset } from '../../floor/order-field'
 import { loadWorkers, workerMeant, WORKERS } from '../../floor/people'
 import { gone } from '../pieces'
 import { routingOf, ROUTINGS } from '../records'
 import { logColumns } from './pieces'
 
 export async function vProcReport(code: string) {
-  const [orders] = await ready([ROUTINGS, WSTOCK], apiGet('/proc/work-orders'), loadWorkers())
+  const [newest] = await ready([ROUTINGS, WSTOCK], newestIn('procLogs'), loadWorkers())
   const routing = routingOf(code)
   if (!routing) return gone('工艺')
+  const ordersOf = (id: number) => loadOrdersAt(stepCode(code, { id }))
+  let { data: orders } = await here(ordersOf(routing.steps[0]!.id))
+  let at = routing.steps[0]!.id
   const steps = routing.steps.map(
     ({ id, seq, name, mode }) => [id, html`${seq}. ${name}（${mode}）`] as const,
   )
-  const choices = orders.map(inIndustryWords).map(({ no, prod }) => [no, `${no} · ${prod}`] as const)
-  const report = form({
-    step: field.select('工序', steps, { value: routing.steps[0]!.id, required: true }),
-    qty: field.number('完成数量', {
-      hint: '0',
-      required: true,
-      check: (qty) => qty <= 0 && '请填写完成数量',
-    }),
-    wo: field.select('关联工单', choices, { value: orders[0]?.no, none: '—' }),
-    by: field.text('报工人', { value: myName(), max: 40 }),
-  })
+  const report = form(
+    {
+      step: field.select('工序', steps, { value: routing.steps[0]!.id, required: true }),
+      qty: field.number('完成数量', {
+        hint: '0',
+        required: true,
+        check: (qty) => qty <= 0 && '请填写完成数量',
+      }),
+      wo: orderField(() => orders),
+      by: field.text('报工人', { value: myName(), max: 40 }),
+    },
+    // Each step has its own work orders.
+    async ({ step }) => {
+      if (!step || step === at) return
+      at = step
+      const found = await here(ordersOf(step))
+      if (step !== at) return
+      orders = found.data
+      report.set({ wo: orderPreset(orders) })
+    },
+  )
   const { demo } = routing
   const known = routing.steps.map(withNames)
   const stepOf = (id: number) => known.find((step) => step.id === id)!
   async function saveReport({
     step,
     qty,
-    wo = '',
+    wo,
     ...typed
   }: typeof report.draft & { step: number; qty: number }) {
     const by = await workerMeant(typed.by, WORKERS.slice(0, 1))
     if (!by) return
-    await saved(apiPost('/proc/report', { rt: code, step, qty, wo, by }), {
-      next({ log, consumed }) {
-        const used = demo ? consumed.map((each) => ({ ...each, name: worded(each.name) })) : consumed
-        void say(receipt(stepOf(step), log, used))
-        return show('vRouting')
+    await saved(
+      apiPost('/proc/report', {
+        rt: code,
+        step,
+        qty,
+        wo: orderChosen(wo),
+        by,
+        seen: seenOf(newest, 'newest'),
+      }),
+      {
+        next({ log, consumed }) {
+          const used = demo ? consumed.map((each) => ({ ...each, name: worded(each.name) })) : consumed
+          void say(receipt(stepOf(step), log, used))
+          return show('vRouting')
+        },
       },
-    })
+    )
   }
   c(
     page(

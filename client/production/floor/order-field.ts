@@ -1,0 +1,31 @@
+/** The choice of the work order on which a step's pieces count. */
+import type { StepOrder } from '../../../api/production/floor/step-dispatches'
+import { field } from '../../kit/form'
+import { inIndustryWords } from '../../shell/mirrors'
+import { apiGet, settled } from '../../shell/rest'
+
+const NONE = '—'
+
+/** The only one that fits is chosen already. Of several, the user says which. */
+export function orderField(orders: () => readonly StepOrder[], value = orderPreset(orders())) {
+  const choices = () => [
+    ...orders().map(({ no, prod }) => [no, `${no} · ${prod}`] as const),
+    [NONE, '不计入工单'] as const,
+  ]
+  return field.select<string>('关联工单', choices, { value, required: '请选择关联工单' })
+}
+
+export function orderPreset(orders: readonly StepOrder[]) {
+  const [only, another] = orders.filter(({ isByRouting }) => isByRouting)
+  if (another) return undefined
+  return only?.no ?? NONE
+}
+
+/** What is sent of the choice. */
+export const orderChosen = (chosen?: string) => (chosen === NONE ? '' : chosen)
+
+/** The work orders that fit a step. Its page opens without them too, where there is no network. */
+export async function loadOrdersAt(code: string) {
+  const reply = await settled(apiGet(`/floor/step-orders?${new URLSearchParams({ code })}`))
+  return { ok: true as const, data: (reply.data ?? []).map(inIndustryWords) }
+}

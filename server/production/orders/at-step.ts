@@ -1,0 +1,134 @@
+/** On which work order a step's pieces count. */
+import type { Stamps, Stored } from '../../../api/lists'
+import { sum } from '../../../api/money'
+import type { Operation } from '../../../api/production/orders/work-orders'
+import { OPERATION_STATES } from '../../../api/production/states'
+import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import {
+  operationsAt,
+  routingsOf,
+  stepOfOperation,
+  stepUnit,
+} from '../../../api/production/structure/routing-rules'
+import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
+import { dayText } from '../../../api/times'
+import { inUnit } from '../../../api/warehouse/units'
+import { refuse } from '../../base/refusal'
+import type { InCompany } from '../../base/lists'
+import { PROCESS_LOGS } from '../structure/process-logs'
+import { ROUTINGS } from '../structure/records'
+import { workOrderOf, WORKORDERS } from './records'
+
+export interface AtStep {
+  routing: Routing & Partial<Stamps>
+  step: RoutingStep
+}
+
+type Order = Stored<'workOrders'>
+
+interface OrderAtStep {
+  order: Order
+  /** Its product is made by the step's routing. Of the others nobody knows, so only a user can say that it is. */
+  isKnown: boolean
+}
+
+/** Stands in the log where a report pays nobody. */
+export const NOBODY = '—'
+/** How many of the newest finished work orders are looked through for pieces that nobody was paid for. */
+const LATELY = 50
+
+/**
+ * The work orders on which a step's pieces can count, newest first: those with an open operation there or without any
+ * operations, and those finished since yesterday whose pieces there nobody was paid for. Orders whose routing isn't known
+ * come last.
+ */
+export async function ordersAt(reading: InCompany, at: AtStep): Promise<OrderAtStep[]> {
+  const routings = await ROUTINGS.all(reading)
+  const found: OrderAtStep[] = []
+  for (const order of (await WORKORDERS.open(reading)).toReversed()) {
+    const isKnown = isMadeBy(order, at.routing, routings)
+    if (isKnown !== false && isOpenAt(order, at)) found.push({ order, isKnown: isKnown === true })
+  }
+  for (const order of await WORKORDERS.all(reading, { of: '已完工', newest: LATELY })) {
+    const isLate = (order.last ?? '') >= dayText(-1) && isMadeBy(order, at.routing, routings) === true
+    if (isLate && (await hasUnpaid(reading, order, at))) found.push({ order, isKnown: true })
+  }
+  return found.toSorted((a, b) => Number(b.isKnown) - Number(a.isKnown))
+}
+
+/** The only work order on which a step's pieces can count. */
+export async function onlyOrderAt(reading: InCompany, at: AtStep) {
+  const [only, another] = (await ordersAt(reading, at)).filter(({ isKnown }) => isKnown)
+  return another ? undefined : only?.order
+}
+
+/**
+ * The work order that a report means: the given one, none for an empty text, and without a word the only one that fits.
+ * Of several, only the user knows.
+ */
+export async function orderMeant(change: InCompany, at: AtStep, wo: string | undefined) {
+  if (wo === '') return undefined
+  if (wo === undefined) {
+    const known = (await ordersAt(change, at)).filter(({ isKnown }) => isKnown)
+    if (known.length > 1) refuse('本工序有多张工单在做，请选择关联工单')
+    return known[0]?.order
+  }
+  // One that is full by now still takes the report: it was meant, and is paid.
+  const order = await workOrderOf(change, wo)
+  const isKnown = isMadeBy(order, at.routing, await ROUTINGS.all(change))
+  const isDoneThere = !order.ops.length || operationsAt(order.ops, at.routing, at.step).length
+  if (isKnown === false || !(isDoneThere || isOpenAt(order, at)))
+    refuse(`工单 ${wo}（${order.prod}）没有工序「${at.step.name}」，请重新选择关联工单`)
+  // Otherwise somebody has now said by which routing it is made.
+  return isKnown ? order : WORKORDERS.put(change, { ...order, rt: at.routing.code })
+}
+
+/** The routing's step at which a work order's operation is done. */
+export async function stepOfOrder(
+  reading: InCompany,
+  order: Order,
+  op: Pick<Operation, 'name' | 'step'>,
+): Promise<AtStep | undefined> {
+  const routings = await ROUTINGS.all(reading)
+  const own = routings.find(({ code }) => code === order.rt)
+  const step = !op.step && own?.steps.find(({ name }) => name === op.name)
+  return own && step
+    ? { routing: own, step }
+    : stepOfOperation(routings, { prod: order.prod, name: op.name, step: op.step })
+}
+
+/** Nothing where nobody knows by which routing the order is made. */
+function isMadeBy({ rt, prod, ops }: Order, { code }: Routing, routings: readonly Routing[]) {
+  const known = rt ? [rt] : [...ops.flatMap(({ step }) => step?.rt ?? []), ...codesOf(routings, prod)]
+  return known.length ? known.includes(code) : undefined
+}
+
+const codesOf = (routings: readonly Routing[], prod: string) =>
+  routingsOf(routings, prod).map(({ code }) => code)
+
+function isOpenAt({ ops, rt }: Order, { routing, step }: AtStep) {
+  const here = operationsAt(ops, routing, step)
+  if (here.length) return here.some(isOpen)
+  // The routing has gained the step since the order was dispatched.
+  const isNewer = rt === routing.code && ops.every((op) => (op.step?.id ?? 0) < step.id)
+  return !ops.length || isNewer
+}
+
+const isOpen = ({ st }: Operation) => OPERATION_STATES[st].open === true
+
+async function hasUnpaid(reading: InCompany, order: Order, { routing, step }: AtStep) {
+  const here = operationsAt(order.ops, routing, step)
+  const there = here.length ? sum(here, ({ done }) => done) : order.done
+  const unit = stepUnit(routing, step)
+  const paid = (await PROCESS_LOGS.all(reading, { of: order.no })).filter(
+    (log) => isLoggedAt(log, step) && log.by !== NOBODY,
+  )
+  return piecesOf(paid, unit) < (inUnit(there, order.unit, unit) ?? there)
+}
+
+/** Whether a report was about this step, or about an operation of this name that no routing knows. */
+export const isLoggedAt = ({ stepId, step }: ProcessLog, at: { id?: number; name: string }) =>
+  stepId && at.id ? stepId === at.id : step === at.name
+
+export const piecesOf = (logs: readonly ProcessLog[], unit: string) =>
+  sum(logs, (log) => inUnit(log.qty, log.unit, unit) ?? log.qty)

@@ -1,0 +1,240 @@
+import { expect, test } from 'vitest'
+import { dayText, timeText } from '../../api/times'
+import { ORDERS, demoOrders } from '../sales/orders/orders'
+import { shareTestApp } from '../testing/app'
+import { openCompany } from '../testing/company'
+import { material } from '../testing/materials'
+import { stockShelf } from '../testing/shelf'
+import { MATERIALS } from '../warehouse/materials'
+import { stockAt } from '../warehouse/stock'
+import { ON_DUTY } from './floor/records'
+import { keepShift, openShifts } from './floor/shifts'
+import { knownAt } from './output'
+
+const app = await shareTestApp()
+let companies = 7200
+const WORKER = { id: 'u3', name: '李小满' }
+
+/** A plant that makes a shelf in two steps, cutting for ¥0.5 and assembly for ¥2, and has 1,000 kg of steel. */
+async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配', rate: 2 }]) {
+  const company = ++companies
+  const plant = await openCompany(app, company)
+  const { inside, post, get } = plant
+  await inside(async (change) => {
+    await MATERIALS.put(change, material({ sku: 'M-1', name: '钢材', unit: 'kg', price: 8 }))
+    await stockShelf(change, [{ sku: 'M-1', wh: 'WH-01', qty: 1000, fresh: { name: '钢材', unit: 'kg' } }])
+  })
+  const ins = [{ sku: 'M-1', kind: '原料', name: '钢材', qty: 1, unit: 'kg', basis: 'batch' }]
+  const output = { outKind: 'semi', outName: '半成品', outSku: '', outQty: 1, outUnit: '件', yield: 100 }
+  const place = { mode: '计件', rate: 0.5, stdH: 0, speed: 0, speedUnit: '件/小时', workMode: '人工' }
+  const step = { name: '裁切', ...output, ...place, maxWorkers: 9, ins }
+  async function route(made: string) {
+    const all = steps.map((own, at) => ({
+      ...step,
+      ...(at && { ins: [{ ...ins[0], sku: '', name: '螺丝' }] }),
+      ...own,
+    }))
+    return (await post('/route/save', { prod: made, base: 1, unit: '件', steps: all })).code as string
+  }
+  const rt = await route(prod)
+  /** Dispatches a work order, with an operation for each of these names. */
+  async function dispatch(made: string, qty: number, ...ops: string[]) {
+    const order = { ...demoOrders()[1]!, id: `A-${made}`, prod: made, qty: `${qty} 件`, demo: undefined }
+    await inside((change) => ORDERS.put(change, order))
+    const plan = { order: order.id, qty, unit: '件', machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', plan)
+    for (const name of ops)
+      await post('/prod/op/add', { no, name, machine: '', owner: '陈国梁', ownerId: 2, qty })
+    return no as string
+  }
+  const order = (no: string) => get(`/prod/wo?no=${no}`)
+  const pick = (no: string, qty = 1) => post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' })
+  const station = (id: number) => ({ code: `RTS-${rt}-${id}`, worker: WORKER.id })
+  async function onDuty(id: number) {
+    const env = Array(5).fill(true)
+    await post('/floor/check-in', { ...station(id), mode: '兼管', env, dev: `D${company}` }, 'staff')
+  }
+  const operation = async (no: string, at: number) =>
+    (await order(no)).ops[at] as { id: number; name: string }
+
+  /** Every way of saying that so many pieces were made at the last step, or at the one of that number. */
+  const ways = {
+    工序报工: (qty: number, wo?: string, id = 2) =>
+      post('/proc/report', { rt, step: id, qty, wo, by: WORKER }, 'manager'),
+    async 扫码报工(qty: number, wo?: string, id = 2) {
+      await onDuty(id)
+      await post('/floor/quick-report', { ...station(id), qty, hours: 0, inputs: [], wo }, 'staff')
+      await post('/floor/check-out', station(id))
+    },
+    async 生产报工(qty: number, no: string, id = 2) {
+      const { id: op_id, name } = await operation(no, id - 1)
+      const report = { wo_no: no, op_id, op_seq: id, op_name: name, good_qty: qty, bad_qty: 0, remark: '' }
+      await post('/prodreport/save', report, 'staff')
+      const [waiting] = (await get('/prodreport/list?pending=1')).list
+      await post('/prodreport/confirm', { id: waiting.id, action: 'pass' })
+    },
+    async 下工上报(qty: number, _?: string, id = 2) {
+      await onDuty(id)
+      await post(
+        '/floor/end-report',
+        { ...station(id), outQty: qty, bad: 0, inputs: [], energy: [] },
+        'staff',
+      )
+    },
+    整单报工: (qty: number, no: string) => post('/prod/wo/report', { no, qty }),
+    async 产线派工(qty: number, _?: string, id = 2) {
+      const leader = { id: 'u2', name: '陈国梁' }
+      const line = { name: `线${qty}`, wsId: '', type: '', leader, members: [WORKER] }
+      const { id: lineId } = await post('/line/save', line)
+      const terms = { shift: '白班', by: '', note: '', members: [WORKER], steps: [id] }
+      const { no } = await post('/line/dispatch', { lineId, rt, qty, ...terms })
+      await post('/line/dispatch/report', { no, seq: id, qty, by: WORKER })
+    },
+    async 派工完工(qty: number, _?: string, id = 2) {
+      const work = { rt, step: id, qty, hours: 0, plan: '', members: [WORKER.id] }
+      const { no } = await post('/floor/dispatch/save', work)
+      await post('/floor/dispatch/done', { no })
+    },
+  }
+  const wages = async () => (await get('/proc/summary')).all.wage as number
+  const today = async () => (await get('/prod/wo/counts')).output as number
+  return { ...plant, rt, route, dispatch, order, pick, station, onDuty, operation, ways, wages, today }
+}
+
+test('a report goes to the order of its product, and no other takes it', async () => {
+  const { route, dispatch, order, ways } = await openPlant()
+  await route('托盘')
+  const [shelves, pallets] = [await dispatch('货架', 100), await dispatch('托盘', 100)]
+  await expect(ways.工序报工(100, pallets)).rejects.toThrow('请重新选择关联工单')
+  await ways.工序报工(100)
+  expect([(await order(shelves)).done, (await order(pallets)).done]).toEqual([100, 0])
+})
+
+test('a scan counts on the only order, whoever is named for the operation, and takes no steel twice', async () => {
+  const { inside, dispatch, order, pick, ways, wages } = await openPlant('货架', [{}])
+  const no = await dispatch('货架', 100, '裁切')
+  await pick(no, 100)
+  await ways.扫码报工(100, undefined, 1)
+  expect(await inside((change) => stockAt(change, 'M-1', 'WH-01'))).toMatchObject({ qty: 900 })
+  expect([(await order(no)).done, await wages()]).toEqual([100, 50])
+  // Of two orders, only the worker knows.
+  for (const _ of [1, 2]) await dispatch('货架', 100)
+  await expect(ways.扫码报工(5, undefined, 1)).rejects.toThrow('请选择关联工单')
+})
+
+test('an operation that is reported on its work order pays whoever is responsible', async () => {
+  const { dispatch, post, get, operation, wages } = await openPlant()
+  const no = await dispatch('货架', 100, '装配')
+  const { id } = await operation(no, 0)
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/report', { no, id, qty: 150 })
+  expect([await wages(), (await get('/oee/board')).total.output]).toEqual([200, 100])
+  expect((await get('/proc/summary')).people).toEqual([{ by: '陈国梁', reports: 1, wage: 200 }])
+})
+
+test('time pay is the same in every way', async () => {
+  const step = { mode: '计时', rate: 30, stdH: 1000 }
+  for (const way of ['工序报工', '生产报工', '产线派工'] as const) {
+    const { dispatch, ways, wages } = await openPlant('货架', [step])
+    const no = await dispatch('货架', 100, '裁切')
+    await ways[way](100, no, 1)
+    expect([way, await wages()]).toEqual([way, 300])
+  }
+})
+
+// What happened once is named twice, in either order.
+const PAIRS = [
+  ['产线派工', '整单报工', 100],
+  ['派工完工', '整单报工', 100],
+  ['生产报工', '下工上报', 95],
+  ['扫码报工', '下工上报', 95],
+  ['工序报工', '下工上报', 95],
+  ['整单报工', '下工上报', 95],
+  ['扫码报工', '整单报工', 100],
+] as const
+test.each(PAIRS.flatMap(([one, other, qty]) => [[one, other, qty] as const, [other, one, qty] as const]))(
+  '%s and %s of the same pieces count once',
+  async (first, second, qty) => {
+    const { dispatch, order, pick, ways, today } = await openPlant()
+    const no = await dispatch('货架', 100, '裁切', '装配')
+    await pick(no)
+    await ways[first](qty, no)
+    if (second === '整单报工' && qty === 100)
+      await expect(ways[second](qty, no)).rejects.toThrow('该工单已完工，不能再报工')
+    else await ways[second](qty, no)
+    expect(await today()).toBe(qty)
+    expect((await order(no)).done).toBe(qty)
+  },
+)
+
+test('a leader reports for a crew whose shifts name the pieces again', async () => {
+  for (const isFirst of [true, false]) {
+    const { ways, today } = await openPlant()
+    if (isFirst) await ways.工序报工(300, '')
+    for (const _ of [1, 2, 3]) await ways.下工上报(100)
+    if (!isFirst) await ways.工序报工(300, '')
+    expect(await today()).toBe(300)
+  }
+})
+
+test('an operation keeps its price when the standard operation is renamed', async () => {
+  const { post, get, dispatch, ways, wages } = await openPlant('托盘')
+  const { id } = await post('/routing/save', { name: '打磨', wage_type: 'piece', unit: '件', wage: 2 })
+  const no = await dispatch('货架', 100, '打磨')
+  await post('/routing/save', { id, was: { name: '打磨' }, now: { name: '抛光' } })
+  await ways.生产报工(100, no, 1)
+  expect([await wages(), (await get('/routing/list')).list.at(-1).name]).toEqual([200, '抛光'])
+})
+
+test('an operation that is added to a finished order is in its worker’s list, and moves the order no more', async () => {
+  const { dispatch, post, get, order, operation, ways, wages } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切')
+  await ways.生产报工(100, no, 1)
+  const finished = { done: 100, st: '已完工' }
+  expect(await order(no)).toMatchObject(finished)
+  await post('/prod/op/add', { no, name: '装配', machine: '', owner: '李小满', ownerId: 3, qty: 100 })
+  expect(await get('/floor/tasks', 'staff')).toMatchObject([{ no, step: '装配', done: 0 }])
+  await ways.生产报工(100, no, 2)
+  expect(await order(no)).toMatchObject({ ...finished, ops: [{}, { done: 100 }] })
+  expect([(await operation(no, 1)).name, await wages()]).toEqual(['装配', 250])
+})
+
+test('no more pieces are finished than have left the operation before', async () => {
+  const { dispatch, post, order, operation, ways, today } = await openPlant()
+  const no = await dispatch('货架', 6400, '裁切', '装配')
+  await ways.生产报工(5800, no, 1)
+  const { id } = await operation(no, 0)
+  await post('/prod/op/start', { no, id })
+  await post('/prod/op/done', { no, id })
+  await ways.生产报工(9000, no, 2)
+  expect([(await order(no)).done, await today()]).toEqual([5800, 5800])
+})
+
+test('where all pieces were spoilt, another one is made on the same order', async () => {
+  const { dispatch, post, order, pick } = await openPlant()
+  const no = await dispatch('货架', 1)
+  await pick(no)
+  await post('/prod/wo/report', { no, qty: 0, bad: 1 })
+  expect(await order(no)).toMatchObject({ done: 0, bad: 1, st: '生产中' })
+  await post('/prod/wo/report', { no, qty: 1 })
+  expect(await order(no)).toMatchObject({ done: 1, st: '已完工' })
+})
+
+test('what is reported after midnight belongs to the evening on which the shift began', async () => {
+  const { inside, post, dispatch, rt, station, onDuty, operation, ways } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  await onDuty(2)
+  // The shift began so many hours ago that this was yesterday.
+  const begun = Date.now() - (Number(timeText().slice(11, 13)) + 1) * 3_600_000
+  await inside(async (change) => {
+    for (const duty of await ON_DUTY.all(change)) await ON_DUTY.put(change, { ...duty, ts: begun })
+    for (const shift of await openShifts(change, station(2).code))
+      await keepShift(change, { ...shift, in: timeText(begun) })
+  })
+  await ways.工序报工(10, no)
+  await post('/floor/quick-report', { ...station(2), qty: 10, hours: 0, inputs: [], wo: no }, 'staff')
+  await ways.生产报工(10, no)
+  await post('/floor/end-report', { ...station(2), outQty: 35, bad: 0, inputs: [], energy: [] }, 'staff')
+  const known = await inside((change) => knownAt(change, dayText(-1), `RTS-${rt}-2`))
+  expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([30, 35, '装配'])
+})
