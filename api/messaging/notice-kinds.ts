@@ -50,6 +50,7 @@ export const NOTICE_KINDS = [
   '维修',
   '巡检',
   'dev',
+  '办公报修',
   'fire',
   '门禁',
   'visitor',

@@ -87,6 +87,7 @@ const KINDS = {
       may({ role: 'manager' }) ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
   },
   dev: { open: () => show('vHome') },
+  办公报修: { open: () => show('vHome', 'ticket') },
   fire: { sign: '🔥', needs: 'park.view', open: () => show('vParkFire') },
   门禁: { sign: '🚪', needs: 'park.view', open: () => show('vAccess', 'rec') },
   visitor: { sign: '🚪', open: () => (may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove')) },

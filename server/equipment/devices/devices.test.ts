@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { FAN } from '../../testing/devices'
+import { LINES } from '../../production/structure/records'
 import { linkDevicesToLines } from './ledger'
 import { DEVICES } from './records'
 import { stockAt } from '../../warehouse/stock'
@@ -143,16 +144,20 @@ test('a sealed device stays out of use, and stops no line, until it is put back'
 })
 
 test('a line that is typed by its name stops with its device', async () => {
-  const { name } = await rowOf('lines', 'L-04')
+  const line = await rowOf('lines', 'L-03')
+  const { name } = line
   const id = await newDevice({ line: name })
-  expect((await report(id)).data.stoppedLine).toBe('L-04')
-  await post('/device/transfer', { id, line: 'L-03' })
+  await app.database.change((change) =>
+    LINES.put({ ...change, session: { company: COMPANY } }, { ...line, st: '运行' }),
+  )
+  expect((await report(id)).data.stoppedLine).toBe('L-03')
+  await post('/device/transfer', { id, line: 'L-04' })
   await app.database.change(async (change) => {
     const within = { ...change, session: { company: COMPANY } }
     await DEVICES.put(within, { ...(await DEVICES.get(within, id))!, line: name })
     await linkDevicesToLines(within)
   })
-  expect(await rowOf('devices', id)).toMatchObject({ line: 'L-04' })
+  expect(await rowOf('devices', id)).toMatchObject({ line: 'L-03' })
 })
 
 test('the repair of somebody who has left waits for the head of equipment', async () => {
