@@ -99,8 +99,12 @@ test('lines, patrols, customers, departments, visitors and devices pass to the c
   const duties = async (no: string) =>
     (await get(`/hr/emp/duties?no=${no}`)).duties.map(({ what, names }: any) => `${what} ${names}`)
   const all = [
-    ...['客户 远帆贸易', '产线 甲线', '巡检点 配电房,锅炉房', '部门主管 生产部'],
-    ...['待接待访客 王强', '办公设备 台灯'],
+    '客户 远帆贸易',
+    '产线 甲线',
+    '巡检点 配电房,锅炉房',
+    '部门主管 生产部',
+    '待接待访客 王强',
+    '办公设备 台灯',
   ]
   expect(new Set(await duties(leaver.no))).toEqual(new Set(all))
 

@@ -1,10 +1,12 @@
 /** Asks the back end, which knows what the user may see, and writes its answer into the conversation. */
 import type { Reply as Answer } from '../../../../api/contract'
+import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
 import { fmt } from '../../../kit/figures'
 import { syncEmployees } from '../../../org/people/employees'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { whyNot } from '../../../shell/may'
 import { apiGet, settled } from '../../../shell/rest'
 import { together } from '../../../shell/service'
 import { state } from '../../../shell/state'
@@ -79,7 +81,10 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
   contractsDue: () =>
     answer(
       apiGet('/ai/counts'),
-      ({ contractsDue }) => `30 天内到期合同 ${contractsDue} 份，要打开合同管理看详情吗？`,
+      ({ contractsDue }) =>
+        contractsDue === undefined
+          ? whyNot(SEES_ALL_PARTIES)
+          : `30 天内到期合同 ${contractsDue} 份，要打开合同管理看详情吗？`,
       ['打开合同管理', ['vContractsHub']],
     ),
 }
@@ -87,10 +92,13 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
 async function answer<Data>(
   request: Promise<Answer<Data>>,
   text: (data: Data) => string,
+  /** The button under a text that asks whether to open a screen. */
   offers?: Reply['offers'],
   offline = '网络错误，查不到数据',
 ) {
   const reply = await settled(request)
-  if (reply.ok) tell(text(reply.data), offers && [wayTo(...offers)])
-  else tell(reply.offline ? offline : reply.msg || '查不到数据')
+  if (reply.ok) {
+    const said = text(reply.data)
+    tell(said, offers && said.endsWith('？') ? [wayTo(...offers)] : undefined)
+  } else tell(reply.offline ? offline : reply.msg || '查不到数据')
 }
