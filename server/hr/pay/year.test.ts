@@ -145,7 +145,7 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
       return net === '-' ? [] : [[emp, Number(net)]]
     })
     expect(nets, month).toEqual(Object.fromEntries(expected))
-    await boss.must('POST /hr/pay/pay', { month, net: sum(Object.values(nets)) })
+    await boss.must('POST /hr/pay/pay', { month, seen: { net: sum(Object.values(nets)) } })
     paid.push(...slips)
   }
 
