@@ -2,6 +2,12 @@ import type { Stamps } from '../lists'
 
 /** What waits for a person, by kind, with the fields that an item of each kind shows. */
 export interface TodoItems {
+  /** The reader's own operations and step dispatches; the latter have their step's code. */
+  task: Pick<Stamps, 'demo'> & { no: string; step: string; left: number; unit: string; code?: string }
+  /** The reader's own repairs, maintenance and patrols. */
+  mend: { no: string; dev: string; fault: string }
+  upkeep: { dev: string; type: string; next: string }
+  patrol: Pick<Stamps, 'demo'> & { id: string; point: string; time: string }
   qc: { name: string; no: string; batch?: string; qty: number; unit: string }
   stock: { name: string; qty: number; unit: string; safe: number; loc?: string }
   /** Status 0: not yet started. */
@@ -33,7 +39,11 @@ export interface TodoItems {
   report: { no: string; op: string; qty: number; by: string }
   record: { kind: string; name: string; qty: number; unit: string; by: string }
   /** Contracts that wait for the user's opinion. */
-  review: { title: string; by: string }
+  review: { id: number; title: string; by: string }
+  /** Announcements that the reader hasn't confirmed. */
+  ann: { id: number; title: string; date: string }
+  /** Whom an attendee would like to bring to a meeting that the reader holds. */
+  guest: { meeting: number; title: string; name: string; by: string }
   /** Material that a step has asked the warehouse for. */
   pick: { no: string; step: string; by: string; time: string }
   /** Punches away from the plant, and applications to add a forgotten punch. */
@@ -53,6 +63,10 @@ export interface TodoItems {
 
 /** The order of the board's groups. */
 export const TODO_ORDER: (keyof TodoItems)[] = [
+  'task',
+  'mend',
+  'upkeep',
+  'patrol',
   'qc',
   'stock',
   'wo',
@@ -72,6 +86,8 @@ export const TODO_ORDER: (keyof TodoItems)[] = [
   'review',
   'field',
   'fix',
+  'ann',
+  'guest',
   'join',
   'booking',
   'shop',

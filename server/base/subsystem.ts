@@ -55,6 +55,8 @@ export interface Waiting<Type extends keyof TodoItems = keyof TodoItems> extends
 > {
   /** Who settles them; nobody else hears of them. */
   right: Right
+  /** The subsystem has a reminder of its own for them, so the workbench doesn't count them among the others. */
+  reminded?: true
   /**
    * How many wait for the caller, and those that have waited longest, at most `most`. Every open page asks often, so
    * one query by an index has to do.

@@ -59,7 +59,14 @@ const moveOrder = async (id: number, to: OrderStatus) => {
 
 test('a recipe is used up once, and shelves and takings follow the order through every state', async () => {
   const shop = await newShop()
-  await ask('POST /store/stock/in', { name: '卤料', unit: 'kg', qty: 5, price: 0, note: '' })
+  await ask('POST /store/stock/in', {
+    name: '卤料',
+    unit: 'kg',
+    qty: 5,
+    price: 0,
+    note: '',
+    seen: { qty: 0 },
+  })
   const item = async () => (await ask('GET /store/stock/list')).list[0]!
   await ask('POST /shop/bom/save', {
     product_id: (await shop.product()).id,
@@ -250,7 +257,14 @@ test('a second shop is filled from the first, and its orders reach the merchant'
   const { id: sold, price } = await first.product()
   await ask('POST /shop/product/save', { id: sold, ...editOf({ price }, { price: 15 }) })
   expect(await sync()).toMatchObject([{ cats: 0, products_new: 0, products_upd: 1 }])
-  await ask('POST /store/stock/in', { name: '鸡爪', unit: 'kg', qty: 9, price: 0, note: '' })
+  await ask('POST /store/stock/in', {
+    name: '鸡爪',
+    unit: 'kg',
+    qty: 9,
+    price: 0,
+    note: '',
+    seen: { qty: 0 },
+  })
   const item_id = (await ask('GET /store/stock/list')).list.at(-1)!.id
   await ask('POST /shop/bom/save', { product_id: sold, ...editOf({}, { items: [{ item_id, qty: 0.5 }] }) })
   for (const products_upd of [1, 0]) expect(await sync()).toMatchObject([{ products_upd }])

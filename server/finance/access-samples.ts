@@ -2,6 +2,14 @@ import { dayText, thisMonth } from '../../api/times'
 import type { AccessSamples } from '../testing/access'
 
 export const samples: AccessSamples = {
+  adding: {
+    async 'POST /expense/carry'(call) {
+      const { depts } = (await call('GET /expense/choices')).data
+      await call('POST /expense/item/add', { name: '会务费', budget: 0 })
+      await call('POST /expense/budget/add', { dept: depts[0], item: '会务费', amt: 120_000 })
+      return { item: '会务费', fromM: 12, toM: 11, amt: 5, memo: '' }
+    },
+  },
   edits: {
     'POST /expense/alert': async () => ({
       fields: ['threshold', 'enabled'],

@@ -9,7 +9,7 @@ import { callsTables } from './calls/switchboard'
 import { checkins } from './centre/checkins'
 import { bookingReminders, bookings, bookingsTables, waitingBookings } from './centre/bookings'
 import { demoMeetings } from './centre/demo'
-import { replies } from './centre/replies'
+import { replies, waitingGuests } from './centre/replies'
 import { rooms, roomsTables } from './centre/rooms'
 import { comingMeetings, sessions, sessionsTables } from './centre/sessions'
 
@@ -24,7 +24,7 @@ export const meetings: Subsystem<MeetingsApi> = {
   },
   demo: { meetings: demoMeetings },
   jobs: { bookingReminders, forgetOldCalls, oldCallRecords },
-  waiting: [waitingBookings],
+  waiting: [waitingBookings, waitingGuests],
   reminders: [comingMeetings],
   attach: serveSignalling,
 }

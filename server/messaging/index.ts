@@ -1,7 +1,7 @@
 import { joined } from '../../api/joined'
 import type { MessagingApi } from '../../api/messaging'
 import type { Subsystem } from '../base/subsystem'
-import { announcements, waitingAnnouncements } from './announcements/announcements'
+import { announcements, toConfirm, waitingAnnouncements } from './announcements/announcements'
 import { announcementsTables, scheduledAnnouncements } from './announcements/records'
 import { chatTools, chatToolsTables } from './chat-tools'
 import { chats, chatsTables } from './chats'
@@ -38,6 +38,6 @@ export const messaging: Subsystem<MessagingApi> = {
   upgrades: { messagesOfDepartments: linkDepartments },
   demo: { announcements: demoAnnouncements, posts: demoPosts, workLogs: demoWorkLogs },
   jobs: { oldNotices, scheduledAnnouncements },
-  waiting: [waitingReleases],
+  waiting: [toConfirm, waitingReleases],
   reminders: [waitingAnnouncements, unreadNotices],
 }

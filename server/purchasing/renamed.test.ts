@@ -38,7 +38,7 @@ async function trade(name: string, price: number) {
   const items = [{ sku, qty: 100, price }]
   const { id: oid } = await post('/pur/order/save', { supplier_id: vid, expect_date: '', wh: 'WH-01', items })
   const { iid } = (await rowsOf('purchases')).find((line) => line.oid === oid)
-  const arrival = { iid, got: 0, total: 10, good: 6, why: '规格不符', wh: 'WH-01', loc: '' }
+  const arrival = { iid, seen: { got: 0 }, total: 10, good: 6, why: '规格不符', wh: 'WH-01', loc: '' }
   const { returnNo } = await post('/pur/receipt/create', arrival)
 
   const po: string = (await post('/pur/po/save', await hubOrder(supId, name, price))).no
@@ -48,20 +48,20 @@ async function trade(name: string, price: number) {
   const plan = { planDate: '', budgetItem: '', memo: '', invoice: { ...invoice, amt } }
   const { no: payment } = await post('/pur/pay/request', { po, amt, ...plan })
   const paid = { date: '', way: '银行转账', budgetItem: '', serial: '', memo: '', proof: [PICTURE] }
-  await post('/pur/prepay/save', { ...paid, supId, known: 0, po: '', amt: 10 * price })
+  await post('/pur/prepay/save', { ...paid, supId, po: '', amt: 10 * price })
   return { name, sku, vid, supId, returnNo, po, payment }
 }
 
 async function hubOrder(supId: string, name: string, price: number) {
   const contract = { unit: '张', contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
-  return { ...contract, known: (await get('/pur/hub')).orders, supId, name, qty: 100, price }
+  return { ...contract, supId, name, qty: 100, price }
 }
 
-function receipt(po: string, known: number, whId: string) {
+function receipt(po: string, receipts: number, whId: string) {
   const signed = { name: '王', img: PICTURE }
   const signs = { delivery: signed, receiver: signed, reviewer: signed }
   const photos = { delivery: [PICTURE], receipt: [PICTURE] }
-  return { po, known, date: '', whId, bin: 'A-02', counts: [{ ok: 30, bad: 0 }], photos, signs }
+  return { po, seen: { receipts }, date: '', whId, bin: 'A-02', counts: [{ ok: 30, bad: 0 }], photos, signs }
 }
 
 /** All that may not change with a name. */

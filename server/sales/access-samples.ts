@@ -1,4 +1,6 @@
 import type { AccessSamples, Call } from '../testing/access'
+import { OTHER_COMPANY } from '../testing/app'
+import { bookStock } from '../warehouse/stock'
 
 const customer = async (call: Call) =>
   (await call('POST /crm/customer/save', { name: '远帆贸易' })).data as { id: number }
@@ -35,6 +37,26 @@ export const samples: AccessSamples = {
     },
   },
   adding: {
+    async 'POST /so/save'(call) {
+      const item = { product_code: '', product_name: '画册', unit: '本', qty: 10, price: 2 }
+      const texts = { customer_name: '', order_date: '', deliver_date: '' }
+      return { customer_id: (await customer(call)).id, ...texts, items: [item] }
+    },
+    async 'POST /sales/shipment/save'(call, database) {
+      const fresh = { name: '画册', unit: '本', cat: '成品', min: 0 }
+      const goods = { sku: 'G-SHIPPED', wh: 'WH-02', qty: 100, fresh }
+      await database.change(({ sql }) =>
+        bookStock({ sql, session: { company: OTHER_COMPANY, user: 1, name: '' } }, [goods], {
+          as: 'opening',
+          rel: '',
+        }),
+      )
+      const shipped = { sku: goods.sku, whId: 'WH-02', loc: '', qtyN: 1, qty: '1 本', amount: 2 }
+      return { party: await partyOf(call), order: '', ...shipped, carrier: '', st: '待发货' }
+    },
+    'POST /sales/invoice/save': async (call) => {
+      return { party: await partyOf(call), order: '', amt: 10, taxRate: 13, title: '' }
+    },
     'POST /sales/payment/save': async (call) => {
       return { party: await partyOf(call), amount: 10, way: '现金', at: '', note: '', confirmed: true }
     },

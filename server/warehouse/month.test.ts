@@ -21,7 +21,7 @@ test('a material lives through a month with two storekeepers, two units, three w
   const contact = { contact: '', tel: '', addr: '', tag: '' }
   const { id: supId } = await post('/archive/add', { ...contact, kind: 'supplier', name: '宝山' })
   const contract = { contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
-  const order = { ...contract, known: 0, supId, sku, name: '圆钢', qty: 0.5, price: 5000 }
+  const order = { ...contract, supId, sku, name: '圆钢', qty: 0.5, price: 5000 }
   await expect(post('/pur/po/save', { ...order, unit: '张' })).rejects.toThrow('按「公斤」计量')
   const { no: po } = await post('/pur/po/save', { ...order, unit: '吨' })
   const signed = { name: '王', img: PICTURE }
@@ -30,7 +30,7 @@ test('a material lives through a month with two storekeepers, two units, three w
     signs: { delivery: signed, receiver: signed, reviewer: signed },
   }
   const counts = [{ ok: 0.4, bad: 0 }]
-  await post('/pur/po/receive', { ...proof, po, known: 0, date: '', whId: 'WH-05', bin: 'L-01', counts })
+  await post('/pur/po/receive', { ...proof, po, date: '', whId: 'WH-05', bin: 'L-01', counts })
 
   await post('/mat/edit', { sku, was: { name: '圆钢' }, now: { name: '45 号圆钢' } })
 
@@ -39,10 +39,10 @@ test('a material lives through a month with two storekeepers, two units, three w
   await post('/pur/order/save', { supplier_id: '', expect_date: '', wh: 'WH-02', items }, 'manager')
   const [{ iid }] = (await get('/lists/window?list=purchases')).rows
   const arrival = { iid, why: '规格不符', wh: 'WH-02', loc: '' }
-  const first = { ...arrival, got: 0, total: 15, good: 12.5 }
+  const first = { ...arrival, seen: { got: 0 }, total: 15, good: 12.5 }
   const { returnNo } = await post('/pur/receipt/create', first)
   await post('/pur/return/close', { no: returnNo, way: '换货' })
-  await post('/pur/receipt/create', { ...arrival, got: 12.5, total: 7.5, good: 7.5 })
+  await post('/pur/receipt/create', { ...arrival, seen: { got: 12.5 }, total: 7.5, good: 7.5 })
 
   // A colleague issues some while the shelf is counted.
   const count = (sys: number) =>

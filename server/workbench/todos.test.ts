@@ -97,3 +97,32 @@ test('what a colleague has to decide on waits on their board, and on no other, u
   expect(await told(boss)).toEqual([])
   expect([await unread(boss), await unread(worker)]).toEqual([[], ['消息 all', `外勤 ${punch.no}`]])
 })
+
+test('what somebody has to do or to read waits there too, each with the record that it opens', async () => {
+  const [boss, worker] = [
+    await person(app, 'admin', OTHER_COMPANY),
+    await person(app, 'staff', OTHER_COMPANY),
+  ]
+  const groups = async ({ token }: typeof boss) => (await app.call('GET /todo/board', { token })).data!.groups
+  const items = async (who: typeof boss, type: string) =>
+    (await groups(who)).find((group) => group.type === type)?.items
+
+  const fault = { id: '旧冲床', by: '', fault: '漏油', level: '中' }
+  const { fid } = await boss.must('POST /device/repair/report', fault)
+  const assignment = { id: fid, assignee: '—', assigneeId: 3, estH: 1, sku: '', qty: 0 }
+  await boss.must('POST /device/repair/assign', assignment)
+  const announcement = {
+    title: '年底盘点',
+    type: '通知',
+    body: '—',
+    scope: '全员',
+    needRead: true,
+    top: false,
+  }
+  const { id } = await boss.must('POST /ann/save', announcement)
+  expect(await items(worker, 'mend')).toEqual([{ no: fid, dev: '旧冲床', fault: '漏油' }])
+  expect(await items(worker, 'ann')).toMatchObject([{ id, title: '年底盘点' }])
+  await worker.must('POST /device/repair/done', { id: fid })
+  await worker.must('POST /ann/confirm', { id })
+  expect((await groups(worker)).map(({ type }) => type)).not.toEqual(expect.arrayContaining(['mend', 'ann']))
+})

@@ -16,7 +16,8 @@ export const todos = (waiting: Waiting[]): Endpoints<TodosApi> => ({
 export const todoReminder = (waiting: Waiting[]): Teller<Reminder> => ({
   right: 'member',
   async tell(sql, caller) {
-    const { total, groups } = await boardOf(waiting, sql, caller, 1)
+    const others = waiting.filter(({ reminded }) => !reminded)
+    const { total, groups } = await boardOf(others, sql, caller, 1)
     if (!total) return undefined
     const lines = groups.map(({ name, count }) => `${name} ${count} 项`)
     return { icon: '📋', title: `${total} 项待办`, lines, view: 'todo' }
@@ -25,7 +26,7 @@ export const todoReminder = (waiting: Waiting[]): Teller<Reminder> => ({
 
 async function boardOf(waiting: Waiting[], sql: Sql, caller: Caller, most: number): Promise<TodoBoard> {
   const groups: TodoGroup[] = []
-  for (const { right, find, ...kind } of waiting) {
+  for (const { right, find, reminded: _, ...kind } of waiting) {
     if (!mayUse(caller, right)) continue
     const found = await find(sql, caller, most)
     if (found.count) groups.push({ ...kind, ...found })

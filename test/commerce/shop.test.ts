@@ -17,7 +17,14 @@ async function answer(page: Page, question: string, text: string | null) {
 
 test('a new merchant opens a shop, hears of a stranger’s order and hands it over', async () => {
   const merchant = await newCompany(house, '王小卤', 'shop')
-  await merchant.send('POST /store/stock/in', { name: '卤料', unit: 'kg', qty: 5, price: 20, note: '' })
+  await merchant.send('POST /store/stock/in', {
+    name: '卤料',
+    unit: 'kg',
+    qty: 5,
+    price: 20,
+    note: '',
+    seen: { qty: 0 },
+  })
   const page = await merchant.open('', { ownClock: true })
   // The wizard's module is slow to come, as on a poor line.
   await page.route('**/wizard-*.js', (route) =>

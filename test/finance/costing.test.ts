@@ -82,6 +82,7 @@ test('from the wizard to a segment that waits for its inspection', { timeout: 24
     order_date: '',
     deliver_date: '',
     items: [{ product_code: 'P1', product_name: '画册', unit: '本', qty: 3000, price: 9 }],
+    seen: { newest: 0 },
   })
   await boss.send('POST /so/to-wo', { order_id })
   await press(page, '返回成本核算')

@@ -29,7 +29,7 @@ test(
     const phones = [await managers[0]!.open('go=cost'), await managers[1]!.open('fn=vTodo')]
     await tap(phones[0]!, '待审报销')
     await sees(phones[1]!, '差旅招待 · ¥39,120')
-    await tap(phones[1]!, '去处理')
+    await tap(phones[1]!, '处理')
     await sees(phones[1]!, '费用明细（1）')
     for (const [at, told] of ['已生成会计凭证', '不能重复审批'].entries()) {
       await phones[at]!.getByRole('button', { name: '通过', exact: true }).click()

@@ -57,7 +57,7 @@ test('a room is booked and approved, a meeting linked, and an attendee replies, 
   await sees(host, `${dayText(2)} 的预约（1）`)
 
   await openTab(keeper, '待办')
-  await press(keeper, '去处理')
+  await press(keeper, '处理')
   await press(keeper, '同意')
   await sees(keeper, '已通过')
 

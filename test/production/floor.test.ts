@@ -283,7 +283,7 @@ test('a worker’s report and request reach the manager, who decides on them', a
   await signIn(manager, 'manager')
   await openTab(manager, '待办')
   await tap(manager, /^报工确认 1$/)
-  await tap(manager, '去处理')
+  await tap(manager, '处理')
   await tap(manager, /^\s*确认\s*$/)
   await sees(manager, '没有待确认的报工')
   await tap(manager, '📦 领料')

@@ -49,12 +49,12 @@ test(
       const { iid } = rows.at(-1)![1]
       await boss.send('POST /pur/receipt/create', {
         iid,
-        got: 0,
         total: qty,
         good: qty,
         why: REASONS[0],
         wh: 'WH-01',
         loc: '',
+        seen: { got: 0 },
       })
     }
     await boss.send('POST /pur/order/save', {
@@ -62,6 +62,7 @@ test(
       expect_date: '',
       wh: 'WH-01',
       items: [{ sku, qty: 130, price: 10 }],
+      seen: { newest: 0 },
     })
     await arrives(130)
 

@@ -21,6 +21,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
     order_date: '',
     deliver_date: dayText(9),
     items: [{ product_code: 'G1', product_name: '画册', unit: '本', qty: 2000, price: 9 }],
+    seen: { newest: 0 },
   })
   const plan = { order: order_no, qty: 2000, unit: '本', machine: '', team: '', plan: '', due: '' }
   const { no: wo_no } = await owner.send('POST /prod/wo/save', plan)

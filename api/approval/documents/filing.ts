@@ -26,6 +26,8 @@ export const NewDocument = Type.Object({
       title: '附件',
     }),
   ),
+  /** The expense item of a claim, against whose budget it counts. */
+  item: Type.Optional(Text('费用科目', 40)),
   /** A claim brings one of these two. */
   invoice: Type.Optional(
     Type.Object({

@@ -1,7 +1,7 @@
 /** Budgets by department and expense item, in yuan, and what changes them. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status as DocumentStatus } from '../../approval/documents/record'
-import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
+import { Adding, type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
 
 declare module '../../lists' {
   interface Lists {
@@ -130,13 +130,16 @@ export const AlertFields = Type.Object({
   enabled: Type.Boolean({ title: '启用预算预警' }),
   threshold: Type.Integer({ minimum: 50, maximum: 100, multipleOf: 5, title: '预警阈值' }),
 })
-export const NewCarry = Type.Object({
-  item: Item,
-  fromM: Month,
-  toM: Month,
-  amt: Figure('结转金额'),
-  memo: Text('说明', 200),
-})
+export const NewCarry = Adding(
+  { rest: Figure('可用结余') },
+  Type.Object({
+    item: Item,
+    fromM: Month,
+    toM: Month,
+    amt: Figure('结转金额'),
+    memo: Text('说明', 200),
+  }),
+)
 export const CarryById = Type.Object({ id: Filled('单号') })
 export const NewRequest = Type.Object({
   scope: OneOf('预算类型', ['年度', '月度']),
@@ -161,8 +164,8 @@ export interface ItemStats extends Usage {
 
 export interface BudgetsApi {
   'GET /expense/book': { data: BudgetBook }
-  /** What forms offer: the company's departments, and the items that have a budget. */
-  'GET /expense/choices': { data: { depts: string[]; items: string[] } }
+  /** What forms offer: the company's departments, its expense items, and those of them that have a budget. */
+  'GET /expense/choices': { data: { depts: string[]; items: string[]; budgeted: string[] } }
   /** `?dept=&item=`. Newest first. */
   'GET /expense/budget/log': { data: BudgetChange[] }
   'POST /expense/budget/add': { body: Static<typeof BudgetAmount>; data: { budget: number } }

@@ -1,6 +1,6 @@
 /** The store edition's operating costs and its stock. Amounts are yuan; quantities have up to three decimals. */
 import { type Static, Type } from '@sinclair/typebox'
-import { type ById, Figure, OneOf, Positive, Text } from '../../schemas'
+import { Adding, type ById, Figure, OneOf, Positive, Text } from '../../schemas'
 import { type CostKind, EXPENSE_KINDS } from './rules'
 
 /** A refund is a negative amount. */
@@ -86,14 +86,20 @@ const note = Text('备注', 200)
 export const NewStoreItem = Type.Object({ ...named, warn_qty: Figure('预警线') })
 export type NewStoreItem = Static<typeof NewStoreItem>
 
-export const StoreIn = Type.Object({ ...named, qty: Positive('数量'), price: Figure('单价'), note })
+/** What the store holds of the goods; 0 before they were entered. */
+const InStock = { qty: Figure('现有库存') }
+
+export const StoreIn = Adding(
+  InStock,
+  Type.Object({ ...named, qty: Positive('数量'), price: Figure('单价'), note }),
+)
 export type StoreIn = Static<typeof StoreIn>
 
-export const StoreOut = Type.Object({ id: Type.Integer(), qty: Positive('出库数量'), note })
+export const StoreOut = Adding(InStock, Type.Object({ id: Type.Integer(), qty: Positive('出库数量'), note }))
 export type StoreOut = Static<typeof StoreOut>
 
 /** `qty` is what was counted, not the difference. */
-export const StoreCount = Type.Object({ id: Type.Integer(), qty: Figure('实际数量'), note })
+export const StoreCount = Adding(InStock, Type.Object({ id: Type.Integer(), qty: Figure('实际数量'), note }))
 export type StoreCount = Static<typeof StoreCount>
 
 export interface StoreStockApi {

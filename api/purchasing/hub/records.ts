@@ -1,7 +1,7 @@
 /** The purchase hub: an order, and what follows it up to its payment. Pictures are addresses of stored files. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Filled, OneOf, Signed, Text } from '../../schemas'
+import { Adding, Filled, OneOf, Signed, Text } from '../../schemas'
 import { Drawn, Photos } from '../fields'
 import { INVOICE_TYPES, PAY_WAYS, type PaymentState, PREPAY_WAYS } from './choices'
 
@@ -189,55 +189,58 @@ export type StatementPayment = Pick<Payment, 'no' | 'po' | 'planDate' | 'amt' | 
 
 const Day = (title: string) => Text(title, 10)
 
-/**
- * How many such records the form knew. When somebody else has added one since, the request is refused, so that an
- * order, a delivery or a transfer that two people enter counts once.
- */
-const Known = Type.Integer({ minimum: 0 })
+/** How many such records the form showed. */
+const Count = (title: string) => Type.Integer({ minimum: 0, title })
 
-export const NewOrder = Type.Object({
-  known: Known,
-  supId: Text('供应商'),
-  /** The stock's code of the material, where it was chosen from the suggestions. */
-  sku: Type.Optional(Text('物料编码')),
-  name: Text('物料名称'),
-  qty: Signed('数量'),
-  unit: Text('单位', 20),
-  price: Signed('单价'),
-  expectDate: Day('预计到货时间'),
-  contractNo: Text('合同号', 40),
-  payTerm: Text('付款方式', 40),
-  terms: Text('合同条款', 500),
-})
+export const NewOrder = Adding(
+  { orders: Count('采购单') },
+  Type.Object({
+    supId: Text('供应商'),
+    /** The stock's code of the material, where it was chosen from the suggestions. */
+    sku: Type.Optional(Text('物料编码')),
+    name: Text('物料名称'),
+    qty: Signed('数量'),
+    unit: Text('单位', 20),
+    price: Signed('单价'),
+    expectDate: Day('预计到货时间'),
+    contractNo: Text('合同号', 40),
+    payTerm: Text('付款方式', 40),
+    terms: Text('合同条款', 500),
+  }),
+)
 export type NewOrder = Static<typeof NewOrder>
 
 export const ByOrder = Type.Object({ no: Filled('采购单') })
 
-export const NewShipment = Type.Object({
-  po: Filled('采购单'),
-  known: Known,
-  date: Day('发货日期'),
-  eta: Day('预计到达'),
-  carrier: Text('承运方', 40),
-  tracking: Text('运单号', 60),
-  /** One for each of the order's lines. */
-  quantities: Type.Array(Signed('本次发货数量'), { maxItems: 100 }),
-})
+export const NewShipment = Adding(
+  { shipments: Count('发货登记') },
+  Type.Object({
+    po: Filled('采购单'),
+    date: Day('发货日期'),
+    eta: Day('预计到达'),
+    carrier: Text('承运方', 40),
+    tracking: Text('运单号', 60),
+    /** One for each of the order's lines. */
+    quantities: Type.Array(Signed('本次发货数量'), { maxItems: 100 }),
+  }),
+)
 export type NewShipment = Static<typeof NewShipment>
 
 const Sign = (who: string) => Type.Object({ name: Text(`${who}姓名`, 40), img: Drawn(`${who}签名`) })
 
-export const NewReceipt = Type.Object({
-  po: Filled('采购单'),
-  known: Known,
-  date: Day('收货时间'),
-  whId: Text('收货仓库'),
-  bin: Text('入库仓位', 40),
-  /** One for each of the order's lines. */
-  counts: Type.Array(Type.Object({ ok: Signed('合格数'), bad: Signed('不良数') }), { maxItems: 100 }),
-  photos: Type.Object({ delivery: Photos('供应商送货单原件'), receipt: Photos('收货现场照片') }),
-  signs: Type.Object({ delivery: Sign('送货人'), receiver: Sign('验收人'), reviewer: Sign('复核人') }),
-})
+export const NewReceipt = Adding(
+  { receipts: Count('验收单') },
+  Type.Object({
+    po: Filled('采购单'),
+    date: Day('收货时间'),
+    whId: Text('收货仓库'),
+    bin: Text('入库仓位', 40),
+    /** One for each of the order's lines. */
+    counts: Type.Array(Type.Object({ ok: Signed('合格数'), bad: Signed('不良数') }), { maxItems: 100 }),
+    photos: Type.Object({ delivery: Photos('供应商送货单原件'), receipt: Photos('收货现场照片') }),
+    signs: Type.Object({ delivery: Sign('送货人'), receiver: Sign('验收人'), reviewer: Sign('复核人') }),
+  }),
+)
 export type NewReceipt = Static<typeof NewReceipt>
 
 const PurchaseInvoice = Type.Object({
@@ -250,49 +253,57 @@ const PurchaseInvoice = Type.Object({
 })
 export type PurchaseInvoice = Static<typeof PurchaseInvoice>
 
-export const NewPayment = Type.Object({
-  po: Filled('采购单'),
-  /** The open amount as the form showed it. */
-  amt: Type.Number(),
-  planDate: Day('计划付款日期'),
-  budgetItem: Text('预算科目', 40),
-  memo: Text('付款说明', 200),
-  invoice: PurchaseInvoice,
-})
+export const NewPayment = Adding(
+  { open: Type.Number({ title: '可付金额' }) },
+  Type.Object({
+    po: Filled('采购单'),
+    planDate: Day('计划付款日期'),
+    budgetItem: Text('预算科目', 40),
+    memo: Text('付款说明', 200),
+    invoice: PurchaseInvoice,
+  }),
+)
 export type NewPayment = Static<typeof NewPayment>
 
-export const PaymentProof = Type.Object({
-  no: Filled('付款单'),
-  /** The offset as the form showed it. */
-  offset: Type.Number(),
-  cash: Signed('实付金额'),
-  date: Day('付款日期'),
-  way: OneOf('付款方式', PAY_WAYS),
-  serial: Text('付款流水号', 60),
-  proof: Photos('打款凭证'),
-})
+/** What prepayments cover of a payment order so far. */
+const OffsetSoFar = { offset: Type.Number({ title: '已冲抵' }) }
+
+export const PaymentProof = Adding(
+  OffsetSoFar,
+  Type.Object({
+    no: Filled('付款单'),
+    cash: Signed('实付金额'),
+    date: Day('付款日期'),
+    way: OneOf('付款方式', PAY_WAYS),
+    serial: Text('付款流水号', 60),
+    proof: Photos('打款凭证'),
+  }),
+)
 export type PaymentProof = Static<typeof PaymentProof>
 
-export const NewPrepayment = Type.Object({
-  supId: Text('供应商'),
-  known: Known,
-  po: Text('关联采购单'),
-  amt: Signed('预付金额'),
-  date: Day('付款日期'),
-  way: OneOf('付款方式', PREPAY_WAYS),
-  budgetItem: Text('预算科目', 40),
-  serial: Text('付款流水号', 60),
-  memo: Text('预付说明', 200),
-  proof: Photos('打款凭证截图'),
-})
+export const NewPrepayment = Adding(
+  { prepayments: Count('预付款') },
+  Type.Object({
+    supId: Text('供应商'),
+    po: Text('关联采购单'),
+    amt: Signed('预付金额'),
+    date: Day('付款日期'),
+    way: OneOf('付款方式', PREPAY_WAYS),
+    budgetItem: Text('预算科目', 40),
+    serial: Text('付款流水号', 60),
+    memo: Text('预付说明', 200),
+    proof: Photos('打款凭证截图'),
+  }),
+)
 export type NewPrepayment = Static<typeof NewPrepayment>
 
-export const Offset = Type.Object({
-  no: Filled('付款单'),
-  /** The offset as the form showed it. */
-  offset: Type.Number(),
-  amt: Signed('本次冲抵金额'),
-})
+export const Offset = Adding(
+  OffsetSoFar,
+  Type.Object({
+    no: Filled('付款单'),
+    amt: Signed('本次冲抵金额'),
+  }),
+)
 export type Offset = Static<typeof Offset>
 
 export interface HubApi {

@@ -1,6 +1,6 @@
 /** The inspection of what arrives for the warehouse's orders, and what is sent back. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, OneOf, Signed, Text } from '../../schemas'
+import { Adding, Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Bought, Purchase } from './orders'
 import { type Inspected, RETURN_WAYS } from './rules'
 import type { ReturnState } from './states'
@@ -35,17 +35,18 @@ export interface Inspection extends Bought {
   at: string
 }
 
-export const Arrival = Type.Object({
-  iid: Type.Integer(),
-  /** What had arrived when the form was opened. */
-  got: Type.Number(),
-  total: Signed('本次到货总数'),
-  good: Signed('合格数量'),
-  /** One of `REASONS`, in the words of the company's trade: documents and notices quote it. */
-  why: Filled('不合格原因', 40),
-  wh: Filled('入库仓库'),
-  loc: Text('库位', 40),
-})
+export const Arrival = Adding(
+  { got: Figure('已到数量') },
+  Type.Object({
+    iid: Type.Integer(),
+    total: Signed('本次到货总数'),
+    good: Signed('合格数量'),
+    /** One of `REASONS`, in the words of the company's trade: documents and notices quote it. */
+    why: Filled('不合格原因', 40),
+    wh: Filled('入库仓库'),
+    loc: Text('库位', 40),
+  }),
+)
 export type Arrival = Static<typeof Arrival>
 
 export const ReturnClosing = Type.Object({

@@ -1,6 +1,6 @@
 /** The warehouse's own purchase orders. The hub's orders are other records. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Filled, Signed, Text } from '../../schemas'
+import { Adding, Filled, Newest, Signed, Text } from '../../schemas'
 import type { PurchaseState } from './states'
 
 declare module '../../lists' {
@@ -38,16 +38,19 @@ export interface Purchase extends Bought {
   byId: number
 }
 
-export const NewPurchase = Type.Object({
-  supplier_id: Text('供应商'),
-  expect_date: Text('交期', 10),
-  wh: Filled('入库仓库'),
-  items: Type.Array(Type.Object({ sku: Filled('物料'), qty: Signed('数量'), price: Signed('单价') }), {
-    minItems: 1,
-    maxItems: 1,
-    title: '物料',
+export const NewPurchase = Adding(
+  { newest: Newest },
+  Type.Object({
+    supplier_id: Text('供应商'),
+    expect_date: Text('交期', 10),
+    wh: Filled('入库仓库'),
+    items: Type.Array(Type.Object({ sku: Filled('物料'), qty: Signed('数量'), price: Signed('单价') }), {
+      minItems: 1,
+      maxItems: 1,
+      title: '物料',
+    }),
   }),
-})
+)
 export type NewPurchase = Static<typeof NewPurchase>
 
 export const ByLine = Type.Object({ iid: Type.Integer() })

@@ -1,7 +1,7 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Id, Text } from '../../schemas'
+import { Adding, Figure, Id, Newest, Text } from '../../schemas'
 import type { Question } from './desk'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
 
@@ -105,24 +105,27 @@ export interface ChainOverview {
   finance: { ar_balance: number; ap_balance: number }
 }
 
-export const NewOrder = Type.Object({
-  customer_id: Id,
-  customer_name: Text('客户'),
-  order_date: Text('下单日', 10),
-  deliver_date: Text('交货日', 10),
-  items: Type.Array(
-    Type.Object({
-      product_code: Text('产品编码', 40),
-      product_name: Text('产品名称'),
-      /** Empty for the one in which the product is stocked. */
-      unit: Text('单位', 20),
-      qty: Figure('数量'),
-      price: Figure('单价'),
-    }),
-    { minItems: 1, maxItems: 50, title: '产品明细' },
-  ),
-  confirmed: Type.Optional(Type.Boolean()),
-})
+export const NewOrder = Adding(
+  { newest: Newest },
+  Type.Object({
+    customer_id: Id,
+    customer_name: Text('客户'),
+    order_date: Text('下单日', 10),
+    deliver_date: Text('交货日', 10),
+    items: Type.Array(
+      Type.Object({
+        product_code: Text('产品编码', 40),
+        product_name: Text('产品名称'),
+        /** Empty for the one in which the product is stocked. */
+        unit: Text('单位', 20),
+        qty: Figure('数量'),
+        price: Figure('单价'),
+      }),
+      { minItems: 1, maxItems: 50, title: '产品明细' },
+    ),
+    confirmed: Type.Optional(Type.Boolean()),
+  }),
+)
 export const ByOrder = Type.Object({ order_id: Id })
 /** `close` gives up what hasn't been made, which may be all of it. */
 export const Delivery = Type.Object({ order_id: Id, close: Type.Optional(Type.Boolean()) })

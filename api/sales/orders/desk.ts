@@ -1,7 +1,7 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Adding, Figure, Filled, OneOf, type Saving, Text } from '../../schemas'
+import { Adding, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
 import { PaidBack } from './receivables'
 import { CUSTOMER_CHOICES } from '../customers/states'
@@ -114,19 +114,22 @@ export const CustomerForm = Type.Object({
 })
 type CustomerForm = Static<typeof CustomerForm>
 
-export const NewShipment = Type.Object({
-  party: Party,
-  order: Text('关联订单', 40),
-  sku: Filled('发货物料'),
-  whId: Filled('发货仓库', 20),
-  loc: Text('出库仓位', 40),
-  qtyN: Figure('出库数量'),
-  qty: Text('发货数量', 40),
-  amount: Figure('金额'),
-  carrier: Text('物流单号'),
-  st: OneOf('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[]),
-  confirmed,
-})
+export const NewShipment = Adding(
+  { newest: Newest },
+  Type.Object({
+    party: Party,
+    order: Text('关联订单', 40),
+    sku: Filled('发货物料'),
+    whId: Filled('发货仓库', 20),
+    loc: Text('出库仓位', 40),
+    qtyN: Figure('出库数量'),
+    qty: Text('发货数量', 40),
+    amount: Figure('金额'),
+    carrier: Text('物流单号'),
+    st: OneOf('状态', Object.keys(SHIPMENT_STATES) as ShipmentState[]),
+    confirmed,
+  }),
+)
 
 export const NewPayment = Adding(
   PaidBack,
@@ -142,13 +145,16 @@ export const NewPayment = Adding(
 
 export const ByPayment = Type.Object({ no: Filled('回款单号', 20) })
 
-export const NewInvoice = Type.Object({
-  party: Party,
-  order: Text('订单', 40),
-  amt: Figure('不含税金额'),
-  taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
-  title: Text('发票抬头'),
-})
+export const NewInvoice = Adding(
+  { newest: Newest },
+  Type.Object({
+    party: Party,
+    order: Text('订单', 40),
+    amt: Figure('不含税金额'),
+    taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
+    title: Text('发票抬头'),
+  }),
+)
 
 export const ByInvoice = Type.Object({ id: Filled('票号', 20) })
 

@@ -6,6 +6,7 @@ import { MONTHS } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
+import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { notes, spread } from '../../kit/page'
 import { apiPost } from '../../shell/rest'
@@ -102,6 +103,7 @@ export function carryDialog(item: string, fromM: number, balance: number, reload
     amt: amountField('结转金额（元）', '请填写结转金额', '0', balance),
     memo: field.text('说明（可选）', { hint: '如：生产淡季结余', max: 200 }),
   })
+  const shown = { rest: balance }
   sheet(
     '结转结余',
     (box) => [
@@ -109,7 +111,7 @@ export function carryDialog(item: string, fromM: number, balance: number, reload
       entry.view(
         '确认结转',
         (values) =>
-          saved(apiPost('/expense/carry', { ...values, item, fromM }), {
+          saved(apiPost('/expense/carry', { ...values, item, fromM, seen: seenOf(shown, 'rest') }), {
             done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
             next: () => (box.close(), reload()),
           }),

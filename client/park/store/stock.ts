@@ -7,6 +7,7 @@ import { actionBar, button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { ask, sheet } from '../../kit/dialogs'
 import { fmt, kpi, kpisInLine, tag } from '../../kit/figures'
+import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -119,7 +120,8 @@ function openItemForm(reload: Reload) {
   )
 }
 
-function bookIn({ name, unit }: StoreItem, reload: Reload) {
+function bookIn(item: StoreItem, reload: Reload) {
+  const { name, unit } = item
   const receipt = form({
     qty: quantity('数量'),
     price: field.number('单价', { min: 0 }),
@@ -127,7 +129,7 @@ function bookIn({ name, unit }: StoreItem, reload: Reload) {
   })
   entrySheet(`入库 · ${name}`, `单位：${unit}`, reload, (next) =>
     receipt.view('确认入库', ({ qty, price = 0, note }) =>
-      saved(apiPost('/store/stock/in', { name, unit, qty, price, note }), {
+      saved(apiPost('/store/stock/in', { name, unit, qty, price, note, seen: seenOf(item, 'qty') }), {
         done: '已入库',
         failed: '入库失败',
         next,
@@ -136,19 +138,25 @@ function bookIn({ name, unit }: StoreItem, reload: Reload) {
   )
 }
 
-function bookOut({ id, name, unit, qty }: StoreItem, reload: Reload) {
+function bookOut(item: StoreItem, reload: Reload) {
+  const { id, name, unit, qty } = item
   const issue = form({
     qty: quantity('出库数量'),
     note: field.text('用途', { hint: '如：今日备料 / 报损', max: 200 }),
   })
   entrySheet(`出库 · ${name}`, `现有 ${qty}${unit}`, reload, (next) =>
     issue.view('确认出库', (values) =>
-      saved(apiPost('/store/stock/out', { id, ...values }), { done: '已出库', failed: '出库失败', next }),
+      saved(apiPost('/store/stock/out', { id, ...values, seen: seenOf(item, 'qty') }), {
+        done: '已出库',
+        failed: '出库失败',
+        next,
+      }),
     ),
   )
 }
 
-function countItem({ id, name, qty }: StoreItem, reload: Reload) {
+function countItem(item: StoreItem, reload: Reload) {
+  const { id, name, qty } = item
   const count = form({
     qty: field.number('实际数量', { value: qty, required: true, min: 0 }),
     note: field.text('备注', { hint: '差异说明（选填）', max: 200 }),
@@ -157,7 +165,11 @@ function countItem({ id, name, qty }: StoreItem, reload: Reload) {
     diff ? `${diff > 0 ? '盘盈' : '盘亏'} ${Math.abs(diff)}` : '账实相符'
   entrySheet(`盘点 · ${name}`, `账面 ${qty}，请填实际数量`, reload, (next) =>
     count.view('确认盘点', (values) =>
-      saved(apiPost('/store/stock/check', { id, ...values }), { done, failed: '盘点失败', next }),
+      saved(apiPost('/store/stock/check', { id, ...values, seen: seenOf(item, 'qty') }), {
+        done,
+        failed: '盘点失败',
+        next,
+      }),
     ),
   )
 }

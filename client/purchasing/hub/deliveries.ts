@@ -44,10 +44,10 @@ export async function shipmentForm(no: string) {
     const { draft } = entry
     const { date, eta, carrier, tracking } = draft
     const quantities = left.map((_, at) => draft[`qty${at}`] ?? 0)
-    const known = file.order.shipments.length
+    const seen = { shipments: file.order.shipments.length }
     return sendUnless(shipmentFault(orderLines(file), quantities), entry, () =>
       savedOrRefreshed(
-        apiPost('/pur/po/ship', { po: no, known, date, eta, carrier, tracking, quantities }),
+        apiPost('/pur/po/ship', { po: no, seen, date, eta, carrier, tracking, quantities }),
         {
           done: (shipment) => `发货已登记 ${shipment.no}，在途 ${fmt(sum(quantities))}`,
           next: () => (box.close(), show('vPoDetail', no)),
@@ -124,7 +124,7 @@ export async function receiptForm(no: string) {
     const sign = (signer: Signer) => ({ name: draft[`${signer}Name`], img: draft[`${signer}Sign`] })
     const receipt: NewReceipt = {
       po: no,
-      known: file.receipts.length,
+      seen: { receipts: file.receipts.length },
       date,
       whId,
       bin,

@@ -59,7 +59,7 @@ function draw([totals, { list, more }]: readonly [HubTotals, Cards]): void {
         sub: '采购单 · 验收单 · 付款单 三单匹配',
         tools: ifMay(
           BUYING,
-          button('＋ 新建采购单', () => orderForm(totals.orders), 'small main'),
+          button('＋ 新建采购单', () => orderForm(totals), 'small main'),
         ),
       },
       figures(totals),

@@ -1,21 +1,23 @@
 import { orderFault } from '../../../api/purchasing/hub/checks'
+import type { HubTotals } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
 import type { StockRow } from '../../../api/warehouse/stock'
 import { button, link } from '../../kit/buttons'
 import type { Layer } from '../../kit/dialogs'
+import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, facts } from '../../kit/page'
 import { INDUSTRY, SAMPLE_MATERIAL } from '../../shell/industry-words'
 import { loadLists, toldInIndustryWords } from '../../shell/mirrors'
-import { apiGet, apiPost, settled } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { show } from '../../shell/routing'
-import { savedOrRefreshed } from '../../shell/saving'
+import { saved } from '../../shell/saving'
 import { goodsNames, WSTOCK, stockRowOf } from '../../warehouse/stock/records'
 import { formSheet, sendUnless, sideBySide } from './pieces'
 import { fetched, showHub } from './records'
 
-/** `known` is the number of orders that the hub shows. */
-export async function orderForm(known: number) {
+/** `totals` are those that the hub shows. */
+export async function orderForm(totals: HubTotals) {
   const [suppliers, stock] = await Promise.all([
     fetched(apiGet('/pur/po/suppliers')),
     fetched(loadLists(WSTOCK)),
@@ -53,16 +55,13 @@ export async function orderForm(known: number) {
 
   function save() {
     const { supId = '', qty = 0, price = 0, ...texts } = entry.draft
-    const order = { ...texts, sku: chosen?.sku, name: chosen?.name ?? texts.name, known, supId, qty, price }
+    const goods = { sku: chosen?.sku, name: chosen?.name ?? texts.name, qty, price }
+    const order = { ...texts, ...goods, supId, seen: seenOf(totals, 'orders') }
     return sendUnless(orderFault(order), entry, () =>
-      savedOrRefreshed(
-        apiPost('/pur/po/save', order),
-        {
-          done: ({ no }) => `采购单已创建 ${no}`,
-          next: () => (box.close(), showHub('采购单')),
-        },
-        async () => (known = (await settled(apiGet('/pur/hub'))).data?.orders ?? known),
-      ),
+      saved(apiPost('/pur/po/save', order), {
+        done: ({ no }) => `采购单已创建 ${no}`,
+        next: () => (box.close(), showHub('采购单')),
+      }),
     )
   }
 

@@ -49,7 +49,7 @@ async function paymentForm(file: OrderDetail, invoice: PurchaseInvoice) {
         ...others,
         budgetItem,
         po: file.order.no,
-        amt: openAmount(orderFigures(file)),
+        seen: { open: openAmount(orderFigures(file)) },
         invoice,
       }
       return savedOrRefreshed(
@@ -111,7 +111,7 @@ export async function proofForm(no: string) {
   }
   const save = () => {
     const { cash = 0, way = '银行转账', ...others } = entry.draft
-    const proof = { ...others, no, offset: payment.offset, cash, way }
+    const proof = { ...others, no, seen: { offset: payment.offset }, cash, way }
     return sendUnless(proofFault(payment, proof), entry, () =>
       savedOrRefreshed(
         apiPost('/pur/pay/confirm', proof),

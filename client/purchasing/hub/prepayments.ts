@@ -51,7 +51,8 @@ export async function prepaymentForm(chosenSupplier?: string, chosenOrder?: stri
 
   const save = () => {
     const { supId = '', po = '', amt = 0, way = '银行转账', budgetItem = '', ...others } = entry.draft
-    const prepayment = { ...others, supId, known: prepaidOf(supId).length, po, amt, way, budgetItem }
+    const seen = { prepayments: prepaidOf(supId).length }
+    const prepayment = { ...others, supId, seen, po, amt, way, budgetItem }
     return sendUnless(prepaymentFault(prepayment), entry, () =>
       savedOrRefreshed(
         apiPost('/pur/prepay/save', prepayment),
@@ -89,7 +90,7 @@ export async function offsetForm(no: string) {
     const { amt = 0 } = entry.draft
     return sendUnless(offsetFault(payment, balance(), amt), entry, () =>
       savedOrRefreshed(
-        apiPost('/pur/pay/offset', { no, offset: payment.offset, amt }),
+        apiPost('/pur/pay/offset', { no, seen: { offset: payment.offset }, amt }),
         {
           done: (after) => `已冲抵 ${yuan(amt)}，实付 ${yuan(cashOf(after))}`,
           next: () => (box.close(), showHub('付款单')),

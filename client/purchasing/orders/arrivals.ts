@@ -56,7 +56,7 @@ export async function vPoQC(iid: number) {
   )
   const submit = () =>
     entry.submit(({ total = 0, good = 0, why = '—', wh, loc }) =>
-      saveInspection(line, { iid, got: line.got, total, good, why, wh, loc }, refresh),
+      saveInspection(line, { iid, seen: { got: line.got }, total, good, why, wh, loc }, refresh),
     )
 
   async function refresh() {

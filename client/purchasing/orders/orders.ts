@@ -13,12 +13,13 @@ import { button, link, links, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
-import { windowOf } from '../../shell/mirrors'
+import { newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
@@ -186,7 +187,7 @@ async function reject({ oid, no }: Purchase) {
 
 export async function vPoNew() {
   state.v = 'po'
-  await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS])
+  const [newest] = await ready([VENDORS, WSTOCK, WAREHOUSES, MATERIALS], newestIn('purchases'))
   const materials = goodsChoices()
   // Who came from the materials without the price right would find the orders locked.
   const seesOrders = may('prices')
@@ -224,7 +225,8 @@ export async function vPoNew() {
       const { name, unit } = stockRowOf(sku)!
       const vendor = VENDORS.by('id').get(vid)?.name ?? '—'
       const told = `供应商：${vendor}\n物料：${name} ${qty}${unit}\n金额：${yuan(qty * price)}`
-      const body = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
+      const order = { supplier_id: vid, expect_date: due, wh, items: [{ sku, qty, price }] }
+      const body = { ...order, seen: seenOf(newest, 'newest') }
       return saved(apiPost('/pur/order/save', body), {
         alert: true,
         done: ({ no, due, waits }) =>

@@ -11,9 +11,10 @@ import { card, empty, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { service } from '../../shell/service'
 import { paintCount } from '../../shell/frame/frame'
+import { bringIntoSight } from '../../shell/in-sight'
 import { inIndustryWords, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
-import { doNav, nav, show } from '../../shell/routing'
+import { doNav, leaving, nav, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -32,6 +33,8 @@ export function vTodo() {
   state.v = 'todo'
   let tab = 'all'
   let sub = ''
+  let next: ReturnType<typeof setTimeout>
+  leaving(() => clearTimeout(next))
   return service({
     frame: (content, { redraw }) =>
       page(
@@ -51,7 +54,10 @@ export function vTodo() {
       if (reply.ok) paintCount('todo', reply.data.total)
       return reply
     },
-    content(data, { redraw }) {
+    content(data, { redraw, reload }) {
+      // What a colleague settles meanwhile goes away by itself.
+      clearTimeout(next)
+      next = setTimeout(reload, 30_000)
       toldInIndustryWords(data.groups)
       sub = `${data.total} 项待处理`
       return boardView(data, tab, (chosen) => {
@@ -86,20 +92,22 @@ function groupCard(group: TodoGroup) {
   return html`<div class="todos ${hue(colour)}">
     ${card(
       html`${icon} ${name}${tag(count, colour)}`,
-      html`${itemRows(group, items.slice(0, 3))}
-      ${more > 0 ? html`<p class="note">还有 ${more} 项</p>` : nothing}
-      ${button('去处理', () => openKind(type))}`,
-      link('查看全部 ›', () => openGroup(group)),
+      [
+        itemRows(group, items.slice(0, 3)),
+        more > 0 ? html`<p class="note">还有 ${more} 项</p>` : nothing,
+        items.length ? nothing : button('去处理', () => openKind(type)),
+      ],
+      items.length ? link('查看全部 ›', () => openGroup(group)) : nothing,
     )}
   </div>`
 }
 
 function itemRows({ type, sub }: TodoGroup, items: TodoGroup['items'], box?: Layer) {
   if (!items.length) return html`<p class="note">${sub}</p>`
-  const settle = () => openKind(type, box)
   return rows(
     items.map((item) => {
       const { main, sub } = itemText(type, item)
+      const settle = () => (box?.close(), kindOf(type).open(item as never))
       return row({ title: main, text: sub, end: button(box ? '去处理' : '处理', settle, 'small') })
     }),
   )
@@ -113,17 +121,14 @@ export function openGroup(group: TodoGroup) {
     (box) =>
       html`<div class="todos ${hue(colourOf(type))}">
         <p class="note">${title}</p>
-        ${itemRows(group, items, box)} ${button(`进入${name}处理`, () => openKind(type, box))}
+        ${itemRows(group, items, box)} ${button(`进入${name}处理`, () => (box.close(), openKind(type)))}
         <p class="note">处理完成后，这条待办会自动从这里消失</p>
       </div>`,
   )
 }
 
 /** Opens the screen where such things are settled. */
-export function openKind(type: string, box?: Layer) {
-  box?.close()
-  return kindOf(type).open()
-}
+export const openKind = (type: string) => kindOf(type).open()
 
 export const colourOf = (type: string) => kindOf(type).colour
 
@@ -134,14 +139,16 @@ export function itemText(type: string, item: TodoGroup['items'][number]) {
 
 interface Kind<Item> {
   colour: Colour
-  open(): unknown
+  /** Opens the item itself, or without one the list in which such things stand. */
+  open(item?: Item): unknown
   /** The main line, then the parts of the line under it, of which those without a text are left out. */
   text(item: Item): (string | undefined)[]
 }
 
 /** On these screens, what waits stands below the form for one's own records. */
-async function toWaiting(screen: 'vReport' | 'vFieldOps') {
+async function toWaiting(screen: 'vReport' | 'vFieldOps', ...words: string[]) {
   await show(screen)
+  if (words.length) return bringIntoSight(undefined, ...words)
   $('.floor-waiting')?.scrollIntoView({ block: 'center' })
 }
 
@@ -150,7 +157,7 @@ const given = (label: string, value: unknown) => (value ? `${label} ${value}` : 
 const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   qc: {
     colour: 'blue',
-    open: () => show('vQCHome'),
+    open: (item) => bringIntoSight(show('vQCInsp', true), item?.no ?? ''),
     text: ({ name, no, batch, qty = '', unit = '' }) => [
       name || no,
       no,
@@ -160,7 +167,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   stock: {
     colour: 'red',
-    open: () => show('vReplenish'),
+    open: (item) => bringIntoSight(show('vReplenish'), item?.name ?? ''),
     text: ({ name, qty = '', unit = '', safe = '', loc }) => [
       name,
       `当前 ${qty}${unit} / 安全线 ${safe}`,
@@ -169,7 +176,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   wo: {
     colour: 'pur',
-    open: () => show('vWorkOrders'),
+    open: (item) => (item ? show('vWoOps', item.no) : show('vWorkOrders')),
     text: ({ no = '', name = '', qty = '', due, status }) => [
       `${no} · ${name}`,
       `数量 ${qty}`,
@@ -179,22 +186,66 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   appr: {
     colour: 'amber',
-    open: () => show('vApprovalCenter'),
+    open: (item) => (item ? show('vDocTrace', item.no) : show('vApprovalCenter')),
     text: ({ type = '', by = '', no, dept, date }) => [`${type} · ${by}`, no, dept, date],
   },
-  camera: { colour: 'red', open: () => nav('parkcam'), text: ({ name }) => [name] },
-  alarm: { colour: 'red', open: () => nav('park'), text: ({ name }) => [name] },
+  camera: {
+    colour: 'red',
+    open: (item) => bringIntoSight(nav('parkcam'), item?.name ?? ''),
+    text: ({ name }) => [name],
+  },
+  alarm: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vParkFire'), item?.name ?? ''),
+    text: ({ name }) => [name],
+  },
   rectify: {
     colour: 'amber',
-    open: () => show('vRectify'),
+    open: (item) => bringIntoSight(show('vRectify'), item?.no ?? ''),
     text(order) {
       const { no, point, item, owner, due } = inIndustryWords({ ...order })
       return [`${point} · ${item}`, no, owner, given('期限', due)]
     },
   },
+  task: {
+    colour: 'pur',
+    open: (item) => (item?.code ? show('vStepScan', item.code) : toWaiting('vReport', item?.no ?? '')),
+    text(task) {
+      const { no, step, left, unit } = inIndustryWords({ ...task })
+      return [`${no} · ${step}`, `还要做 ${fmt(left)} ${unit}`]
+    },
+  },
+  mend: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vDevices'), item?.no ?? ''),
+    text: ({ no, dev, fault }) => [`${dev} · ${fault}`, no],
+  },
+  upkeep: {
+    colour: 'amber',
+    open: (item) => bringIntoSight(show('vMaintPlans'), ...(item ? [item.dev, item.type] : [])),
+    text: ({ dev, type, next }) => [`${dev} · ${type}`, given('应保养', next)],
+  },
+  patrol: {
+    colour: 'blue',
+    open: (item) => (item ? show('vInspectDetail', item.id) : show('vInspect')),
+    text(task) {
+      const { point, time } = inIndustryWords({ ...task })
+      return [point, time]
+    },
+  },
+  ann: {
+    colour: 'amber',
+    open: (item) => (item ? show('vAnnDetail', item.id) : show('vAnnList')),
+    text: ({ title, date }) => [title, date],
+  },
+  guest: {
+    colour: 'blue',
+    open: (item) => (item ? show('vMeet', item.meeting) : show('vMeet')),
+    text: ({ title, name, by }) => [`${title} · ${name}`, given('邀请人', by)],
+  },
   purchase: {
     colour: 'amber',
-    open: () => show('vPurchases'),
+    open: (item) => bringIntoSight(show('vPurchases'), item?.no ?? ''),
     text: ({ no, vendor, amt, date }) => [
       `${vendor || '未指定供应商'} · ${amt ? `¥${fmt(amt)}` : '有物料未定价'}`,
       no,
@@ -203,93 +254,97 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   payment: {
     colour: 'amber',
-    open: () => show('vPurchase', '付款单'),
+    open: (item) => bringIntoSight(show('vPurchase', '付款单'), item?.no ?? ''),
     text: ({ no, sup, amt, due }) => [`${sup} · ¥${fmt(amt)}`, no, given('计划付款', due)],
   },
   invoice: {
     colour: 'amber',
-    open: () => show('vInvoices'),
+    open: (item) => bringIntoSight(show('vInvoices'), item?.no ?? ''),
     text: ({ no, customer, total }) => [`${customer} · ¥${fmt(total)}`, no],
   },
   count: {
     colour: 'blue',
-    open: () => show('vWhCheck'),
+    open: (item) => bringIntoSight(show('vWhCheck'), item?.no ?? ''),
     text: ({ no, store, items, by }) => [`${store} · ${items} 项差异`, no, by],
   },
   report: {
     colour: 'pur',
-    open: () => toWaiting('vReport'),
+    open: (item) => toWaiting('vReport', ...(item ? [item.no, item.by] : [])),
     text: ({ no, op, qty, by }) => [op ? `${no} · ${op}` : no, `完成 ${qty}`, by],
   },
   record: {
     colour: 'pur',
-    open: () => toWaiting('vFieldOps'),
+    open: (item) => toWaiting('vFieldOps', ...(item ? [item.name, item.by] : [])),
     text: ({ kind, name, qty, unit, by }) => [`${kind} · ${name}`, `${qty}${unit}`, by],
   },
   review: {
     colour: 'amber',
-    open: () => show('vCtrReviewList'),
+    open: (item) => (item ? show('vCtrReviewDetail', item.id) : show('vCtrReviewList')),
     text: ({ title, by }) => [title, by],
   },
   pick: {
     colour: 'blue',
-    open: () => show('vPickAdmin'),
+    open: (item) => bringIntoSight(show('vPickAdmin'), item?.no ?? ''),
     text: ({ no, step, by, time }) => [`${step} · ${by}`, no, time],
   },
   field: {
     colour: 'amber',
-    open: () => show('vApprovalCenter'),
+    open: (item) => (item ? show('vFieldConfirm', item.no) : show('vApprovalCenter')),
     text: ({ no, name, reason, time }) => [`${name} · ${reason}`, no, time],
   },
   fix: {
     colour: 'amber',
-    open: () => show('vFixApprove'),
+    open: (item) => bringIntoSight(show('vFixApprove'), ...(item ? [item.name, item.date] : [])),
     text: ({ name, reason, date, period }) => [`${name} · ${reason}`, date, period],
   },
   visitor: {
     colour: 'green',
-    open: () => show('vVisitorApprove'),
+    open: (item) => bringIntoSight(show('vVisitorApprove'), item?.name ?? ''),
     text: ({ name, org, time }) => [name, org, time],
   },
-  release: { colour: 'red', open: () => show('vReleases'), text: ({ by, time }) => [by, time] },
+  release: {
+    colour: 'red',
+    open: (item) => bringIntoSight(show('vReleases'), item?.by ?? ''),
+    text: ({ by, time }) => [by, time],
+  },
   join: {
     colour: 'green',
-    open: () => show('vPendingPage'),
+    open: (item) => bringIntoSight(show('vPendingPage'), item?.name ?? ''),
     text: ({ name, dept, date }) => [name, dept, date],
   },
   booking: {
     colour: 'blue',
-    open: () => show('vMeet'),
+    open: (item) => bringIntoSight(show('vMeet'), item?.name ?? ''),
     text: ({ name, room, time, by }) => [name, room, time, by],
   },
   repair: {
     colour: 'red',
-    open: () => show('vDevices'),
+    open: (item) => (item ? show('vFixAssign', item.no) : show('vDevices')),
     text: ({ no, dev, fault, level }) => [no, dev, fault, `${level}级`],
   },
   expense: {
     colour: 'amber',
-    open: () => show('vCost', '待审批'),
+    open: (item) => bringIntoSight(show('vCost', '待审批'), item?.no ?? ''),
     text: ({ no, dept, item, amt, by }) => [`${item} · ¥${fmt(amt)}`, no, dept, by],
   },
   budget: {
     colour: 'pur',
-    open: () => show('vBudgetReq'),
+    open: (item) => bringIntoSight(show('vBudgetReq'), ...(item ? [item.dept, item.item] : [])),
     text: ({ dept, item, oldV, newV, by }) => [`${dept} · ${item}`, `¥${fmt(oldV)} → ¥${fmt(newV)}`, by],
   },
   shop: {
     colour: 'red',
-    open: () => show('vShop', 'orders'),
+    open: (item) => bringIntoSight(show('vShop', 'orders'), item?.no ?? ''),
     text: ({ customer, items, no, time }) => [`${customer} · ${items}`, no, time],
   },
   inquiry: {
     colour: 'blue',
-    open: () => show('vPortal'),
+    open: (item) => bringIntoSight(show('vPortal'), ...(item ? [item.customer, item.product] : [])),
     text: ({ customer, product, qty, time }) => [`${customer} · ${product}`, qty, time],
   },
   case: {
     colour: 'amber',
-    open: () => show('vPlatReview'),
+    open: (item) => bringIntoSight(show('vPlatReview'), item?.name ?? ''),
     text: ({ kind, name, time }) => [`${kind} · ${name}`, time],
   },
 }

@@ -4,12 +4,12 @@ import type { Subsystem } from '../../base/subsystem'
 import { runningDevices } from './figures'
 import { knowledge } from './knowledge'
 import { ledger } from './ledger'
-import { maintenance, maintenanceDue } from './maintenance'
-import { ownRepairs, repairs, unassignedRepairs } from './repairs'
+import { maintenance, maintenanceDue, maintenanceToDo } from './maintenance'
+import { ownRepairs, repairs, repairsToDo, unassignedRepairs } from './repairs'
 
 export const devices: Subsystem<DevicesApi> = {
   endpoints: joined(ledger, repairs, maintenance, knowledge),
-  waiting: [unassignedRepairs],
+  waiting: [unassignedRepairs, repairsToDo, maintenanceToDo],
   reminders: [ownRepairs, maintenanceDue],
   figures: [runningDevices],
 }

@@ -8,7 +8,8 @@ import { dayText, shortDay, thisMonth } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Teller } from '../../base/subsystem'
+import type { Acting } from '../../base/lists'
+import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { DEVICES, edit, MAINTENANCE_LOG, MAINTENANCE_PLANS, read, SPARE_USES } from './records'
@@ -70,12 +71,29 @@ export const maintenance: Endpoints<MaintenanceApi> = {
 const mayPerform = ({ ownerId }: MaintenancePlan, caller: Caller) =>
   ownerId === caller.user || mayUse(caller, edit)
 
+const dueFor = async (reading: Acting) =>
+  (await MAINTENANCE_PLANS.all(reading)).filter((plan) => isDue(plan) && mayPerform(plan, reading.session))
+
+export const maintenanceToDo: Waiting<'upkeep'> = {
+  type: 'upkeep',
+  icon: '🗓',
+  name: '设备保养',
+  title: '到期或临期的设备保养',
+  sub: '有设备需要保养',
+  right: 'member',
+  reminded: true,
+  async find(sql, session, most) {
+    const reading = { sql, session }
+    const devices = new Map((await DEVICES.all(reading)).map(({ id, name }) => [id, name]))
+    const due = (await dueFor(reading)).toSorted((a, b) => a.next.localeCompare(b.next))
+    return firstOf(due, most, ({ dev, type, next }) => ({ dev: devices.get(dev) ?? dev, type, next }))
+  },
+}
+
 export const maintenanceDue: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const due = (await MAINTENANCE_PLANS.all({ sql, session })).filter(
-      (plan) => isDue(plan) && mayPerform(plan, session),
-    )
+    const due = await dueFor({ sql, session })
     return due.length
       ? { icon: '🗓', title: `${due.length} 项设备保养逾期或临期`, lines: [], view: 'maint' }
       : undefined

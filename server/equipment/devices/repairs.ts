@@ -268,11 +268,32 @@ export const unassignedRepairs: Waiting<'repair'> = {
   },
 }
 
+const assignedTo = async ({ sql, session }: Pick<Acting, 'sql' | 'session'>) =>
+  (await REPAIRS.all({ sql, session }, { of: '维修中' })).filter(
+    ({ assigneeId }) => assigneeId === session.user,
+  )
+
+export const repairsToDo: Waiting<'mend'> = {
+  type: 'mend',
+  icon: '🧑‍🔧',
+  name: '待我维修',
+  title: '指派给你维修的设备，修好后标记修复',
+  sub: '有设备等你维修',
+  right: 'member',
+  reminded: true,
+  async find(sql, session, most) {
+    const own = await assignedTo({ sql, session })
+    const items = []
+    for (const { id, dev, fault } of own.slice(0, most))
+      items.push({ no: id, dev: await nameOf({ sql, session }, dev), fault })
+    return { count: own.length, items }
+  },
+}
+
 export const ownRepairs: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const assigned = await REPAIRS.all({ sql, session }, { of: '维修中' })
-    const own = assigned.filter(({ assigneeId }) => assigneeId === session.user)
+    const own = await assignedTo({ sql, session })
     if (!own.length) return undefined
     const lines = []
     for (const { id, dev, fault } of own.slice(0, 3))

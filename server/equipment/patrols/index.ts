@@ -4,11 +4,11 @@ import type { Subsystem } from '../../base/subsystem'
 import { findings, waitingRectifications } from './findings'
 import { plan } from './plan'
 import { plainPatrolForms } from './records'
-import { duePatrols, tasks } from './tasks'
+import { duePatrols, patrolsToDo, tasks } from './tasks'
 
 export const patrols: Subsystem<PatrolsApi> = {
   endpoints: joined(tasks, plan, findings),
-  waiting: [waitingRectifications],
+  waiting: [waitingRectifications, patrolsToDo],
   reminders: [duePatrols],
   upgrades: { plainPatrolForms },
 }

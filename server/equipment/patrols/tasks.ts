@@ -16,7 +16,7 @@ import type { Reminder } from '../../../api/workbench/workbench'
 import { declared } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
-import type { Teller } from '../../base/subsystem'
+import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { activeMembers } from '../../org/people'
 import { dropFile, keepFile } from '../../shell/files'
@@ -133,15 +133,33 @@ async function taskToDo(change: Acting, id: string) {
   return task
 }
 
+async function dueFor({ sql, session }: Acting) {
+  const open = (await todaysTasks({ sql, session })).filter((task) => PATROL_STATES[task.st].open)
+  const present = session.owner ? await activeMembers({ sql, session }) : []
+  // The company's owner stands in where all who were named have left.
+  const isLeft = ({ ownerId, users }: PatrolTask) =>
+    session.owner && !present.some(({ id }) => id === ownerId || users.includes(id))
+  return open.filter((task) => isNamed(task, session) || isLeft(task))
+}
+
+export const patrolsToDo: Waiting<'patrol'> = {
+  type: 'patrol',
+  icon: '🧭',
+  name: '待我巡检',
+  title: '今天由你巡检的点位',
+  sub: '有点位等你巡检',
+  right: 'member',
+  reminded: true,
+  find: async (sql, session, most) =>
+    firstOf(await dueFor({ sql, session }), most, ({ id, point, time, demo }) => {
+      return { id, point, time, demo: demo && ['point'] }
+    }),
+}
+
 export const duePatrols: Teller<Reminder> = {
   right: 'member',
   async tell(sql, session) {
-    const open = (await todaysTasks({ sql, session })).filter((task) => PATROL_STATES[task.st].open)
-    const present = session.owner ? await activeMembers({ sql, session }) : []
-    // The company's owner stands in where all who were named have left.
-    const isLeft = ({ ownerId, users }: PatrolTask) =>
-      session.owner && !present.some(({ id }) => id === ownerId || users.includes(id))
-    const due = open.filter((task) => isNamed(task, session) || isLeft(task))
+    const due = await dueFor({ sql, session })
     const lines = [`${due.length} 项 · 按可用人员授权`]
     return due.length ? { icon: '🧭', title: '待我巡检', lines, view: 'inspect' } : undefined
   },

@@ -1,12 +1,22 @@
 /** Attendees' replies, and the invitations that they make for the host to decide. */
 import { Invitation, NewReply, type Replies, type RepliesApi } from '../../../api/meetings/attendance'
 import { Decision } from '../../../api/meetings/fields'
+import { minuteText } from '../../../api/meetings/rules'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
+import { firstOf, type Waiting } from '../../base/subsystem'
 import { notify, readNoticesOf } from '../../messaging/notices'
 import { named, peopleOf } from './people'
-import { addAttendee, attendeesOf, detailsOf, mustFindSession, mustHost, tellAttendees } from './sessions'
+import {
+  addAttendee,
+  attendeesOf,
+  detailsOf,
+  mustFindSession,
+  mustHost,
+  type SessionRow,
+  tellAttendees,
+} from './sessions'
 
 export const replies: Endpoints<RepliesApi> = {
   'GET /meet/session/replies': {
@@ -96,6 +106,26 @@ export const replies: Endpoints<RepliesApi> = {
       if (!other) await readNoticesOf(change, '会议', row.id)
       return null
     },
+  },
+}
+
+export const waitingGuests: Waiting<'guest'> = {
+  type: 'guest',
+  icon: '🙋',
+  name: '参会邀请',
+  title: '参会人想邀请同事参加你发起的会议，等你确认',
+  sub: '有参会邀请待确认',
+  right: 'member',
+  async find(sql, { company, user }, most) {
+    const rows = await sql<SessionRow & { guest: string; by: string }>`
+      select s.*, t.name as guest, f.name as "by" from meet_sessions s
+      join meet_invites i on i.company = s.company and i.session_id = s.id
+      join members f on f.company = i.company and f.user_id = i.from_id
+      join members t on t.company = i.company and t.user_id = i.to_id and t.status = 1
+      where s.company = ${company} and s.host_id = ${user} and s.over_at >= ${minuteText()} order by i.id`
+    return firstOf(rows, most, (row) => {
+      return { meeting: row.id, title: detailsOf(row).title, name: row.guest, by: row.by }
+    })
   },
 }
 

@@ -8,14 +8,14 @@ import {
 } from '../../../api/messaging/announcements'
 import { Switch } from '../../../api/messaging/attachments'
 import { ById } from '../../../api/schemas'
-import { dayText, instantOf, timeText } from '../../../api/times'
+import { dayText, instantOf, shortDay, timeText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
 import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { limitOf } from '../../base/input'
 import type { Acting } from '../../base/lists'
-import type { Teller } from '../../base/subsystem'
+import { firstOf, type Teller, type Waiting } from '../../base/subsystem'
 import { declared } from '../../base/edits'
 import { checkStored } from '../../shell/files'
 import { cut } from '../excerpts'
@@ -34,7 +34,7 @@ import {
 } from './records'
 import { PUBLISHING, templateEndpoints } from './templates'
 
-const LEADING = { role: 'manager' } as const
+const LEADING = { role: 'manager', ...PUBLISHING } as const
 
 export const announcements: Endpoints<AnnouncementsApi> = {
   'GET /ann/list': {
@@ -214,6 +214,20 @@ export const announcements: Endpoints<AnnouncementsApi> = {
   ...templateEndpoints,
 }
 
+export const toConfirm: Waiting<'ann'> = {
+  type: 'ann',
+  icon: '📢',
+  name: '公告确认',
+  title: '请阅读这些公告，并确认已读',
+  sub: '有公告待确认已读',
+  right: 'member',
+  reminded: true,
+  find: async (sql, session, most) =>
+    firstOf((await pending({ sql, session })).toReversed(), most, ({ id, title, at }) => {
+      return { id, title, date: shortDay(at) }
+    }),
+}
+
 /** A worker hears of what addresses them. Who leads hears of all that they haven't confirmed. */
 export const waitingAnnouncements: Teller<Reminder> = {
   right: 'member',
@@ -295,7 +309,7 @@ async function readersSince({ sql, session: { company } }: Acting, oldest: numbe
 }
 
 function maySchedule(caller: Caller, { byId }: Announcement) {
-  return mayUse(caller, PUBLISHING) && (byId === caller.user || mayUse(caller, { role: 'admin' }))
+  return mayUse(caller, PUBLISHING) && (byId === caller.user || mayUse(caller, { ...LEADING, role: 'admin' }))
 }
 
 async function unpublished(change: Acting, id: number) {

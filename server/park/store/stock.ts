@@ -134,6 +134,11 @@ export async function itemNamed(
   return { id, isNew: true }
 }
 
+async function inStock(change: InCompany & { body: { id: number } }) {
+  const { qty } = await storeItemOf(change, change.body.id)
+  return { qty }
+}
+
 const view = { module: 'store' } as const
 const edit = { module: 'store', edit: true } as const
 
@@ -170,6 +175,11 @@ export const storeStock: Endpoints<StoreStockApi> = {
   'POST /store/stock/in': {
     right: edit,
     body: StoreIn,
+    async stands({ sql, session, body }) {
+      const [item] = await sql<{ qty: number }>`select qty from store_items
+        where company = ${session.company} and name = ${body.name.trim()} and unit = ${body.unit.trim()}`
+      return item ?? { qty: 0 }
+    },
     async run(change) {
       const { name, unit, qty, price, note } = change.body
       const { id } = await itemNamed(change, name, unit)
@@ -182,6 +192,7 @@ export const storeStock: Endpoints<StoreStockApi> = {
   'POST /store/stock/out': {
     right: edit,
     body: StoreOut,
+    stands: inStock,
     async run(change) {
       const { id, qty, note } = change.body
       const { name, unit } = await storeItemOf(change, id)
@@ -194,6 +205,7 @@ export const storeStock: Endpoints<StoreStockApi> = {
   'POST /store/stock/check': {
     right: edit,
     body: StoreCount,
+    stands: inStock,
     async run(change) {
       const { id, qty, note } = change.body
       const item = await storeItemOf(change, id)

@@ -32,7 +32,15 @@ import {
 } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { logArrival } from '../orders/arrivals'
-import { countOrders, fileOf, GOODS_RECEIPTS, INBOUND_NOTES, saveOrder, WITH_PICTURES } from './records'
+import {
+  countOrders,
+  fileOf,
+  GOODS_RECEIPTS,
+  INBOUND_NOTES,
+  orderByNumber,
+  saveOrder,
+  WITH_PICTURES,
+} from './records'
 
 type Own = `POST /pur/po/${'ship' | 'receive' | 'end'}` | 'GET /pur/inbound'
 
@@ -40,12 +48,15 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/ship': {
     right: BUYING,
     body: NewShipment,
+    async stands(change) {
+      const order = await orderByNumber(change, change.body.po)
+      return order && { shipments: order.shipments.length, why: '该采购单刚登记过发货' }
+    },
     async run(change) {
-      const { po, known, date, eta, carrier, tracking, quantities } = change.body
+      const { po, date, eta, carrier, tracking, quantities } = change.body
       const file = await fileOf(change, po)
       const { shipments, items } = file.order
       refuseFor(shipmentFault(orderLines(file), quantities))
-      if (known !== shipments.length) refuse('该采购单刚登记过发货，请核对已发数量后再提交')
       const shipment = {
         no: monthly('SH')(await nextCount(change, 'hub shipments', () => firstShipmentCount(change))),
         date: checkedDay(date, '发货日期') || dayText(),
@@ -65,12 +76,15 @@ export const deliveries: Endpoints<Pick<HubApi, Own>> = {
     right: BUYING,
     body: NewReceipt,
     limit: WITH_PICTURES,
+    async stands(change) {
+      const receipts = await GOODS_RECEIPTS.count(change, change.body.po)
+      return { receipts, why: '该采购单刚录入过验收单' }
+    },
     async run(change) {
-      const { po, known, whId, counts, photos } = change.body
+      const { po, whId, counts, photos } = change.body
       const file = await fileOf(change, po)
       const { order, receipts } = file
       refuseFor(receiptFault(orderLines(file), change.body))
-      if (known !== receipts.length) refuse('该采购单刚录入过验收单，请核对已验收数量后再提交')
 
       const counted = countedLines(orderLines(file), counts).filter(({ ok, bad }) => ok || bad)
       const head = {

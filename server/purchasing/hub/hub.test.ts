@@ -27,30 +27,40 @@ async function byBoth(path: string, body: object) {
 
 async function newOrder(supId: string, name: string, qty: number, price: number) {
   const texts = { unit: '', contractNo: '', payTerm: '', terms: '' }
-  return { known: (await get('/pur/hub')).orders, supId, name, qty, price, expectDate: dayText(), ...texts }
+  const { orders } = await get('/pur/hub')
+  return { seen: { orders }, supId, name, qty, price, expectDate: dayText(), ...texts }
 }
 
 async function order(...goods: Parameters<typeof newOrder>): Promise<string> {
   return (await post('/pur/po/save', await newOrder(...goods))).data.no
 }
 
-function receipt(po: string, ok: number, bad = 0, known = 0) {
+function receipt(po: string, ok: number, bad = 0, receipts = 0) {
   const signed = { name: '王', img: PICTURE }
   const signs = { delivery: signed, receiver: signed, reviewer: signed }
   const photos = { delivery: [PICTURE], receipt: [PICTURE] }
-  return { po, known, date: '', whId: 'WH-01', bin: 'A-02', counts: [{ ok, bad }], photos, signs }
+  return {
+    po,
+    seen: { receipts },
+    date: '',
+    whId: 'WH-01',
+    bin: 'A-02',
+    counts: [{ ok, bad }],
+    photos,
+    signs,
+  }
 }
 
-function request(po: string, amt: number, no: string) {
+function request(po: string, amt: number, no: string, open = amt) {
   const invoice = { type: '电子发票', code: '', no, date: dayText(), amt, img: [PICTURE] }
-  return { po, amt, planDate: '', budgetItem: '', memo: '', invoice }
+  return { po, seen: { open }, planDate: '', budgetItem: '', memo: '', invoice }
 }
 
 const transfer = { date: '', way: '银行转账', serial: '', proof: [PICTURE] }
 const prepayment = (supId: string, amt: number) => ({
   ...transfer,
   supId,
-  known: 0,
+  seen: { prepayments: 0 },
   po: '',
   amt,
   budgetItem: '',
@@ -82,7 +92,7 @@ test('every step from the order to the payment counts once when two people send 
   expect(po).toMatch(/^PO-\d{4}-004$/)
   await byBoth('/pur/po/ship', {
     po,
-    known: 0,
+    seen: { shipments: 0 },
     date: '',
     eta: '',
     carrier: '',
@@ -104,7 +114,7 @@ test('every step from the order to the payment counts once when two people send 
   expect(await MATERIALS.get(company, film!.sku)).toMatchObject({ name: '哑膜', price: 14.6 })
 
   await byBoth('/pur/prepay/save', prepayment('S003', 900))
-  expect((await post('/pur/pay/request', request(po, 1387, '10000001'))).msg).toContain(
+  expect((await post('/pur/pay/request', request(po, 2774, '10000001', 1387))).msg).toContain(
     '可付金额已变为 ¥2,774',
   )
   const rivals = await Promise.all(
@@ -113,20 +123,22 @@ test('every step from the order to the payment counts once when two people send 
   expect(rivals.filter(({ ok }) => ok)).toHaveLength(1)
   const { no, invoice } = rivals.find(({ ok }) => ok)!.data
 
-  await byBoth('/pur/pay/offset', { no, offset: 0, amt: 400 })
-  await byBoth('/pur/pay/offset', { no, offset: 400, amt: 500 })
+  await byBoth('/pur/pay/offset', { no, seen: { offset: 0 }, amt: 400 })
+  await byBoth('/pur/pay/offset', { no, seen: { offset: 400 }, amt: 500 })
   const toPay = async () => {
     const { groups } = (await app.call('GET /todo/board', { token: app.admin })).data!
     return groups.flatMap((group) => (group.type === 'payment' ? group.items : []))
   }
   expect(await toPay()).toContainEqual(expect.objectContaining({ no, amt: 1874 }))
-  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 0, cash: 2774 })).msg).toContain(
-    '刚被冲抵',
-  )
-  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 2774 })).msg).toContain(
-    '超过应付 ¥1,874',
-  )
-  expect(await byBoth('/pur/pay/confirm', { ...transfer, no, offset: 900, cash: 1874 })).toMatchObject({
+  expect(
+    (await post('/pur/pay/confirm', { ...transfer, no, seen: { offset: 0 }, cash: 1874 })).msg,
+  ).toContain('刚被冲抵')
+  expect(
+    (await post('/pur/pay/confirm', { ...transfer, no, seen: { offset: 900 }, cash: 2774 })).msg,
+  ).toContain('超过应付 ¥1,874')
+  expect(
+    await byBoth('/pur/pay/confirm', { ...transfer, no, seen: { offset: 900 }, cash: 1874 }),
+  ).toMatchObject({
     amt: 2774,
   })
   expect(await toPay()).not.toContainEqual(expect.objectContaining({ no }))
@@ -149,7 +161,7 @@ test('every step from the order to the payment counts once when two people send 
 test('what never comes of an order is no longer awaited, and what came is still paid', async () => {
   const company = { sql: app.database.sql, session: { company: COMPANY } }
   const po = await order('S002', '护角', 100, 10)
-  const ship = { po, known: 0, date: '', eta: '', carrier: '', tracking: '', quantities: [100] }
+  const ship = { po, seen: { shipments: 0 }, date: '', eta: '', carrier: '', tracking: '', quantities: [100] }
   await post('/pur/po/ship', ship)
   await post('/pur/po/receive', receipt(po, 95))
   const [goods] = await stocked('护角')
@@ -173,16 +185,18 @@ test('paying less opens the difference again, and a prepayment may settle a paym
 
   await post('/pur/po/receive', receipt(po, 100, 0, 1))
   const first = (await post('/pur/pay/request', request(po, 1000, '20000001'))).data
-  expect((await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 0 })).msg).toBe(
-    '请填写实付金额',
-  )
-  await post('/pur/pay/confirm', { ...transfer, no: first.no, offset: 0, cash: 900 })
+  expect(
+    (await post('/pur/pay/confirm', { ...transfer, no: first.no, seen: { offset: 0 }, cash: 0 })).msg,
+  ).toBe('请填写实付金额')
+  await post('/pur/pay/confirm', { ...transfer, no: first.no, seen: { offset: 0 }, cash: 900 })
   expect(await accountOf('S004')).toMatchObject({ payable: 100 })
 
   const { no } = (await post('/pur/pay/request', request(po, 100, '20000002'))).data
   await post('/pur/prepay/save', prepayment('S004', 250))
-  await post('/pur/pay/offset', { no, offset: 0, amt: 100 })
-  expect((await post('/pur/pay/confirm', { ...transfer, no, offset: 100, cash: 0 })).data).toMatchObject({
+  await post('/pur/pay/offset', { no, seen: { offset: 0 }, amt: 100 })
+  expect(
+    (await post('/pur/pay/confirm', { ...transfer, no, seen: { offset: 100 }, cash: 0 })).data,
+  ).toMatchObject({
     amt: 100,
   })
   expect(await accountOf('S004')).toMatchObject({ paid: 1000, payable: 0, preBal: 150 })
@@ -258,7 +272,7 @@ test('a crowd stocks a delivery, spends a prepayment and pays a debt only once',
   expect(payments.map(({ po }) => po).sort()).toEqual(orders)
 
   await post('/pur/prepay/save', prepayment(id, 300.01))
-  const offsets = (amt: number) => payments.map(({ no }) => ({ no, offset: 0, amt }))
+  const offsets = (amt: number) => payments.map(({ no }) => ({ no, seen: { offset: 0 }, amt }))
   expect(await crowd('/pur/pay/offset', offsets(300))).toHaveLength(1)
   // One fen is left, and two are within the tolerance.
   expect(await crowd('/pur/pay/offset', offsets(0.02))).toHaveLength(1)
@@ -266,7 +280,7 @@ test('a crowd stocks a delivery, spends a prepayment and pays a debt only once',
   const proofs = []
   for (const { no } of payments) {
     const { offset } = await get(`/pur/pay?no=${no}`)
-    proofs.push({ ...transfer, no, offset, cash: 300 - offset })
+    proofs.push({ ...transfer, no, seen: { offset }, cash: 300 - offset })
   }
   expect(await crowd('/pur/pay/confirm', proofs)).toHaveLength(4)
   expect(await accountOf(id)).toMatchObject({ recv: 1200, paid: 1200, payable: 0, preBal: 0 })
@@ -317,7 +331,9 @@ test('shipments of different orders never share a number', async () => {
   const numbers = []
   for (const po of orders) {
     const texts = { date: '', eta: '', carrier: '', tracking: '' }
-    numbers.push((await post('/pur/po/ship', { po, known: 0, quantities: [5], ...texts })).data.no)
+    numbers.push(
+      (await post('/pur/po/ship', { po, seen: { shipments: 0 }, quantities: [5], ...texts })).data.no,
+    )
   }
   expect(numbers[0]).toMatch(/^SH-\d{4}-\d{3}$/)
   expect(numbers[1]).not.toBe(numbers[0])

@@ -24,6 +24,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/po/save': {
     right: BUYING,
     body: NewOrder,
+    stands: twinOf,
     async run(change) {
       const { supId, qty, price, contractNo, payTerm, terms } = change.body
       const expectDate = checkedDay(change.body.expectDate, '预计到货时间')
@@ -32,9 +33,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
       // Only a company without any supplier in its archive orders from nobody.
       if (!supplier && (supId || (await SUPPLIERS.count(change)))) refuse('请选择供应商')
       const { sku = '', unit } = await goodsMeant(change, change.body)
-      const before = await countOrders(change)
-      await refuseTwin(change, change.body, before)
-      const count = await nextCount(change, 'hub orders', before + 1)
+      const count = await nextCount(change, 'hub orders', async () => (await countOrders(change)) + 1)
       const date = dayText()
       const order: Order = {
         no: monthly('PO')(count),
@@ -121,23 +120,21 @@ async function goodsMeant(change: InCompany, { sku, name, unit: typed, qty }: Ne
   return { sku: known?.sku, unit }
 }
 
-/** Refuses an order like one that was raised since the form's user last saw the hub. */
-async function refuseTwin(
-  { sql, session }: InCompany,
-  { known, supId, name, qty, price }: NewOrder,
-  count: number,
-) {
-  const unseen = await sql<{ data: string }>`
-    select data from hub_orders where company = ${session.company}
-    order by place desc limit ${Math.min(Math.max(0, count - known), 100)}`
+/** Of the orders that the form's user hasn't seen, one like this is told. */
+async function twinOf(change: InCompany & { body: NewOrder }) {
+  const { supId, name, qty, price, seen } = change.body
+  const orders = await countOrders(change)
+  const unseen = await change.sql<{ data: string }>`
+    select data from hub_orders where company = ${change.session.company}
+    order by place desc limit ${Math.min(Math.max(0, orders - seen.orders), 100)}`
   for (const { data } of unseen) {
-    const other: Order = JSON.parse(data)
-    const isAlike = other.items.some(
+    const { no, by, items, ...other }: Order = JSON.parse(data)
+    const isAlike = items.some(
       (line) => line.name === name.trim() && line.qty === qty && line.price === price,
     )
-    if (isAlike && other.supId === supId)
-      refuse(`${other.by}刚提交了相同的采购单 ${other.no}，请确认不是同一笔后再提交`)
+    if (isAlike && other.supId === supId) return { orders, why: `${by}刚提交了相同的采购单 ${no}` }
   }
+  return seen
 }
 
 /** Who works with an order sees how to reach its supplier, also without being on that record's team. */

@@ -46,6 +46,10 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     right: REQUESTING,
     body: NewPayment,
     limit: WITH_PICTURES,
+    async stands(change) {
+      const open = openAmount(orderFigures(await fileOf(change, change.body.po)))
+      return { open, why: `可付金额已变为 ${yuan(open)}` }
+    },
     async run(change) {
       const { po, planDate, budgetItem, memo, invoice: typed } = change.body
       const file = await fileOf(change, po)
@@ -53,7 +57,6 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       const figures = orderFigures(file)
       const amt = openAmount(figures)
       if (!exceeds(figures.payable, figures.paid)) refuse('无可付金额：已验收的金额都已生成付款单')
-      if (amt !== change.body.amt) refuse(`可付金额已变为 ${yuan(amt)}，请核对后再提交`)
       const fault = purchaseInvoiceFault(typed, amt, await invoiceUse(change, typed.no))
       if (fault) refuse(`${fault.title}\n${fault.detail}`)
 
@@ -88,6 +91,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
   'POST /pur/pay/offset': {
     right: PAYING,
     body: Offset,
+    stands: offsetSoFar,
     async run(change) {
       const payment = await unpaid(change, change.body)
       const newestFirst = (await PREPAYMENTS.all(change, { of: payment.supId })).toReversed()
@@ -106,6 +110,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     right: PAYING,
     body: PaymentProof,
     limit: WITH_PICTURES,
+    stands: offsetSoFar,
     async run(change) {
       const { cash, date, way, serial, proof } = change.body
       const payment = await unpaid(change, change.body)
@@ -132,19 +137,19 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     right: PAYING,
     body: NewPrepayment,
     limit: WITH_PICTURES,
+    async stands(change) {
+      const earlier = await PREPAYMENTS.all(change, { of: change.body.supId })
+      const { by, amt = 0 } = earlier.at(-1) ?? {}
+      return { prepayments: earlier.length, why: `${by}刚为该供应商登记了预付款 ${yuan(amt)}` }
+    },
     async run(change) {
-      const { supId, known, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
+      const { supId, po, amt, date, way, budgetItem, serial, memo, proof } = change.body
       refuseFor(prepaymentFault(change.body))
       const [ordered] = await change.sql<{ sup: string }>`
         select sup from hub_orders where company = ${change.session.company} and sup_id = ${supId} limit 1`
       const name = (await SUPPLIERS.get(change, supId))?.name ?? ordered?.sup
       if (!ordered || !name) refuse('请选择供应商')
       if (po && !(await orderByNumber(change, po))) refuse('单据不存在')
-      const earlier = await PREPAYMENTS.all(change, { of: supId })
-      const last = earlier.at(-1)
-      if (last && known !== earlier.length) {
-        refuse(`${last.by}刚为该供应商登记了预付款 ${yuan(last.amt)}，请确认不是同一笔后再提交`)
-      }
       const prepaid = await PREPAYMENTS.put(change, {
         no: await PREPAYMENTS.newKey(change, monthly('PRE')),
         supId,
@@ -192,11 +197,14 @@ async function paymentOf(reading: InCompany, no: string) {
   return (await SUPPLIER_PAYMENTS.get(reading, no)) ?? refuse('付款单不存在')
 }
 
-/** The payment order, if it still stands as the form showed it. */
-async function unpaid(reading: InCompany, { no, offset }: Pick<Offset, 'no' | 'offset'>) {
+async function offsetSoFar(reading: InCompany & { body: { no: string } }) {
+  const { offset } = await paymentOf(reading, reading.body.no)
+  return { offset, why: `该付款单刚被冲抵（累计 ${yuan(offset)}）` }
+}
+
+async function unpaid(reading: InCompany, { no }: { no: string }) {
   const payment = await paymentOf(reading, no)
   if (PAYMENT_STATES[payment.st].paid)
     refuse(`该付款单已于 ${payment.paidDate} 完成付款 ${yuan(payment.amt)}。`)
-  if (payment.offset !== offset) refuse(`该付款单刚被冲抵（累计 ${yuan(payment.offset)}），请核对后再提交`)
   return payment
 }

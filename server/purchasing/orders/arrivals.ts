@@ -66,13 +66,15 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   'POST /pur/receipt/create': {
     right: BUYING,
     body: Arrival,
+    async stands(change) {
+      const line = await PURCHASES.get(change, change.body.iid)
+      return line && { got: line.got, why: `该采购单刚登记过到货（已到 ${line.got} ${line.unit}）` }
+    },
     async run(change) {
       const { iid, total, good, why, wh } = change.body
       const line = (await PURCHASES.get(change, iid)) ?? refuse('采购单不存在')
       const { no: po, vid, vendor, sku, mat, unit } = line
       if (!PURCHASE_STATES[line.st].awaited) refuse(`该采购单状态为「${line.st}」，不可质检`)
-      if (line.got !== change.body.got)
-        refuse(`该采购单刚登记过到货（已到 ${line.got} ${unit}），请核对后再提交`)
       refuseFor(arrivalFault(change.body))
 
       if (good > 0) {

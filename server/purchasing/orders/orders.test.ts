@@ -42,7 +42,7 @@ test('an order above the limit waits for a manager, and is decided once', async 
 
   const arrival = {
     iid: (await linesOf(id))[0]!.iid,
-    got: 0,
+    seen: { got: 0 },
     total: 1,
     good: 1,
     why: '—',
@@ -76,7 +76,7 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   const { id } = (await order(500, 10)).data
   const arrival = {
     iid: (await linesOf(id))[0]!.iid,
-    got: 0,
+    seen: { got: 0 },
     total: 200,
     good: 179,
     why: '加工适性差',
@@ -99,11 +99,11 @@ test('an inspection stocks what is good once, and a concession stocks the rest o
   await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1100', way: '让步接收' })))
   expect(await stockAt(within, 'P-001', 'WH-01')).toMatchObject({ qty: 86 + 21, loc: 'A-01' })
   // What the supplier exchanges comes once more.
-  const spoilt = { ...arrival, got: 200, total: 300, good: 290 }
+  const spoilt = { ...arrival, seen: { got: 200 }, total: 300, good: 290 }
   expect((await post('/pur/receipt/create', spoilt)).data).toEqual({ st: '已入库', returnNo: 'RT-1101' })
   await Promise.all([1, 2].map(() => post('/pur/return/close', { no: 'RT-1101', way: '换货' })))
   expect(await linesOf(id)).toMatchObject([{ got: 490, st: '部分到货' }])
-  const more = { ...arrival, got: 490, total: 10, good: 10 }
+  const more = { ...arrival, seen: { got: 490 }, total: 10, good: 10 }
   expect((await post('/pur/receipt/create', more)).data).toEqual({ st: '已入库' })
   expect(await bookedFor(app, app.admin, `PO-${id}`)).toEqual(
     [1790, 210, 2900, 100].map((yuan) => `1403 ${yuan}, 2202 -${yuan}`),
@@ -185,7 +185,7 @@ test('a supplier is rated by weight, not by the number of tons and kilograms', a
     const { id } = (await post('/pur/order/save', ordered)).data
     const { iid } = (await linesOf(id))[0]!
     const found = { total, good, why: good < total ? '规格不符' : '—' }
-    await post('/pur/receipt/create', { iid, got: 0, ...found, wh: 'WH-01', loc: '' })
+    await post('/pur/receipt/create', { iid, seen: { got: 0 }, ...found, wh: 'WH-01', loc: '' })
   }
   const rated = (await app.call('GET /pur/receipt/quality', { token: app.admin })).data!
   expect(rated.find(({ vid }) => vid === vendor.id)).toMatchObject({ batches: 2, total: 5150, good: 5140 })
@@ -197,7 +197,7 @@ test('the rest of an order that never comes is given up: the plan, its supplier 
   const awaited = await coming()
   const [some, none] = [(await order(100, 10)).data.id, (await order(7, 10)).data.id]
   const [[part], [whole]] = [await linesOf(some), await linesOf(none)]
-  const arrival = { iid: part!.iid, got: 0, total: 95, good: 95, why: '—', wh: 'WH-03', loc: '' }
+  const arrival = { iid: part!.iid, seen: { got: 0 }, total: 95, good: 95, why: '—', wh: 'WH-03', loc: '' }
   await post('/pur/receipt/create', arrival)
   expect(await coming()).toBe(awaited + 12)
 

@@ -86,6 +86,12 @@ export const orders: Endpoints<OrdersApi> = {
   'POST /pur/order/save': {
     right: ORDERING,
     body: NewPurchase,
+    stands: (change) =>
+      PURCHASES.sameSince(change, ({ no, vid, sku, mat, qty, unit }) => {
+        const { supplier_id, items } = change.body
+        const isAlike = vid === supplier_id && items.some((item) => item.sku === sku && item.qty === qty)
+        return isAlike && `刚下了相同的采购单 ${no}（${mat} ${qty}${unit}）`
+      }),
     async run(change) {
       const { supplier_id: vid, expect_date, wh, items } = change.body
       const lines = []

@@ -1,4 +1,5 @@
 /** The company's customers, and what they share with the archive's suppliers. Owner, collaborators and managers see a record; nobody else does. */
+import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
 import { bareName } from '../../../api/names'
@@ -126,7 +127,7 @@ for (const [what, list] of [
   dependOnPeople(what, {
     find: async (reading, person) => (await parties.all(reading)).filter(ownedBy(person)).map(partyName),
     pass: {
-      right: { role: 'manager' },
+      right: ASSIGNING,
       async to(change, { id, name }, person) {
         for (const party of (await parties.all(change)).filter(ownedBy(person))) {
           const isOther = (_: unknown, at: number) => party.collabIds[at] !== id

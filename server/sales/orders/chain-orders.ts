@@ -27,11 +27,11 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopWorkFor } from '../../production/orders/team'
-import { inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { inStockUnit, stockByCode, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
 import { usualUnit } from '../../shell/industries'
-import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
+import { addShipment, heldIn, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { overCredit, raiseReceivable } from './bills'
@@ -69,6 +69,15 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
   'POST /so/save': {
     right: CHAIN_EDIT,
     body: NewOrder,
+    stands: (change) =>
+      CHAIN_ORDERS.sameSince(change, ({ order_no, party, customer_name, items }) => {
+        const { customer_id, customer_name: typed, items: asked } = change.body
+        const isTheirs = customer_id ? party === customerId(customer_id) : customer_name === typed.trim()
+        const isAlike = items.every(
+          ({ qty, price }, at) => qty === asked[at]?.qty && price === asked[at].price,
+        )
+        return isTheirs && isAlike && `${customer_name} 刚下了相同的订单 ${order_no}`
+      }),
     async run(change) {
       const { body } = change
       const bills = await billsOf(change)
@@ -155,13 +164,14 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
+      // Before the bill, whose cost is what the order bears by then.
+      if (close || isWhole) await closeWork(change, order, isWhole)
       if (amount) {
         const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
         const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
         await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount, amount / rest)
       }
       const after = { ...order, items, billed: worth }
-      if (close || isWhole) await closeWork(change, order, isWhole)
       if (close && !isWhole) {
         await addToTotals(change, party, { amt: round(worth - order.amount) })
         after.amount = worth

@@ -36,6 +36,15 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'POST /sales/invoice/save': {
     right: ERP_EDIT,
     body: NewInvoice,
+    stands: (change) =>
+      INVOICES.sameSince(change, ({ id, party, order, total, st }) => {
+        const { body } = change
+        const isAlike =
+          party === body.party &&
+          order === body.order &&
+          (INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued)
+        return isAlike && `${order || '该客户'} 刚申请过开票（${id} 价税合计 ${roundedYuan(total)}）`
+      }),
     async run(change) {
       const { party, order, taxRate, title } = change.body
       const amt = round(change.body.amt) || refuse('请输入金额')

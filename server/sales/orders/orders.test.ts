@@ -563,7 +563,7 @@ test('what the purchasing hub still awaits is not ordered again', async () => {
   await send('POST /so/save', orderOf(0, code))
   const { name } = (await stockAt(reading, sku, 'WH-01'))!
   const terms = { expectDate: dayText(7), contractNo: '', payTerm: '', terms: '' }
-  await send('POST /pur/po/save', { supId: '', known: 0, name, qty: 300, unit: '令', price: 10, ...terms })
+  await send('POST /pur/po/save', { supId: '', name, qty: 300, unit: '令', price: 10, ...terms })
   const { rows } = await send('POST /mrp/from-so', {})
   expect(rows.find((row) => row.sku === sku)).toMatchObject({ in_transit: 300, suggest_qty: 26 })
 })

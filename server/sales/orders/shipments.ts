@@ -26,6 +26,12 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
   'POST /sales/shipment/save': {
     right: ERP_EDIT,
     body: NewShipment,
+    stands: (change) =>
+      SHIPMENTS.sameSince(change, ({ no, party, order, sku, item, qty }) => {
+        const { body } = change
+        const isAlike = body.order ? order === body.order : party === body.party && sku === body.sku
+        return isAlike && `${order || '该客户'} 刚发过货（${no} ${item} ${qty}）`
+      }),
     async run(change) {
       const { party, sku, whId, loc, st, confirmed, ...body } = change.body
       const qtyN = round(body.qtyN, 6) || refuse('请填写出库数量')

@@ -116,11 +116,7 @@ export async function payTheWages() {
   // In a new company the owner stands in for everybody: one approval serves all nodes up to the payment.
   async function passTheCalculation() {
     const office = await go(owner, '待办中心')
-    await office
-      .locator('.todos', { hasText: 'SAL-203112-01' })
-      .getByRole('button', { name: '去处理' })
-      .click()
-    await office.locator('.row:has-text("SAL-203112-01") .opens').click()
+    await office.locator('.todos', { hasText: 'SAL-203112-01' }).getByRole('button', { name: '处理' }).click()
     await tap(office, '✅ 通过')
     return office
   }

@@ -106,7 +106,12 @@ export const OF_BUSINESS: SideWays = {
         material({ name: '蜂蜡', cat: '辅料', unit: 'kg', price: 50 }),
       )
       const items = [{ sku, qty: 20, price: 50 }]
-      await owner.send('POST /pur/order/save', { ...blank('supplier_id', 'expect_date'), wh: 'WH-01', items })
+      await owner.send('POST /pur/order/save', {
+        ...blank('supplier_id', 'expect_date'),
+        wh: 'WH-01',
+        items,
+        seen: { newest: 0 },
+      })
       const page = await owner.open('go=wms')
       await tap(page, '采购订单')
       await tap(page, '到货质检')
@@ -169,6 +174,7 @@ export const OF_BUSINESS: SideWays = {
         ...blank('customer_name', 'order_date', 'deliver_date'),
         customer_id: customer.id,
         items: [{ product_code: 'P1', product_name: '机箱', unit: '台', qty: 300, price: 90 }],
+        seen: { newest: 0 },
       })
       await owner.send('POST /so/to-wo', { order_id })
       await owner.send('POST /cost/wo/calc')

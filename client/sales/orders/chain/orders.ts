@@ -7,11 +7,13 @@ import { actions, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
 import { ask, askWhich, sheet } from '../../../kit/dialogs'
 import { fmt, tinted } from '../../../kit/figures'
+import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
+import { newestIn } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
@@ -61,8 +63,11 @@ export function orderTab(orders: ListedOrder[], reload: Reload, showWork: Reload
 }
 
 async function newOrder(reload: Reload) {
-  const listed = await loaded(loadDirectory('customer'))
-  if (!listed) return
+  const [listed, newest] = await Promise.all([
+    loaded(loadDirectory('customer')),
+    loaded(newestIn('chainOrders')),
+  ])
+  if (!listed || !newest) return
   const customers = listed.map(({ id, name, label = name }) => [Number(id.slice(2)), label] as const)
   const choices = customers.length ? customers : [[0, '（先到客户管理建客户）'] as const]
   const entry = form({
@@ -78,11 +83,14 @@ async function newOrder(reload: Reload) {
     entry.view('保存', ({ customer_id, order_date, deliver_date, ...line }) => {
       const items = [{ ...line, unit: '' }]
       const order = { customer_id, customer_name: '', order_date, deliver_date, items }
-      return savedAfterAsking((confirmed) => apiPost('/so/save', { ...order, confirmed }), {
-        done: '已创建',
-        failed: '保存失败',
-        next: () => (box.close(), reload()),
-      })
+      return savedAfterAsking(
+        (confirmed) => apiPost('/so/save', { ...order, seen: seenOf(newest, 'newest'), confirmed }),
+        {
+          done: '已创建',
+          failed: '保存失败',
+          next: () => (box.close(), reload()),
+        },
+      )
     }),
   )
 }

@@ -8,11 +8,12 @@ import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
 import { kpi, kpis, tag } from '../../../kit/figures'
+import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card, facts, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { ifMay, may } from '../../../shell/may'
-import { inWords, windowOf } from '../../../shell/mirrors'
+import { inWords, newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -113,7 +114,12 @@ async function reverseInvoice({ id }: Invoice) {
 
 export async function vInvNew() {
   state.v = 'inv'
-  const [customers, firstOrders] = await ready([], loadCustomerNames(), loadOrdersOf())
+  const [customers, firstOrders, newest] = await ready(
+    [],
+    loadCustomerNames(),
+    loadOrdersOf(),
+    newestIn('salesInvoices'),
+  )
   let chosen = customers[0]?.id
   let orders = firstOrders
   const entry = form(
@@ -144,7 +150,7 @@ export async function vInvNew() {
   const view = entry.view(
     '保存开票申请',
     ({ order = '', taxRate = 0, ...values }) =>
-      saved(apiPost('/sales/invoice/save', { ...values, order, taxRate }), {
+      saved(apiPost('/sales/invoice/save', { ...values, order, taxRate, seen: seenOf(newest, 'newest') }), {
         alert: true,
         done: ({ id, cus, amt, tax, total }) =>
           `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${roundedYuan(amt)}\n税额 ${roundedYuan(tax)}\n价税合计 ${roundedYuan(total)}`,

@@ -2,9 +2,11 @@
 import { nothing } from 'lit-html'
 import { round } from '../../../../api/money'
 import { SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
+import { seenOf } from '../../../kit/edits'
 import { type Draft, field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { inTrade } from '../../../shell/industry-words'
+import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
@@ -25,11 +27,12 @@ import { loadCustomerNames, loadOrdersOf } from '../records'
 
 export async function vShipNew() {
   state.v = 'cus'
-  const [customers, firstOrders, rejected] = await ready(
+  const [customers, firstOrders, rejected, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     loadCustomerNames(),
     loadOrdersOf(),
     loadRejected(),
+    newestIn('shipments'),
   )
   let orders = firstOrders
   const heldIn = (wh = '') => rowsIn(wh).filter(({ qty }) => qty > 0)
@@ -107,11 +110,15 @@ export async function vShipNew() {
     '确认发货并出库',
     ({ goods, order = '', loc = '', amount = 0, ...values }) => {
       const shipment = { ...values, order, loc, amount, sku: stockByKey(goods)?.sku ?? '' }
-      return savedAfterAsking((confirmed) => apiPost('/sales/shipment/save', { ...shipment, confirmed }), {
-        done: ({ name, unit, wh, left }) =>
-          `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-        next: () => show('vSales'),
-      })
+      return savedAfterAsking(
+        (confirmed) =>
+          apiPost('/sales/shipment/save', { ...shipment, seen: seenOf(newest, 'newest'), confirmed }),
+        {
+          done: ({ name, unit, wh, left }) =>
+            `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
+          next: () => show('vSales'),
+        },
+      )
     },
     { live: (draft) => [stockHint(draft), rejectionHint(draft.goods)] },
   )

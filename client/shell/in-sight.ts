@@ -1,0 +1,37 @@
+/** Leading to one record of a screen that lists many. */
+import { screenNow } from './routing'
+
+/** A list that comes from the back end may take this long. */
+const PATIENCE = 8000
+
+/**
+ * Brings the record that bears all these words into sight and marks it, once the screen that is just being opened has
+ * drawn it. Where it isn't listed, the screen stays at its top.
+ */
+export async function bringIntoSight(opened: unknown, ...words: string[]) {
+  await opened
+  const stillShown = screenNow()
+  const wanted = words.filter(Boolean)
+  for (const until = Date.now() + PATIENCE; wanted.length && stillShown() && Date.now() < until;) {
+    const found = recordWith(wanted)
+    if (found) {
+      found.scrollIntoView({ block: 'center' })
+      found.classList.add('sought')
+      return
+    }
+    await new Promise((go) => setTimeout(go, 100))
+  }
+}
+
+/** The smallest piece of the page that bears them: a row within a card rather than the card. */
+function recordWith(words: string[]) {
+  const records = [...document.querySelectorAll<HTMLElement>('#content :is(.row, tr, .card)')]
+  const found = records.filter(({ textContent }) => words.every((word) => holds(textContent, word)))
+  return found.sort((a, b) => a.textContent!.length - b.textContent!.length)[0]
+}
+
+/** "WO-220" isn't meant by "WO-2201". */
+function holds(text: string, word: string) {
+  const at = text.indexOf(word)
+  return at >= 0 && !/[\w-]/.test(text[at + word.length] ?? '')
+}
