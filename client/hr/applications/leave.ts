@@ -119,7 +119,7 @@ function leaveRow(leave: Leave) {
 
 /** Somebody came back early, or came to work after all. */
 function endButton({ no, emp, name, st, days }: Leave) {
-  const mayEnd = may('hr.edit') && (emp !== myRecord().no || may({ role: 'admin' }))
+  const mayEnd = may('hr.edit') && (emp !== myRecord().no || may({ module: 'hr', role: 'admin' }))
   return (
     stateOf(st).passed &&
     mayEnd &&
