@@ -50,8 +50,8 @@ test('a stale device tries to consume 100 of the 75 that remain, is refused, and
   await stale.context().setOffline(true)
   await tap(stale, '确认组装并入库')
   await sees(stale, '网络错误')
+  // It goes out by itself.
   await stale.context().setOffline(false)
-  await tap(stale, '确认组装并入库')
   await agree(stale, '组装完成并入库')
   await tap(stale, '半成品线边库台账')
   await sees(stale, '出入库流水（6）')

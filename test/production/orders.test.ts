@@ -62,7 +62,6 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await tap(first, '提交报工')
   await agree(first, '网络错误')
   await first.context().setOffline(false)
-  await tap(first, '提交报工')
   await first.getByText('累计 3,000 / 5,000（60%）').waitFor()
   await second.getByLabel('本次完成数量').fill('2000')
   await tap(second, '提交报工')

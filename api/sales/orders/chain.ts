@@ -1,8 +1,8 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
+import type { Question } from '../../question'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
-import type { Question } from './desk'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
 
 declare module '../../lists' {
