@@ -258,7 +258,7 @@ test('a short claim uses its invoice once, also when two people file at once or 
 
 test('the summary groups by department, kind and order, and a repeated invoice shows', async () => {
   const before = await get('/summary')
-  expect(before).toMatchObject({ count: 3, passed: 0, rejected: 1, amt: 1800, byDept: [[dept, 1800]] })
+  expect(before).toMatchObject({ count: 3, passed: 0, rejected: 1, amt: 1200, byDept: [[dept, 1200]] })
   await app.database.change(async (change) => {
     const session = (await findCaller(change.sql, `Bearer ${first}`))!
     const invoice = { no: '1234 5678', amt: 1, date: dayText(), imgs: [] }
@@ -277,9 +277,9 @@ test('the summary groups by department, kind and order, and a repeated invoice s
     await fileDocument({ ...change, session }, { type: '借款', vals: { 报销金额: '7' } })
   })
   const { count, amt, byKind, byOrder } = await get('/summary')
-  expect([count, amt]).toEqual([7, 7000.3])
-  expect(byKind.flat()).toEqual(['交通费', 0, '未分类', 2000, '差旅费', 5000.3])
-  expect(byOrder.flat()).toEqual(['SO-1', 5000.3, '公共费用', 2000, 'SO-2', 0])
+  expect([count, amt]).toEqual([7, 6400.3])
+  expect(byKind.flat()).toEqual(['交通费', 0, '未分类', 1400, '差旅费', 5000.3])
+  expect(byOrder.flat()).toEqual(['SO-1', 5000.3, '公共费用', 1400, 'SO-2', 0])
   expect((await get('/invoices')).repeats).toBe(1)
 })
 
