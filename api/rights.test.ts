@@ -1,30 +1,30 @@
 import { expect, test } from 'vitest'
-import { type Holder, mayUse, type Right, ROLE_PERMS, whatItTakes } from './rights'
+import type { Permission } from './modules'
+import { holderOf, mayUse, type Right, RUNS_COMPANY, whatItTakes } from './rights'
+import type { ServerRole } from './shell/session'
 
-const person = (role: Holder['role'], more: Partial<Holder> = {}): Holder => ({
-  role,
-  owner: false,
-  seesPrices: role === 'admin',
-  perms: ROLE_PERMS[role],
-  ...more,
-})
+const person = (
+  role: ServerRole,
+  perms: Permission[] | null = null,
+  more: { see_price?: true; owner?: true } = {},
+) => holderOf({ role, perms, see_price: false, owner: false, ...more })
 
 const PEOPLE = {
   worker: person('staff'),
-  storekeeper: person('staff', { perms: ['wms.edit'] }),
+  storekeeper: person('staff', ['wms.edit']),
   manager: person('manager'),
-  'manager of people': person('manager', { perms: ['hr.edit', 'wms.view'] }),
-  buyer: person('manager', { seesPrices: true }),
+  'manager of people': person('manager', ['hr.edit', 'wms.view']),
+  buyer: person('manager', null, { see_price: true }),
   administrator: person('admin'),
-  'administrator without modules': person('admin', { perms: [] }),
-  owner: person('admin', { owner: true, perms: [] }),
+  'administrator of meeting rooms': person('admin', ['office.edit']),
+  owner: person('admin', [], { owner: true }),
 }
 
 /** Who may, of all the people above. */
 test.each<[Right, (keyof typeof PEOPLE)[]]>([
   ['everyone', Object.keys(PEOPLE) as (keyof typeof PEOPLE)[]],
   ['owner', ['owner']],
-  ['prices', ['buyer', 'administrator', 'administrator without modules', 'owner']],
+  ['prices', ['buyer', 'administrator', 'owner']],
   ['device.edit', ['manager', 'buyer', 'administrator', 'owner']],
   ['wms.view', ['worker', 'storekeeper', 'manager', 'manager of people', 'buyer', 'administrator', 'owner']],
   [{ module: 'wms', edit: true }, ['storekeeper', 'manager', 'buyer', 'administrator', 'owner']],
@@ -32,9 +32,12 @@ test.each<[Right, (keyof typeof PEOPLE)[]]>([
     { module: ['hr', 'wms'], edit: true },
     ['storekeeper', 'manager', 'manager of people', 'buyer', 'administrator', 'owner'],
   ],
-  [{ role: 'admin' }, ['administrator', 'administrator without modules', 'owner']],
-  [{ role: 'manager', prices: true }, ['buyer', 'administrator', 'administrator without modules', 'owner']],
-  // Neither the role nor the module is enough alone.
+  // Neither the level nor the module is enough alone.
+  [RUNS_COMPANY, ['administrator', 'owner']],
+  [
+    { role: 'manager', module: 'office' },
+    ['manager', 'buyer', 'administrator', 'administrator of meeting rooms', 'owner'],
+  ],
   [{ role: 'manager', module: 'wms', edit: true }, ['manager', 'buyer', 'administrator', 'owner']],
   [{ role: 'manager', module: 'wms' }, ['manager', 'manager of people', 'buyer', 'administrator', 'owner']],
   [{ role: 'manager', module: 'wms', edit: true, prices: true }, ['buyer', 'administrator', 'owner']],

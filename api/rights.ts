@@ -1,4 +1,9 @@
-/** Who may do what. The back end binds by these rules, and the screens draw by them only what their user may do. */
+/**
+ * Who may do what. The back end binds by these rules, and the screens draw by them only what their user may do.
+ *
+ * A member's rights are the permissions of the role that the company has given them or, without one, of their level. The
+ * level alone opens nothing: it only says how far they go in the modules that they have. So every right names a module.
+ */
 import { MODULES, type Module, type Permission } from './modules'
 import type { ServerRole } from './shell/session'
 
@@ -13,7 +18,6 @@ export type Right =
   | 'owner'
   | 'prices'
   | Exclude<Permission, '*'>
-  | { role: Leader; prices?: true }
   | { module: Module | readonly Module[]; edit?: true; role?: Leader; prices?: true }
 
 /** What users call the roles. */
@@ -24,6 +28,9 @@ export const ROLE_NAMES = { staff: '员工', manager: '中层', admin: '管理�
 
 type Leader = Exclude<ServerRole, 'staff'>
 
+/** Administrators who keep the company's accounts, roles and settings. */
+export const RUNS_COMPANY = { role: 'admin', module: 'company', edit: true } as const
+
 /** What decides about a member's rights. */
 export interface Holder {
   role: ServerRole
@@ -33,7 +40,7 @@ export interface Holder {
   perms: Permission[]
 }
 
-/** What a role may do while the company has given the member no role of its own. */
+/** What a level may do while the company has given the member no role of its own. */
 const all = Object.keys(MODULES) as Module[]
 export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
   admin: ['*'],
@@ -41,6 +48,28 @@ export const ROLE_PERMS: Record<ServerRole, Permission[]> = {
     .filter((module) => module !== 'company' && module !== 'park')
     .map((module): Permission => `${module}.edit`),
   staff: ['notice.view', 'chat.edit', 'appr.edit', 'inspect.edit', 'device.view', 'mes.edit', 'wms.view'],
+}
+
+/** Where there are prices, costs and amounts. Who may see none of these modules sees no prices either. */
+const PRICED = ['erp', 'wms', 'fin', 'mes', 'chain'] as const
+
+/** A member's rights, by what is known of them. `perms` are those of the role that the company has given them, if any. */
+export function holderOf({
+  role,
+  owner,
+  see_price,
+  perms,
+}: {
+  role: ServerRole
+  owner: number | boolean
+  /** An administrator has let them see prices. */
+  see_price: number | boolean
+  perms: string | readonly Permission[] | null
+}): Holder {
+  const own: Permission[] | null = typeof perms === 'string' ? JSON.parse(perms) : perms
+  const holder = { role, owner: Boolean(owner), perms: own ?? ROLE_PERMS[role] }
+  const isTrusted = role === 'admin' || Boolean(see_price)
+  return { ...holder, seesPrices: isTrusted && PRICED.some((module) => holds(holder, `${module}.view`)) }
 }
 
 export function mayUse(holder: Holder, right: Right): boolean {
@@ -54,8 +83,15 @@ export function mayUse(holder: Holder, right: Right): boolean {
   )
 }
 
-function hasRole({ role }: Holder, right: Right) {
-  return typeof right === 'string' || !right.role || role === 'admin' || role === right.role
+function hasRole(holder: Holder, right: Right) {
+  return typeof right === 'string' || !right.role || !isHigher(right, holder)
+}
+
+const LEVELS: readonly ServerRole[] = ['staff', 'manager', 'admin']
+
+/** Whether the one's level is above the other's. */
+function isHigher(one: { role?: ServerRole }, other: { role: ServerRole }) {
+  return LEVELS.indexOf(one.role ?? 'staff') > LEVELS.indexOf(other.role)
 }
 
 function needsPrices(right: Right) {
@@ -80,7 +116,6 @@ export function whatItTakes(holder: Holder, right: Right) {
 /** Any one of these will do. A right that asks for no module has none. */
 export function permissionsFor(right: Right): Permission[] {
   if (typeof right === 'string') return right.includes('.') ? [right as Permission] : []
-  if (!('module' in right)) return []
   return [right.module].flat().map((each): Permission => `${each}.${right.edit ? 'edit' : 'view'}`)
 }
 
@@ -103,6 +138,6 @@ export function mayGiveRole(holder: Holder, role: ServerRole) {
 export function mayManage(holder: Holder, { role, perms }: { role: ServerRole; perms: string | null }) {
   const theirs: Permission[] = perms ? JSON.parse(perms) : role === 'staff' ? [] : ROLE_PERMS[role]
   return (
-    (role === 'staff' || mayUse(holder, { role })) && theirs.every((permission) => holds(holder, permission))
+    holder.owner || (!isHigher({ role }, holder) && theirs.every((permission) => holds(holder, permission)))
   )
 }

@@ -72,8 +72,8 @@ describe.each([
       payments: [desk.payments, cockpit.sales!.payments],
       'owed by customers': [desk.due, accounts.due],
       'purchases on their way': [erp.inTransit, chain.purchase.open_amount],
-      customers: [accounts.all, cockpit.customers.count, (await ask('GET /crm/dashboard')).customers],
-      'contracts due': [cockpit.contracts.due.length, told.contractsDue],
+      customers: [accounts.all, cockpit.customers!.count, (await ask('GET /crm/dashboard')).customers],
+      'contracts due': [cockpit.contracts!.due.length, told.contractsDue],
       'working employees': [
         day.expected,
         risks.headcount,

@@ -1,4 +1,5 @@
 /** Rules of form templates, and who may design them. */
+import { type Holder, mayUse, RUNS_COMPANY } from '../rights'
 import type { ServerRole } from '../shell/session'
 import type { ApprovalRights, Field, Template } from './model'
 
@@ -74,15 +75,19 @@ export function templateOf<Each extends Pick<Template, 'name'>>(templates: reado
   )
 }
 
-interface Someone {
-  user: number
-  role: ServerRole
-}
+type Someone = Holder & { user: number }
 
-export function mayDesign({ roles, users }: ApprovalRights, { user, role }: Someone) {
-  return roles.includes(role) || users.some(({ id }) => id === user)
+export function mayDesign({ roles, users }: ApprovalRights, someone: Someone) {
+  return hasLevel(roles, someone) || users.some(({ id }) => id === someone.user)
 }
 
 export function seesAllDocuments(rights: ApprovalRights, someone: Someone) {
-  return rights.viewRoles.includes(someone.role) || mayDesign(rights, someone)
+  return hasLevel(rights.viewRoles, someone) || mayDesign(rights, someone)
+}
+
+/** A level counts where its member also runs the company or, below the administrators, works with approvals. */
+function hasLevel(levels: ServerRole[], someone: Someone) {
+  return (
+    levels.includes(someone.role) && mayUse(someone, someone.role === 'admin' ? RUNS_COMPANY : 'appr.edit')
+  )
 }

@@ -9,12 +9,12 @@ export interface Named extends Pick<Stamps, 'demo'> {
 export interface Cockpit {
   /** `received` by so many `payments`; `inHand` is the amount of the `open` orders. */
   sales?: { received: number; payments: number; inHand: number; open: number }
-  contracts: { amount: number; running: number; due: Named[] }
-  customers: { count: number; gradeA: number }
+  contracts?: { amount: number; running: number; due: Named[] }
+  customers?: { count: number; gradeA: number }
   /** `output`: the good pieces that were reported today. */
   work?: { total: number; running: number; finished: number; output: number }
   /** `out` and `cap` are sums, `util` is the mean. */
-  lines: { count: number; running: number; out: number; cap: number; util: number }
+  lines?: { count: number; running: number; out: number; cap: number; util: number }
   /** In per cent, over the days of the OEE board. Missing while no running time is known. */
   oee?: number
   faultyDevices: Named[]

@@ -1,4 +1,5 @@
 /** What several of this subsystem's screens are made of. */
+import { HIRING } from '../../api/org/duties'
 import { type Status, stateOf } from '../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { Reply } from '../../api/contract'
@@ -21,7 +22,6 @@ import { myRecord } from '../org/people/myself'
 import { myUser } from '../shell/company'
 import { may } from '../shell/may'
 import { backTo } from '../shell/routing'
-import { state } from '../shell/state'
 import './hr.css'
 
 export const backToHr = () => backTo('返回智能人事', 'vHr')
@@ -30,7 +30,7 @@ export const backToHr = () => backTo('返回智能人事', 'vHr')
 export function myScope(): Scope {
   const { no = '', deptId = 0 } = myRecord()
   const keepsRecords = may('hr.view')
-  return { no, all: keepsRecords && state.role === 'admin', dept: keepsRecords ? deptId : undefined }
+  return { no, all: may({ role: 'admin', module: 'hr' }), dept: keepsRecords ? deptId : undefined }
 }
 
 export function employeesInSight() {
@@ -81,7 +81,7 @@ export function verdictButtons(
   decide: (ok: boolean) => unknown,
 ) {
   const isOwn = (emp !== undefined && emp === myRecord().no) || (byId !== undefined && byId === myUser().id)
-  if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !may({ role: 'admin' }))) return undefined
+  if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !may(HIRING))) return undefined
   return [
     button('通过', () => decide(true), 'small main'),
     button('驳回', () => decide(false), 'small danger'),

@@ -1,10 +1,10 @@
 import {
   type Holder,
+  holderOf,
   mayGiveRole,
   mayUse,
   type Right,
   ROLE_NAMES,
-  ROLE_PERMS,
   whatItTakes,
 } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
@@ -40,7 +40,7 @@ export function rightsNow() {
 }
 
 /** As the back end has told. Until it has, and on a device that works alone, the user has what the role brings. */
-function holder(): Holder {
-  const { role, permOwner: owner = false, perms = ROLE_PERMS[role] } = state
-  return { role, owner, perms, seesPrices: role === 'admin' || myUser().seePrice === true }
+export function holder(): Holder {
+  const { role, permOwner: owner = false, perms = null } = state
+  return holderOf({ role, owner, perms, see_price: myUser().seePrice === true })
 }

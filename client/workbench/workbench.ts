@@ -1,4 +1,5 @@
 /** The workbench of everyone who leads: what waits, the ways into every module, and what the records count up to. */
+import { RUNS_COMPANY } from '../../api/rights'
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { button } from '../kit/buttons'
@@ -42,10 +43,10 @@ function draw() {
       {
         title: `${greeting()}，${myName()}`,
         sub: `${today()} · ${companyName()}`,
-        tools: may({ role: 'admin' }) ? button('编辑工作台', edit, 'small') : nothing,
+        tools: may(RUNS_COMPANY) ? button('编辑工作台', edit, 'small') : nothing,
       },
       bannersView(banners),
-      may({ role: 'admin' }) ? cockpit() : nothing,
+      may({ role: 'admin', module: 'dashboard' }) ? cockpit() : nothing,
       reminders(DASHBOARD.reminders),
       // Apart from each other: the user's own order belongs to the sections, not to the company's grid.
       keyed(!layout?.length, layout?.length ? companyGrid() : sections()),

@@ -1,6 +1,6 @@
 /** Who sends a request, and what that person may do. */
 import { hash, randomBytes } from 'node:crypto'
-import { type Holder, ROLE_PERMS } from '../../api/rights'
+import { type Holder, holderOf } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import type { Sql } from './database'
 
@@ -13,8 +13,6 @@ export interface Caller extends Holder {
   /** The department's name today, and its id; 0 for none. */
   dept: string
   deptId: number
-  /** Has a role of the company's own. Without one, the rights are those of the level. */
-  hasOwnRole: boolean
   /** Changes with what the caller may do. */
   rights: string
   /** The hash under which the session is stored. */
@@ -49,11 +47,7 @@ export async function findCaller(sql: Sql, authorization: string): Promise<Calle
       name: row.name,
       dept: row.dept,
       deptId: row.dept_id,
-      role: row.role,
-      seesPrices: row.role === 'admin' || row.see_price === 1,
-      owner: row.owner === 1,
-      perms: row.perms === null ? ROLE_PERMS[row.role] : JSON.parse(row.perms),
-      hasOwnRole: row.perms !== null,
+      ...holderOf(row),
       rights: hashOf(`${row.role} ${row.owner} ${row.see_price} ${row.perms}`).slice(0, 12),
       token,
     }

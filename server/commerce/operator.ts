@@ -1,4 +1,5 @@
 /** The platform operator's view of all merchants. The system takes no money online, so nothing counts as paid. */
+import { RUNS_COMPANY } from '../../api/rights'
 import { Commission, type Merchant, type OperatorApi } from '../../api/commerce/operator'
 import { DEMO_COMPANY } from '../../api/demo'
 import type { Database } from '../base/database'
@@ -18,7 +19,7 @@ export function nameOperator(database: Database, company: number) {
   )
 }
 
-const right = { role: 'admin' } as const
+const right = RUNS_COMPANY
 
 export const operator: Endpoints<OperatorApi> = {
   'GET /isv/overview': {

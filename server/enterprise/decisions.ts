@@ -1,4 +1,5 @@
 /** The operator's administrators decide on real names, companies and providers' applications. No timer does. */
+import { RUNS_COMPANY } from '../../api/rights'
 import { type Case, type Credentials, type DecisionsApi, Verdict } from '../../api/enterprise/decisions'
 import { APPLIED_LEVELS, STAGES } from '../../api/enterprise/provider-rules'
 import type { Application } from '../../api/enterprise/providers'
@@ -18,7 +19,7 @@ import { caseKey, KINDS } from './operator'
 import { addAccount, setPassword, unusedCode } from './providers/sellers'
 import { papersOf } from './verification'
 
-const right = { role: 'admin' } as const
+const right = RUNS_COMPANY
 const STALE = '该申请已被处理或已更新，请刷新后再试'
 
 export const decisions: Endpoints<DecisionsApi> = {

@@ -1,4 +1,5 @@
 /** Copies a company's contacts, approvals and punches from DingTalk. Nothing is written back, and nobody is deleted. */
+import { RUNS_COMPANY } from '../../api/rights'
 import {
   Days,
   type DingApproval,
@@ -41,7 +42,7 @@ export const oldDingPunches = pruning(
   (sql, now) => sql`delete from ding_punches where at < ${now - PUNCH_DAYS * DAY}`,
 )
 
-const right = { role: 'admin' } as const
+const right = RUNS_COMPANY
 
 export const dingTalk: Endpoints<DingTalkApi> = {
   'POST /ding/config': {

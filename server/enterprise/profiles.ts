@@ -1,4 +1,5 @@
 /** What people and companies say about themselves: name and picture, the company's record and its logo. */
+import { RUNS_COMPANY } from '../../api/rights'
 import {
   CompanyFields,
   type CompanyProfile,
@@ -58,7 +59,7 @@ export const profiles: Endpoints<ProfilesApi> = {
   },
 
   'POST /company/profile': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: Editing({}, CompanyFields),
     async run({ sql, session, body }) {
       const { company, user } = session

@@ -1,4 +1,5 @@
 /** Real names, faces and a company's papers. They are handed in here, and `decisions.ts` decides on them. */
+import { RUNS_COMPANY } from '../../api/rights'
 import { Face, Papers, RealNameClaim, type VerificationApi } from '../../api/enterprise/verification'
 import { dayText, instantOf, timeText } from '../../api/times'
 import type { Sql } from '../base/database'
@@ -78,7 +79,7 @@ export const verification: Endpoints<VerificationApi> = {
   },
 
   'POST /company/verify': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: Papers,
     limit: 8_000_000,
     async run(change) {

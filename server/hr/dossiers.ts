@@ -1,4 +1,5 @@
 /** New employees, the import, and what a dossier shows beside the record. The records themselves are in `org/`. */
+import { HIRING } from '../../api/org/duties'
 import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
 import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
@@ -20,7 +21,7 @@ import { tallyOf } from './tallies'
 
 export const dossiers: Endpoints<DossiersApi> = {
   'POST /hr/emp/add': {
-    right: { role: 'admin' },
+    right: HIRING,
     body: NewEmployee,
     async run(change) {
       const { sql, session, body } = change
@@ -34,7 +35,7 @@ export const dossiers: Endpoints<DossiersApi> = {
   },
 
   'POST /hr/emp/import': {
-    right: { role: 'admin' },
+    right: HIRING,
     body: Import,
     limit: 4_000_000,
     async run({ sql, session, body }) {

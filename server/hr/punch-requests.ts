@@ -1,4 +1,6 @@
 /** Field punches and fix cards. Each counts as attendance once it is passed. */
+import { HIRING } from '../../api/org/duties'
+import { mayUse, RUNS_COMPANY } from '../../api/rights'
 import { stateOf } from '../../api/approval/documents/record'
 import { seesAllDocuments } from '../../api/approval/templates'
 import { metresBetween, isCoord } from '../../api/hr/attendance-rules'
@@ -174,7 +176,7 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const { no, ok } = change.body
       const card = (await FIX_CARDS.get(change, no)) ?? refuse('补卡申请不存在')
       if (!stateOf(card.st).waits) refuse(`该申请${card.st}，无需再处理`)
-      if (change.session.role !== 'admin' && card.emp === (await ownRecord(change))?.no)
+      if (!mayUse(change.session, HIRING) && card.emp === (await ownRecord(change))?.no)
         refuse('不能审批自己的申请')
       await settleNoticesOf(change, '补卡', no)
       await FIX_CARDS.put(change, { ...card, st: ok ? '已通过' : '已驳回' })
@@ -197,7 +199,12 @@ export const waitingFieldPunches: Waiting<'field'> = {
   async find(sql, session, most) {
     // Others who may confirm find them in the approval centre.
     const reading = { sql, session }
-    const own = await turnsOf(reading, await toConfirm(reading), ({ approverId = 0 }) => approverId)
+    const own = await turnsOf(
+      reading,
+      await toConfirm(reading),
+      ({ approverId = 0 }) => approverId,
+      RUNS_COMPANY,
+    )
     return firstOf(own, most, ({ no, name, reason, date, hm }) => {
       return { no, name, reason, time: `${date} ${hm}` }
     })
@@ -214,7 +221,7 @@ export const waitingFixCards: Waiting<'fix'> = {
   async find(sql, session, most) {
     const reading = { sql, session }
     const waiting = await FIX_CARDS.open(reading)
-    const own = waiting.length && session.role !== 'admin' ? (await ownRecord(reading))?.no : undefined
+    const own = waiting.length && !mayUse(session, HIRING) ? (await ownRecord(reading))?.no : undefined
     const others = waiting.filter(({ emp }) => emp !== own)
     return firstOf(others, most, ({ name, reason, date, period }) => ({ name, reason, date, period }))
   },
@@ -248,9 +255,9 @@ async function toConfirm(reading: Acting) {
 
 /** The named head confirms, and so does whoever sees all documents; but only an administrator confirms their own. */
 async function confirmerIn(reading: Acting) {
-  const { user, role } = reading.session
+  const { user } = reading.session
+  const runsCompany = mayUse(reading.session, RUNS_COMPANY)
   const seesAll = seesAllDocuments(await approvalRights(reading), reading.session)
   const own = (await ownRecord(reading))?.no
-  return ({ approverId, emp }: FieldPunch) =>
-    approverId === user || (seesAll && (role === 'admin' || emp !== own))
+  return ({ approverId, emp }: FieldPunch) => approverId === user || (seesAll && (runsCompany || emp !== own))
 }

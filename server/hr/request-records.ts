@@ -34,7 +34,11 @@ export const TRANSFERS = list('transfers', {
 })
 export const ARCHIVES = list('archives', { key: 'no', read: READ, demo: demoLentFiles })
 export const LEAVE_QUOTAS = list('leaveQuota', { key: 'id', read: 'member', initial: () => [FIRST_TOTALS] })
-export const EXCHANGES = list('otExchanges', { key: 'id', read: { role: 'admin' }, of: ({ emp }) => emp })
+export const EXCHANGES = list('otExchanges', {
+  key: 'id',
+  read: { role: 'admin', module: 'hr' },
+  of: ({ emp }) => emp,
+})
 
 /** Refuses a second request for the same day. */
 export async function checkLeave(change: InCompany, leave: Leave) {

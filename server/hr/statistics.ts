@@ -1,4 +1,5 @@
 /** The day's attendance, the month's report and the risks, over the people whose records the caller keeps. */
+import { mayUse } from '../base/caller'
 import { cameTooLate, type Day, hasCome, isLate } from '../../api/hr/attendance-rules'
 import type { Anomaly, Risk, StatisticsApi } from '../../api/hr/statistics'
 import {
@@ -46,7 +47,9 @@ export const statistics: Endpoints<StatisticsApi> = {
         late: lateAmong(people),
         lateYesterday: days.filter((each) => each.day === week[5] && isLate(each)).length,
         leave: people.flatMap(({ day }) => day?.on_leave || []),
-        groups: groups.filter(({ expected }) => expected || reading.session.role === 'admin'),
+        groups: groups.filter(
+          ({ expected }) => expected || mayUse(reading.session, { role: 'admin', module: 'hr' }),
+        ),
         depts: depts.map((dept) =>
           presence(
             dept,

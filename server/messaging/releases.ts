@@ -1,4 +1,5 @@
 /** A message with a listed word goes out only when an administrator lets it pass. */
+import { RUNS_COMPANY } from '../../api/rights'
 import { NewRelease, type Release, ReleaseDecision, type ReleasesApi } from '../../api/messaging/releases'
 import { hitsIn } from '../../api/messaging/screening'
 import { timeText } from '../../api/times'
@@ -8,7 +9,7 @@ import type { Waiting } from '../base/subsystem'
 import { activeMembers, memberById } from '../org/people'
 import { checkChat, EVERYONE, GONE, peerOf, postMessage, sensitiveWords } from './chats'
 import { audit } from '../base/audit'
-import { notify, notifyAdmins, settleNoticesOf } from './notices'
+import { notify, notifyThoseWho, settleNoticesOf } from './notices'
 
 interface Row extends Pick<Release, 'id' | 'content' | 'st'> {
   user_id: number
@@ -23,7 +24,7 @@ export const waitingReleases: Waiting<'release'> = {
   name: '消息放行',
   title: '含敏感词的消息，放行后才会发出',
   sub: '有消息待放行',
-  right: { role: 'admin' },
+  right: RUNS_COMPANY,
   async find(sql, { company }, most) {
     const rows = await sql<{ by: string | null; at: number; count: number }>`
       select m.name as "by", r.at, count(*) over () as count
@@ -54,13 +55,13 @@ export const releases: Endpoints<ReleasesApi> = {
       await sql`insert into release_requests (company, id, user_id, content, at, ckey)
         values (${session.company}, ${id}, ${session.user}, ${content}, ${Date.now()}, ${ckey})`
       const text = `${session.name} 申请发送含敏感词的消息（编号 ${id}），请到「管理后台 → 消息放行」处理`
-      await notifyAdmins(change, '🛡 消息放行申请', text, '放行', id)
+      await notifyThoseWho(change, RUNS_COMPANY, '🛡 消息放行申请', text, '放行', id)
       return { auditId: id }
     },
   },
 
   'GET /msg/force/list': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     async run(reading) {
       const names = new Map((await activeMembers(reading)).map(({ id, name }) => [id, name]))
       const rows =
@@ -80,7 +81,7 @@ export const releases: Endpoints<ReleasesApi> = {
   },
 
   'POST /msg/force/decide': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: ReleaseDecision,
     async run(change) {
       const {

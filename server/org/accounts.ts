@@ -12,7 +12,7 @@ import {
 } from '../../api/org/accounts'
 import { passwordFault } from '../../api/org/passwords'
 import { isPhone } from '../../api/phones'
-import { ROLE_NAMES } from '../../api/rights'
+import { ROLE_NAMES, RUNS_COMPANY } from '../../api/rights'
 import { ById } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
 import { countAttempt } from '../base/attempts'
@@ -22,7 +22,7 @@ import { type Endpoints, refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
-import { notify, notifyAdmins } from '../messaging/notices'
+import { notify, notifyThoseWho } from '../messaging/notices'
 import { hashPassword, madeUpPassword, passwordFits } from '../base/passwords'
 import { endMembership, signOut } from '../base/sign-outs'
 import { shortTime, timeText } from '../../api/times'
@@ -41,7 +41,7 @@ const roleOf = (text: RoleText) =>
 
 export const accounts: Endpoints<AccountsApi> = {
   'GET /account/list': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     run: accountsOf,
   },
 
@@ -57,7 +57,7 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 
   'POST /account/save': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: NewAccount,
     async steps({ change, session, body }) {
       const role = roleOf(body.r)
@@ -93,7 +93,7 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 
   'POST /account/status': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: AccountStatus,
     async run({ sql, session, body }) {
       await switchAccount({ sql, session }, body.id, body.st)
@@ -102,7 +102,7 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 
   'POST /account/role': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: AccountRole,
     async run({ sql, session, body }) {
       const member = await subordinate(sql, session, body.id)
@@ -116,7 +116,7 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 
   'POST /account/reset': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: ById,
     async steps({ change, session, body }) {
       const password = process.env.INITIAL_PASSWORD || madeUpPassword()
@@ -135,7 +135,7 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 
   'POST /account/delete': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: AccountEnd,
     async run(change) {
       const { sql, session, body } = change
@@ -188,8 +188,9 @@ export const accounts: Endpoints<AccountsApi> = {
           on conflict (company, phone) do nothing returning id`
         if (!kept) refuse('该手机号的注册申请正在等待审核')
         await logOrg(sql, { company, name }, '员工', '注册账号', name, `${account} 申请${text}`)
-        await notifyAdmins(
+        await notifyThoseWho(
           { sql, session: { company } },
+          RUNS_COMPANY,
           '📝 新账号待审核',
           `${account}（${name}）申请${text} 角色`,
           '账号',
@@ -201,7 +202,7 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 
   'POST /account/approve': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: ById,
     async run({ sql, session, body }) {
       const { company } = session
@@ -217,7 +218,7 @@ export const accounts: Endpoints<AccountsApi> = {
   },
 
   'POST /account/reject': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: ById,
     async run({ sql, session, body }) {
       await turnDown(sql, session, body.id)

@@ -1,4 +1,5 @@
 /** The company's log of what was done, as its people read it, and what their devices add. */
+import { mayUse, RUNS_COMPANY } from '../../api/rights'
 import { MOST_IN_WINDOW } from '../../api/lists'
 import { AuditEntries, type AuditEntry, type AuditLogApi } from '../../api/org/audit-log'
 import { auditFrom } from '../base/audit'
@@ -10,8 +11,9 @@ export const auditLog: Endpoints<AuditLogApi> = {
   // first, so that one person's flood pushes out only that person's older entries.
   'GET /audit/list': {
     right: 'member',
-    run({ json, session: { company, user, role }, query }) {
-      const seesAll = role === 'admin'
+    run({ json, session, query }) {
+      const { company, user } = session
+      const seesAll = mayUse(session, RUNS_COMPANY)
       const newest = limitOf(query.newest, MOST_IN_WINDOW, 1000)
       return json<AuditEntry>`
         select at, name as "by", action, detail, device_at as "deviceAt" from audit_log

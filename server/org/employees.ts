@@ -1,4 +1,5 @@
 /** The employee records. */
+import { HIRING } from '../../api/org/duties'
 import { DEMO_COMPANY } from '../../api/demo'
 import { type Edit, isEdit } from '../../api/edits'
 import { demoEmployees } from '../../api/org/demo-employees'
@@ -87,7 +88,7 @@ export const employees: Endpoints<EmployeesApi> = {
   },
 
   'POST /hr/emp/bulk': {
-    right: { role: 'admin' },
+    right: HIRING,
     body: EmployeeList,
     limit: 8_000_000,
     async run({ sql, session, body }) {
@@ -174,7 +175,7 @@ export async function scopeOf(reading: Acting): Promise<Scope> {
   const keepsRecords = mayUse(reading.session, { module: 'hr' })
   return {
     no,
-    all: keepsRecords && reading.session.role === 'admin',
+    all: mayUse(reading.session, { role: 'admin', module: 'hr' }),
     dept: keepsRecords ? deptId : undefined,
     isHead,
   }

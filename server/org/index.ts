@@ -10,7 +10,7 @@ import { departments } from './departments'
 import { employees, employeesTables } from './employees'
 import { expiredInviteCodes, invitations, invitationsTables } from './invitations'
 import { leaving } from './leaving'
-import { linkByIds, noteWhoLeft } from './links'
+import { bindRoles, linkByIds, noteWhoLeft } from './links'
 import { orgLogTables } from './log'
 import { members } from './members'
 import { roles, rolesTables } from './roles'
@@ -37,7 +37,7 @@ export const org: Subsystem<OrgApi> = {
     orgLog: orgLogTables,
     backups: backupsTables,
   },
-  upgrades: { peopleByIds: linkByIds, noteWhoLeft },
+  upgrades: { peopleByIds: linkByIds, noteWhoLeft, bindRoles },
   jobs: { expiredInviteCodes },
   waiting: [applicants],
   reminders: [nobodyElse],

@@ -1,4 +1,5 @@
 /** How people join a company: with a code and a manager's approval, or invited by name and phone. */
+import { INVITING } from '../../api/org/duties'
 import { randomInt } from 'node:crypto'
 import {
   type Applicant,
@@ -40,7 +41,7 @@ export const expiredInviteCodes = pruning(
   (sql, now) => sql`delete from invite_codes where expires_at < ${now}`,
 )
 
-const right = { role: 'manager' } as const
+const right = INVITING
 
 export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/create': {

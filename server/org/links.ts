@@ -2,11 +2,13 @@
 import { isWorking } from '../../api/org/employee-rules'
 import { bareName } from '../../api/names'
 import { type Who, whoIs } from '../../api/org/who'
+import type { Permission } from '../../api/modules'
 import type { Upgrade } from '../base/upgrades'
+import { notify } from '../messaging/notices'
 import { departmentId, placeMembers } from './department-ids'
 import { employeesOf } from './employees'
 import { placeMember } from './record-links'
-import { activeMembers, onlyOneNamed } from './people'
+import { activeMembers, membersWho, onlyOneNamed } from './people'
 
 export const linkByIds: Upgrade = async (change) => {
   const { sql, session } = change
@@ -43,4 +45,51 @@ export const linkByIds: Upgrade = async (change) => {
 export const noteWhoLeft: Upgrade = async ({ sql, session: { company } }) => {
   for (const record of await employeesOf(sql, company))
     if (!isWorking(record)) await placeMember(sql, company, record.no)
+}
+
+/** What the books' screens write into the log. */
+const BOOKKEEPING_WORDS =
+  '新建凭证 修改凭证 删除凭证 覆盖导入期初 追加导入期初 录入报表金额 录入发票 编辑发票 发票入账 计提折旧 新增固定资产 编辑固定资产'.split(
+    ' ',
+  )
+
+/**
+ * A level once opened modules that a member's own role lacks, and the books could be kept without the price right. Nobody
+ * who ran the company or kept its books is shut out, and the owner hears whom a role limits from now on.
+ */
+export const bindRoles: Upgrade = async (change) => {
+  const { sql, session } = change
+  const { company } = session
+  const ofAdmins = await sql<{ id: number; perms: string }>`
+    select id, perms from roles r where company = ${company} and exists (
+      select 1 from members m where m.company = r.company and m.role_id = r.id and m.role = 'admin' and m.owner = 0)`
+  for (const { id, perms } of ofAdmins) {
+    const kept: Permission[] = ['company.view', 'company.edit', 'dashboard.view']
+    const now = JSON.stringify([...new Set([...JSON.parse(perms), ...kept])])
+    await sql`update roles set perms = ${now} where company = ${company} and id = ${id}`
+  }
+
+  const log = await sql<{ user: number; action: string }>`
+    select distinct user_id as "user", action from audit_log where company = ${company} and device_at is null`
+  const bookkeepers = new Set(
+    log.filter(({ action }) => BOOKKEEPING_WORDS.includes(action)).map(({ user }) => user),
+  )
+  for (const { id } of await membersWho(change, 'fin.edit'))
+    if (bookkeepers.has(id))
+      await sql`update members set see_price = 1 where company = ${company} and user_id = ${id}`
+
+  const bound = await sql<{ name: string; title: string }>`
+    select m.name, r.name as title from members m join roles r on r.company = m.company and r.id = m.role_id
+    where m.company = ${company} and m.status = 1 and m.owner = 0 and m.role <> 'staff' order by m.user_id`
+  const [owner] = await sql<{ id: number }>`
+    select user_id as id from members where company = ${company} and owner = 1`
+  if (!owner || !bound.length) return
+  const told = bound.map(({ name, title }) => `${name}（${title}）`).join('、')
+  await notify(
+    change,
+    owner.id,
+    '🔐 中层和管理层现在也只能使用所属角色勾选的模块',
+    `请在「角色与权限」中核对：${told}`,
+    '角色',
+  )
 }

@@ -1,4 +1,5 @@
 /** The members of a company: who may enter it, and as what. */
+import { INVITING } from '../../api/org/duties'
 import { type Member, MemberFields, type MembersApi } from '../../api/org/people'
 import { ROLE_NAMES } from '../../api/rights'
 import { Editing } from '../../api/schemas'
@@ -15,8 +16,6 @@ import { logOrg } from './log'
 import { checkedName } from './people'
 import { enterPhone, takePhone } from './phones'
 import { linkRecords } from './record-links'
-
-const EDIT = { role: 'manager' } as const
 
 /** What decides, besides the level, who may change a member. */
 interface Power {
@@ -36,7 +35,7 @@ export const members: Endpoints<MembersApi> = {
         where m.company = ${session.company} order by m.user_id`
       return members.map(({ owner, perms, ...member }) => {
         const mayEdit =
-          mayUse(session, EDIT) &&
+          mayUse(session, INVITING) &&
           mayManage(session, { ...member, perms }) &&
           (!owner || member.id === session.user)
         return { ...member, mayEdit }
@@ -45,7 +44,7 @@ export const members: Endpoints<MembersApi> = {
   },
 
   'PUT /member/:id': {
-    right: EDIT,
+    right: INVITING,
     body: Editing({}, MemberFields),
     async run(change) {
       const { sql, session, params } = change

@@ -7,7 +7,7 @@ import { isWorking } from '../../api/org/employee-rules'
 import { bareName, nameFault } from '../../api/names'
 import type { Employee } from '../../api/org/people'
 import type { Who } from '../../api/org/who'
-import { mayUse, ROLE_PERMS, type Right } from '../../api/rights'
+import { holderOf, mayUse, type Right } from '../../api/rights'
 import type { ServerRole } from '../../api/shell/session'
 import { refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
@@ -27,12 +27,17 @@ export function activeMembers({ sql, session }: InCompany) {
     where company = ${session.company} and status = 1 and works = 1 order by user_id`
 }
 
-/** Of what waits for one person each, that which falls to the caller. The turn of whoever has left is the administrators'. */
-export async function turnsOf<Row>(reading: Acting, waiting: readonly Row[], turnOf: (row: Row) => number) {
+/** Of what waits for one person each, that which falls to the caller. The turn of whoever has left is for `standIns`. */
+export async function turnsOf<Row>(
+  reading: Acting,
+  waiting: readonly Row[],
+  turnOf: (row: Row) => number,
+  standIns: Right,
+) {
   if (!waiting.length) return []
   const members = new Set((await activeMembers(reading)).map(({ id }) => id))
-  const { user, role } = reading.session
-  return waiting.filter((row) => (members.has(turnOf(row)) ? turnOf(row) === user : role === 'admin'))
+  const standsIn = mayUse(reading.session, standIns)
+  return waiting.filter((row) => (members.has(turnOf(row)) ? turnOf(row) === reading.session.user : standsIn))
 }
 
 /** A member who was given no post is called after their role. */
@@ -65,23 +70,18 @@ export async function membersByRole(within: InCompany, ...roles: ServerRole[]) {
 }
 
 /** The members who have this right, by their role or by the one that the company has given them. */
-export async function membersWho({ sql, session }: InCompany, right: Right) {
-  const members = await sql<
-    Pick<Person, 'id' | 'role'> & { owner: number; see_price: number; perms: string | null }
-  >`select m.user_id as id, m.role, m.owner, m.see_price, r.perms from members m
+export async function membersWho(within: InCompany, right: Right) {
+  return (await holdersIn(within)).filter((holder) => mayUse(holder, right))
+}
+
+/** What each member may do. */
+export async function holdersIn({ sql, session }: InCompany) {
+  const members = await sql<Person & { owner: number; see_price: number; perms: string | null }>`
+    select m.user_id as id, m.name, m.role, m.dept, m.dept_id as "deptId", m.pos, m.owner, m.see_price, r.perms
+    from members m
     left join roles r on r.company = m.company and r.id = m.role_id
     where m.company = ${session.company} and m.status = 1 and m.works = 1 order by m.user_id`
-  return members.filter(({ role, owner, see_price, perms }) =>
-    mayUse(
-      {
-        role,
-        owner: owner === 1,
-        seesPrices: role === 'admin' || see_price === 1,
-        perms: perms === null ? ROLE_PERMS[role] : JSON.parse(perms),
-      },
-      right,
-    ),
-  )
+  return members.map((member) => ({ ...member, ...holderOf(member) }))
 }
 
 /** Answers a function that finds the member whom a record means. Who has left or has no account is nobody. */

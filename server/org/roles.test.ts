@@ -54,7 +54,7 @@ test('a change of a role holds from the next request on', async () => {
 })
 
 test('nobody gives what they don’t hold, and roles are the owner’s to assign', async () => {
-  const id = await makeRole('门店经理', ['store.edit'])
+  const id = await makeRole('门店经理', ['store.edit', 'company.edit', 'hr.edit'])
   // An administrator whose own role is small.
   await post(owner, '/account/role', { id: MANAGER, r: '管理层' })
   await post(owner, '/perm/assign', { uid: MANAGER, roleId: id })

@@ -1,4 +1,5 @@
 /** The company's own roles: what each permits, who has which, and who the one owner is. */
+import { RUNS_COMPANY } from '../../api/rights'
 import { isEdit } from '../../api/edits'
 import { MODULES, type Module, type Permission } from '../../api/modules'
 import {
@@ -76,7 +77,7 @@ export const roles: Endpoints<RolesApi> = {
   },
 
   'POST /perm/role/save': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: Saving({ id: Id }, RoleFields),
     async run({ sql, session, body: given }) {
       const { company } = session

@@ -1,4 +1,5 @@
 /** What the to-do board and the workbench hear about the company's people. */
+import { INVITING } from '../../api/org/duties'
 import type { Figure, Reminder } from '../../api/workbench/workbench'
 import type { Teller, Waiting } from '../base/subsystem'
 import { shortTime, timeText } from '../../api/times'
@@ -11,7 +12,7 @@ export const applicants: Waiting<'join'> = {
   name: '加入申请',
   title: '新同事申请加入企业，通过后即可登录',
   sub: '有人申请加入企业',
-  right: { role: 'manager' },
+  right: INVITING,
   async find(sql, { company }, most) {
     const rows = await sql<{ name: string; dept: string; created_at: number; count: number }>`
       select name, dept, created_at, count(*) over () as count
@@ -29,7 +30,7 @@ export const applicants: Waiting<'join'> = {
 
 /** A company begins with the person who registered it. */
 export const nobodyElse: Teller<Reminder> = {
-  right: { role: 'admin' },
+  right: INVITING,
   async tell(sql, { company }) {
     const people = await sql`select user_id from members where company = ${company} and status = 1 limit 2`
     if (people.length > 1) return undefined

@@ -1,4 +1,5 @@
 /** Who sees what the stock costs. Administrators always do, and choose who else does. */
+import { RUNS_COMPANY, mayUse } from '../../api/rights'
 import { type PriceRight, PriceRightEdit, type PriceRightsApi } from '../../api/warehouse/price-rights'
 import { audit } from '../base/audit'
 import { type Endpoints, refuse } from '../base/endpoints'
@@ -9,13 +10,13 @@ export const priceRights: Endpoints<PriceRightsApi> = {
     async run({ sql, session }) {
       const list = await sql<PriceRight>`
         select user_id, name, dept, role, see_price from members
-        where company = ${session.company} and status = 1 and ${session.role} = 'admin' order by user_id`
+        where company = ${session.company} and status = 1 and ${mayUse(session, RUNS_COMPANY)} = 1 order by user_id`
       return { meCanSee: session.seesPrices, list }
     },
   },
 
   'POST /stock/perm/set': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: PriceRightEdit,
     async run(change) {
       const { user_id, see_price } = change.body

@@ -1,4 +1,5 @@
 /** The workbench: what the company has set up for it, and what its records tell each person. */
+import { RUNS_COMPANY } from '../../api/rights'
 import { isCardAction, navKey } from '../../api/workbench/card-actions'
 import {
   type Banner,
@@ -31,7 +32,7 @@ export const workbenchTables = [
     primary key (company, id))`,
 ]
 
-const right = { role: 'admin' } as const
+const right = RUNS_COMPANY
 
 export const home = (reminders: Teller<Reminder>[], figures: Teller<Figure>[]): Endpoints<HomeApi> => ({
   'GET /dashboard/cfg': {

@@ -95,6 +95,7 @@ test('a claim of 12,000 passes four people, with a rejection and an added signer
   await filer.click('.tile:has-text("费用报销")')
   await filer.getByLabel('第 1 行费用项目').fill('机票')
   await filer.getByLabel('第 1 行金额').fill('12000')
+  await filer.getByLabel('费用科目').selectOption('差旅招待')
   await addPhoto(filer, 'text=📎 选择文件')
   await addPhoto(filer, '.photo.add')
   await filer.waitForSelector('text=已自动识别发票信息')

@@ -41,6 +41,7 @@ async function fillClaim(page: Page, amount: string) {
   await page.click('.tile:has-text("费用报销")')
   await page.getByLabel('第 1 行费用项目').fill('机票')
   await page.getByLabel('第 1 行金额').fill(amount)
+  await page.getByLabel('费用科目').selectOption('差旅招待')
 }
 
 async function verifyInvoice(page: Page) {

@@ -164,8 +164,8 @@ export interface ItemStats extends Usage {
 
 export interface BudgetsApi {
   'GET /expense/book': { data: BudgetBook }
-  /** What forms offer: the company's departments, and the items that have a budget. */
-  'GET /expense/choices': { data: { depts: string[]; items: string[] } }
+  /** What forms offer: the company's departments, its expense items, and those of them that have a budget. */
+  'GET /expense/choices': { data: { depts: string[]; items: string[]; budgeted: string[] } }
   /** `?dept=&item=`. Newest first. */
   'GET /expense/budget/log': { data: BudgetChange[] }
   'POST /expense/budget/add': { body: Static<typeof BudgetAmount>; data: { budget: number } }

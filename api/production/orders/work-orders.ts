@@ -41,8 +41,6 @@ export interface WorkOrder {
   st: WorkOrderState
   /** Material has been picked. */
   matDone: boolean
-  /** What its picks by recipe have put beside the line and nobody has used yet: by code, in the stock's unit. */
-  atLine?: Record<string, number>
   /** The finished goods have been received. */
   inDone: boolean
   /** The stock document by which they were. */

@@ -1,4 +1,6 @@
 /** What both sides read from a customer or supplier, and who sees one. */
+import { type Holder, mayUse } from '../../rights'
+import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { groupBy } from '../../groups'
 import { round } from '../../money'
 import { toldApart } from '../../namesakes'
@@ -22,15 +24,12 @@ export const pickerNames = <Some extends Party>(parties: readonly Some[]) =>
     return [end && `尾号 ${end}`, city, party.id].filter(Boolean).join(' · ')
   })
 
-/** Administrators and managers see every record, and only they say who else does. */
-export const mayAssign = (role: string) => role === 'admin' || role === 'manager'
-
 export function isOnTeam({ ownerId, collabIds }: Team, user: number) {
   return user > 0 && (ownerId === user || collabIds.includes(user))
 }
 
-export function mayOpenParty(team: Team, { user, role }: { user: number; role: string }) {
-  return mayAssign(role) || isOnTeam(team, user)
+export function mayOpenParty(team: Team, caller: Holder & { user: number }) {
+  return mayUse(caller, SEES_ALL_PARTIES) || isOnTeam(team, caller.user)
 }
 
 /** What the customer still has to pay. */

@@ -2,5 +2,7 @@
 export const SEES_INVOICES = { module: ['erp', 'fin'] } as const
 export const INVOICING = { ...SEES_INVOICES, edit: true } as const
 
+/** Who is asked whether a quote may go out at its price. */
+export const QUOTE_DECIDING = { role: 'admin', module: 'erp', edit: true } as const
 /** The sales desk enters what customers pay, and so does the finance office among the receivables. Either takes it back. */
 export const RECEIVING = { module: ['erp', 'fin'], edit: true } as const

@@ -107,7 +107,7 @@ export interface AnswersApi {
   'GET /ai/dash': { data: DayFigures }
   /** `?type=` is a `Ranking`: the eight best workers of today, or machines or operations of the last 30 days. */
   'GET /ai/agg': { data: { list: Ranked[] } }
-  'GET /ai/counts': { data: { employees: number; contractsDue: number } }
+  'GET /ai/counts': { data: { employees: number; contractsDue?: number } }
   'GET /ai/goods': { data: Goods[] }
 }
 

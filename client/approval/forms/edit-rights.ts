@@ -1,5 +1,5 @@
 /** Who may design templates and flows, and which roles see every document. */
-import { ROLE_NAMES } from '../../../api/rights'
+import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import { namesOf } from '../../../api/approval/flows'
@@ -21,7 +21,7 @@ import { APPROVAL_PERM, isFlowAdmin } from './records'
 import { namesToday } from './texts'
 
 export async function vApprPerm() {
-  if (!may({ role: 'admin' })) return void say('权限不足\n仅管理层管理员可修改编辑权限')
+  if (!may(RUNS_COMPANY)) return void say('权限不足\n仅管理层管理员可修改编辑权限')
   state.v = 'apprperm'
   await ready([APPROVAL_PERM], loadEmployees())
   const stored = APPROVAL_PERM[0]!

@@ -1,8 +1,8 @@
 /** The company's templates, flows and design rights. A screen names those that it draws from in its `lists`. */
+import { holder } from '../../shell/may'
 import { mayDesign } from '../../../api/approval/templates'
 import { myUser } from '../../shell/company'
 import { mirror } from '../../shell/mirrors'
-import { state } from '../../shell/state'
 
 export const TEMPLATES = mirror('templates', { copy: 'ly_tpl_v1' })
 export const FLOWS = mirror('flows', { copy: 'ly_flows_v1' })
@@ -13,4 +13,4 @@ export const templatesInOrder = () => TEMPLATES.toSorted((a, b) => a.order - b.o
 
 export const isFlowAdmin = () => APPROVAL_PERM.some((rights) => mayDesign(rights, me()))
 
-const me = () => ({ user: myUser().id ?? -1, role: state.role })
+const me = () => ({ ...holder(), user: myUser().id ?? -1 })

@@ -1,4 +1,5 @@
 /** The administrator's menu of everything around approvals. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -11,7 +12,7 @@ import { approvalTabBar } from './tab-bar'
 import './forms.css'
 
 export function vApprSettings() {
-  if (!may({ role: 'admin' })) {
+  if (!may(RUNS_COMPANY)) {
     toast('⚠️ 仅管理员可访问审批设置', false)
     return show('vApprovalCenter')
   }

@@ -1,4 +1,5 @@
 /** The company's basic information. Credit code, legal representative, e-mail and this logo stay on the device. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import type { CompanyFields, CompanyProfile } from '../../../api/enterprise/profiles'
 import { actions, button } from '../../kit/buttons'
@@ -33,7 +34,7 @@ export function vEnterpriseSet() {
       { back: ['返回', () => show('vMine')], title: '🏭 设置企业', sub: '企业基本信息 · 全局生效' },
       content,
     )
-  if (!may({ role: 'admin' })) return c(frame(locked('企业设置仅管理员可用')))
+  if (!may(RUNS_COMPANY)) return c(frame(locked('企业设置仅管理员可用')))
   return service({ frame, load: () => apiGet('/company/profile'), content: editor })
 }
 

@@ -1,4 +1,5 @@
 /** The company as its administrators keep it: its name, its logo and its DingTalk app. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import { actions, button, link } from '../../kit/buttons'
 import { Editor } from '../../kit/edits'
@@ -23,7 +24,7 @@ export function vCompanySet() {
     title: '🏢 企业设置',
     sub: '云端多租户 · 钉钉同步',
   } as const
-  if (!may({ role: 'admin' })) return c(page(head, locked('企业设置仅管理员可用')))
+  if (!may(RUNS_COMPANY)) return c(page(head, locked('企业设置仅管理员可用')))
   const stillShown = screenNow()
   const app = dingTalkForm()
   const logos = new Editor()

@@ -1,4 +1,5 @@
 /** A company completes its details and hands in its licence for the operator's review. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { CompanyProfile } from '../../../api/enterprise/profiles'
 import { button } from '../../kit/buttons'
@@ -30,7 +31,7 @@ export function vCompanyVerify() {
     content: (profile) => [
       standing(profile),
       profile.verify_remark ? callout(`驳回原因：${profile.verify_remark}`, 'red') : nothing,
-      may({ role: 'admin' }) ? editor(profile) : locked('企业资料和认证由管理员提交'),
+      may(RUNS_COMPANY) ? editor(profile) : locked('企业资料和认证由管理员提交'),
     ],
   })
 }

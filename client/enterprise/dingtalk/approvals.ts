@@ -1,4 +1,5 @@
 /** The approvals that were copied from DingTalk. They are only read here. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { DingApproval, DingFile } from '../../../api/enterprise/dingtalk'
 import { button, link } from '../../kit/buttons'
@@ -34,7 +35,7 @@ export function vDingApproval() {
       page(
         { back: ['返回', () => show('vMine')], title: '📋 钉钉审批', sub: '同步自钉钉的审批单' },
         ifMay(
-          { role: 'admin' },
+          RUNS_COMPANY,
           button(
             '🔄 同步钉钉审批',
             () => here(syncApprovals()).then(reload),

@@ -1,4 +1,5 @@
 /** The last week's punches as DingTalk has them, by person and day. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { DingPunch } from '../../../api/enterprise/dingtalk'
 import { button } from '../../kit/buttons'
@@ -32,7 +33,7 @@ export function vDingAttendance() {
       page(
         { back: ['返回', () => show('vMine')], title: '📊 钉钉考勤', sub: '近 7 天打卡记录' },
         ifMay(
-          { role: 'admin' },
+          RUNS_COMPANY,
           button(
             '⏰ 同步钉钉考勤',
             () => here(syncAttendance()).then(reload),

@@ -1,4 +1,5 @@
 /** One department's budget for one item: its months, its claims and its changes. */
+import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { html, nothing } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { Budget, BudgetBook, BudgetChange } from '../../../api/finance/expenses/budgets'
@@ -19,18 +20,7 @@ import { saved } from '../../shell/saving'
 import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import { claimRows, countOf } from './claims'
-import {
-  BUDGET_KEEPING,
-  BUDGETING,
-  isOver,
-  monthChart,
-  PAGE,
-  placeName,
-  type Reload,
-  statusTag,
-  toHub,
-  usageColour,
-} from './pieces'
+import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
 
 export function vBudgetDetail(dept: string, item: string) {
   state.v = 'budget'

@@ -1,4 +1,5 @@
 /** The hub's claims: the list with its decisions, a new claim, and the page on which staff see their own. */
+import { BUDGETING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
 import { html, nothing } from 'lit-html'
 import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
@@ -19,7 +20,6 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import {
   amountField,
-  BUDGETING,
   cancel,
   choiceField,
   deptName,

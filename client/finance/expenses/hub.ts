@@ -1,4 +1,5 @@
 /** The expense-control hub: the figures of budgets and claims, and the way to every other finance screen. */
+import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { html, nothing } from 'lit-html'
 import type { BudgetBook, BudgetRequest } from '../../../api/finance/expenses/budgets'
 import type { Expenses } from '../../../api/finance/expenses/claims'
@@ -19,18 +20,7 @@ import { onReload } from '../../shell/storage/lists'
 import { alertSet, newBudget } from './budget-forms'
 import { claimList, newExpense, vStaffCost } from './claims'
 import { budgetRow, monthView, yearView } from './periods'
-import {
-  BUDGET_KEEPING,
-  BUDGETING,
-  changeOf,
-  deptName,
-  isOver,
-  PAGE,
-  periodOf,
-  placeName,
-  type Reload,
-  restOf,
-} from './pieces'
+import { changeOf, deptName, isOver, PAGE, periodOf, placeName, type Reload, restOf } from './pieces'
 
 const BUDGET_TABS = ['预算执行', '年度预算', '月度预算', '预算申请'] as const
 const CLAIM_TABS = ['全部', '待审批', '已通过', '已驳回'] as const

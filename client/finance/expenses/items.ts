@@ -1,4 +1,5 @@
 /** The company's expense items, with what is budgeted and spent under each. */
+import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { html, nothing } from 'lit-html'
 import type { ItemStats } from '../../../api/finance/expenses/budgets'
 import { hasData } from '../../../api/finance/expenses/rules'
@@ -13,7 +14,7 @@ import { apiGet, apiPost } from '../../shell/rest'
 import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
-import { BUDGETING, cancel, type Reload, toHub } from './pieces'
+import { cancel, type Reload, toHub } from './pieces'
 
 const RULES = [
   '· 新增/重命名科目：管理层可操作，历史单据自动同步\n',
@@ -54,12 +55,12 @@ function itemRow(item: ItemStats, reload: Reload) {
   })
 }
 
-const mayDelete = (item: ItemStats) => !hasData(item) || may({ role: 'admin' })
+const mayDelete = (item: ItemStats) => !hasData(item) || may(BUDGET_KEEPING)
 
 function addItem(reload: Reload) {
   const entry = form({
     name: field.text('科目名称', { required: true, hint: '如：市场推广、培训费用', max: 40 }),
-    budget: field.number('初始年度预算（可留空）', { hint: '0', when: () => may({ role: 'admin' }) }),
+    budget: field.number('初始年度预算（可留空）', { hint: '0', when: () => may(BUDGET_KEEPING) }),
   })
   sheet(
     '新增费用科目',

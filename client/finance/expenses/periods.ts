@@ -1,4 +1,5 @@
 /** The hub's views of the budget year and of one month. */
+import { BUDGETING } from '../../../api/finance/expenses/duties'
 import { html, nothing } from 'lit-html'
 import type { Budget, BudgetBook, Carry, Usage } from '../../../api/finance/expenses/budgets'
 import {
@@ -18,7 +19,7 @@ import { row, rows } from '../../kit/rows'
 import { ifMay } from '../../shell/may'
 import { show } from '../../shell/routing'
 import { carryDialog, undoCarry } from './budget-forms'
-import { BUDGETING, monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
+import { monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
 import { openQuickClaim } from './quick-claim'
 
 type OpenMonth = (month: number) => unknown

@@ -91,12 +91,6 @@ export function monthChart(months: readonly Usage[], { units, current, open }: C
   return html`<div class="columns month-chart">${bars}</div>`
 }
 
-/** Whoever keeps budgets and decides about claims. */
-export const BUDGETING = { role: 'manager', module: 'fin', edit: true } as const
-
-/** Who sets budgets at once. Others ask for it by a request. */
-export const BUDGET_KEEPING = { ...BUDGETING, role: 'admin' } as const
-
 export const cancel = (box: Layer) => ({ beside: button('取消', box.close) })
 
 /** A number above 0. `missing` is told of any other. */

@@ -1,4 +1,5 @@
 /** Requests to change a budget: filing one, and an administrator's decision. */
+import { BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
 import { html } from 'lit-html'
 import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
@@ -20,7 +21,6 @@ import { service, together } from '../../shell/service'
 import { state } from '../../shell/state'
 import {
   amountField,
-  BUDGETING,
   cancel,
   changeOf,
   choiceField,
@@ -73,7 +73,7 @@ export function vBudgetReq() {
 
 function requestRow(request: BudgetRequest, reload: Reload) {
   const { id, oldV, newV, by, byId, at, memo, st } = request
-  const decides = may({ ...BUDGETING, role: 'admin' }) && byId !== myUser().id
+  const decides = may(BUDGET_KEEPING) && byId !== myUser().id
   const decision = decides
     ? [
         button('驳回', () => decideRequest(request, 'reject', reload), 'small danger'),

@@ -1,4 +1,5 @@
 /** 固定资产: the register, its editor, and the month's depreciation. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import type { Asset } from '../../../api/finance/ledger/assets'
@@ -41,7 +42,7 @@ export function vFinAssets() {
           kpi('月折旧', longYuan(sum.monthly), '', `已计提 ${yuan(sum.acc)}`, 'wn'),
         ),
         ifMay(
-          'fin.edit',
+          BOOKKEEPING,
           actions(
             button('+ 新增资产', edit, 'main'),
             button('计提折旧', () => depreciate(reload)),
@@ -52,7 +53,7 @@ export function vFinAssets() {
           ? rows(list, (asset) => assetRow(asset, () => openAsset(asset, edit)))
           : empty(
               '还没有资产',
-              ifMay('fin.edit', headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来')),
+              ifMay(BOOKKEEPING, headLine('点「新增资产」建台账，每台设备、每张办公桌都编号管起来')),
               '🏢',
             ),
       ]
@@ -98,7 +99,7 @@ function openAsset(asset: Asset, edit: (asset: Asset) => unknown) {
       ),
       actions(
         ifMay(
-          'fin.edit',
+          BOOKKEEPING,
           button('编辑', () => (box.close(), edit(asset)), 'main'),
         ),
         button('折旧明细', () => tellDepreciation(asset)),

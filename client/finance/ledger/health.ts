@@ -1,4 +1,5 @@
 /** 数据体检: which data the books still lack, and the import of opening balances. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf, Reply } from '../../../api/contract'
 import type { OpeningTotals } from '../../../api/finance/ledger/openings'
@@ -36,7 +37,7 @@ export function vFinHealth() {
     content: (health, { reload }) => [
       scorePanel(health),
       ifMay(
-        'fin.edit',
+        BOOKKEEPING,
         actions(
           button('📥 导入期初', () => importOpenings(reload), 'main'),
           button('初始化科目', () => addSubjects(reload)),
@@ -70,7 +71,7 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
     text: hint,
     end:
       isOpen &&
-      (may('fin.edit') || !['openingImport', 'vInitWiz'].includes(action)) &&
+      (may(BOOKKEEPING) || !['openingImport', 'vInitWiz'].includes(action)) &&
       button(actionName, () => settle(action, reload), 'small'),
   })
 }

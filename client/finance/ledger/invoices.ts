@@ -1,4 +1,5 @@
 /** 发票管理: the invoices that the company has received, from their entry to their voucher. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { FinanceInvoice, Verdict } from '../../../api/finance/ledger/invoices'
 import { INVOICE, INVOICE_STATES } from '../../../api/finance/ledger/states'
@@ -41,7 +42,7 @@ export function vFinInvoices() {
           kpi('异常', sum.bad, '', '查验不符', 'dn'),
         ),
         ifMay(
-          'fin.edit',
+          BOOKKEEPING,
           actions(
             button('+ 录入发票', edit, 'main'),
             button('查验', () => verifyWaiting(waiting, reload)),
@@ -98,7 +99,7 @@ function showInvoice(invoice: FinanceInvoice, edit: (invoice: FinanceInvoice) =>
         ['查验时间', invoice.verify_at],
         ['查验说明', invoice.verify_msg],
       ),
-      ifMay('fin.edit', actions(button('编辑', () => (box.close(), edit(invoice)), 'main'))),
+      ifMay(BOOKKEEPING, actions(button('编辑', () => (box.close(), edit(invoice)), 'main'))),
     ],
     { id: 'invDetail' },
   )

@@ -1,4 +1,5 @@
 /** The three statements and the expense analysis, with each line's explanation and manual amount. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { Report, StatementLine } from '../../../api/finance/ledger/reports'
 import { editOf } from '../../../api/edits'
@@ -96,7 +97,7 @@ function statement(title: string, lines: StatementLine[], period: string, reload
     headLine('编制单位：本企业', period, '单位：元'),
     lineTable(lines, period, reload),
     headLine(
-      `${may('fin.edit') ? '○ 点金额可录入（浅蓝行为公式自动计算，不可改）　' : ''}○ 点 ⓘ 查看该行填表说明`,
+      `${may(BOOKKEEPING) ? '○ 点金额可录入（浅蓝行为公式自动计算，不可改）　' : ''}○ 点 ⓘ 查看该行填表说明`,
     ),
   ])
 }
@@ -107,7 +108,7 @@ function lineTable(lines: StatementLine[], period: string, reload: Reload) {
       <td>${line.row}</td>
       <td>${line.name}</td>
       <td class="n">
-        ${may('fin.edit') ? link(signedAmount(line.value), () => enterAmount(line, period, reload)) : signedAmount(line.value)}
+        ${may(BOOKKEEPING) ? link(signedAmount(line.value), () => enterAmount(line, period, reload)) : signedAmount(line.value)}
       </td>
       <td>${explainer(line)}</td>
     </tr>`

@@ -1,4 +1,5 @@
 /** The trial balance, and the ledger of one of its subjects. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html } from 'lit-html'
 import type { SubjectLedger, Trial } from '../../../api/finance/ledger/reports'
 import { link } from '../../kit/buttons'
@@ -27,7 +28,7 @@ export function trialBalance({ list, total, balanced }: Trial, period: string) {
           ['期末', ({ end }) => html`<b>${signedAmount(end)}</b>`, 'sum'],
         ],
         {
-          none: may('fin.edit') ? '本期无发生额，请先录入凭证' : '本期无发生额',
+          none: may(BOOKKEEPING) ? '本期无发生额，请先录入凭证' : '本期无发生额',
           total: ['合计', '', '', amountText(total.debit), amountText(total.credit), ''],
         },
       ),

@@ -1,4 +1,5 @@
 /** A period's vouchers, and the editor of one. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import { VOUCHER_SOURCES } from '../../../api/finance/ledger/sources'
@@ -28,10 +29,10 @@ export function voucherList(list: Voucher[], period: string, reload: () => unkno
       list.length
         ? nothing
         : empty('本期还没有凭证', html`<p>员工报销、领料、采购、销售等单据提交后会自动生成凭证</p>`),
-      ifMay('fin.edit', button('+ 新建凭证', edit, 'small main')),
+      ifMay(BOOKKEEPING, button('+ 新建凭证', edit, 'small main')),
     ),
     list.length
-      ? rows(list, (voucher) => voucherRow(voucher, may('fin.edit') ? () => edit(voucher) : undefined))
+      ? rows(list, (voucher) => voucherRow(voucher, may(BOOKKEEPING) ? () => edit(voucher) : undefined))
       : nothing,
   ]
 }

@@ -26,7 +26,7 @@ import { backTo, c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany, onReload } from '../../shell/storage/lists'
-import { distinct, over } from '../pieces'
+import { distinct, over, myScope } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
 import { exportSheet } from './sheet'
 import { deptOptions, shownName } from '../../org/departments/departments'
@@ -105,7 +105,7 @@ export async function vSalaryCalc() {
               ['应发', (slip) => money(payFigures(slip).gross), 'sum'],
               edits && ['操作', ({ no, own }) => !own && link('核算', () => show('vPayEdit', no))],
             ],
-            { none: people.length || may({ role: 'admin' }) ? '该部门暂无员工' : NOT_HEAD },
+            { none: people.length || myScope().all ? '该部门暂无员工' : NOT_HEAD },
           ),
         ),
         card('', totals(shown, '实发合计')),

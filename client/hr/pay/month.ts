@@ -9,7 +9,6 @@ import { facts } from '../../kit/page'
 import { myRecord } from '../../org/people/myself'
 import { may } from '../../shell/may'
 import { apiGet } from '../../shell/rest'
-import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import { myScope } from '../pieces'
 
@@ -21,9 +20,8 @@ export const chooseMonth = (month: string) => (chosen = month)
 
 export const loadSheet = () => apiGet(`/hr/pay/sheet?month=${payrollMonth()}`)
 
-/** 中层 by itself doesn't bring colleagues' pay: their department's head sees it, and whoever has a role for it. */
-export const seesPay = () =>
-  may('hr.view') && (myScope().all || Boolean(state.permRoleName) || myRecord().isHead === true)
+/** As the back end reckons it: who keeps all records sees everybody's pay, and a head that of the department. */
+export const seesPay = () => myScope().all || (may('hr.view') && myRecord().isHead === true)
 
 export const monthChips = (months: string[], month: string, choose: (month: string) => unknown) =>
   chips(

@@ -106,7 +106,7 @@ export async function openSession(centre: Centre, id: number): Promise<void> {
       agenda ? block('会议议程', html`<p class="lines">${agenda}</p>`) : nothing,
       materials.length ? block(`会议材料（${materials.length}）`, rows(materials.map(materialRow))) : nothing,
       session.note ? block('备注', html`<p class="lines">${session.note}</p>`) : nothing,
-      session.host_id === centre.uid || may({ role: 'manager' })
+      session.host_id === centre.uid || may({ role: 'manager', module: 'office', edit: true })
         ? sessionActions(centre, session, self, reopen)
         : nothing,
     ],

@@ -39,7 +39,7 @@ export async function vAnnList() {
       html`<div class="buttons">
         ${mayPublish ? button('+ 发布公告', () => show('vAnnEdit'), 'small main') : nothing}
         ${button('📋 公告模板', () => show('vAnnTpl'), 'small')}
-        ${may({ role: 'manager' }) ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
+        ${may({ role: 'manager', module: 'notice', edit: true }) ? button('📊 阅读统计', () => show('vAnnStats'), 'small') : nothing}
       </div>`,
       rows(list.map(inIndustryWords), announcementRow, '还没有公告'),
       listReach.more('查看更早的公告', list.length < count),
@@ -67,7 +67,9 @@ function announcementRow(announcement: ListedAnnouncement) {
       html`已读 ${readN} 人 ${isRead ? tag('✅ 我已读', 'green') : tag('⏳ 未读', 'red')}`,
     ],
     buttons:
-      may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => togglePin(announcement)) : undefined,
+      may({ role: 'manager', module: 'notice', edit: true }) && st !== 'draft'
+        ? pinButton(top, () => togglePin(announcement))
+        : undefined,
     open: () => show('vAnnDetail', id),
   })
 }
@@ -91,7 +93,7 @@ export async function vAnnDetail(id: number) {
         '',
         html`<p class="written">已读 ${reads.length} 人：${reads.join('、') || '—'}</p>
           <div class="buttons">
-            ${may({ role: 'manager' }) && st !== 'draft' ? pinButton(top, () => togglePin(announcement)) : nothing}
+            ${may({ role: 'manager', module: 'notice', edit: true }) && st !== 'draft' ? pinButton(top, () => togglePin(announcement)) : nothing}
             ${needRead && isRead ? tag('✅ 已读', 'green') : nothing}
           </div>`,
       ),

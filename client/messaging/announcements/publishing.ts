@@ -44,7 +44,7 @@ export async function vAnnEdit(templateId?: number) {
       body: field.text('正文内容', { required: '请填写正文内容', lines: 10, max: 20_000 }),
       scheduled: field.toggle('⏰ 定时发布'),
       when: field.moment('发布时间', { when: () => isScheduled, note: '到时间后自动发布并推送通知' }),
-      top: field.toggle('📌 置顶', { when: () => may({ role: 'manager' }) }),
+      top: field.toggle('📌 置顶', { when: () => may({ role: 'manager', module: 'notice', edit: true }) }),
       needRead: field.toggle('✅ 需确认已读', { value: true }),
     },
     ({ scheduled }) => {

@@ -134,7 +134,7 @@ export async function vCommunity() {
           back: BACK,
           title: TITLE,
           sub: `${total} 条动态 · 全员可见`,
-          tools: may({ role: 'admin' })
+          tools: may({ role: 'admin', module: 'chat', edit: true })
             ? button('⚙️ 板块设置', () => show('vCommSections'), 'small')
             : nothing,
         },

@@ -19,7 +19,7 @@ const ICONS = '💬 🔧 🦺 🎉 💡 📢 📚 🏆 🍜 ⚽ 🎨 🚗'.split
 const ADMIN_ONLY = '仅管理员可设置社区板块'
 
 export async function vCommSections() {
-  if (!may({ role: 'admin' })) return say(ADMIN_ONLY)
+  if (!may({ role: 'admin', module: 'chat', edit: true })) return say(ADMIN_ONLY)
   state.v = 'commsec'
   await ready([SECTIONS])
   c(
@@ -62,7 +62,7 @@ async function deleteSection({ id, name }: Section) {
 }
 
 export async function vCommSecEdit(id?: number) {
-  if (!may({ role: 'admin' })) return say(ADMIN_ONLY)
+  if (!may({ role: 'admin', module: 'chat', edit: true })) return say(ADMIN_ONLY)
   state.v = 'commsecedit'
   await ready([SECTIONS])
   const old = SECTIONS.find((each) => each.id === id)

@@ -1,4 +1,5 @@
 /** What a notice of each kind looks like, and what it opens. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Right } from '../../../api/rights'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
@@ -38,16 +39,17 @@ const KINDS = {
   工资: { open: (month) => show('vMyPayslip', month) },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
-  账号: { open: () => show(may({ role: 'admin' }) ? 'vAccount' : 'vMine') },
+  账号: { open: () => show(may(RUNS_COMPANY) ? 'vAccount' : 'vMine') },
+  角色: { open: () => show('vPerm') },
   手机号: { open: () => show('vMine') },
   实名认证: { open: () => show('vRealname') },
-  企业认证: { needs: { role: 'admin' }, open: () => show('vCompanyVerify') },
+  企业认证: { needs: RUNS_COMPANY, open: () => show('vCompanyVerify') },
   平台审核: { sign: '✅', open: () => show('vPlatReview') },
   服务商: { open: () => show('vAgent') },
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
   消息: { needs: 'chat.view', open: (ckey) => (ckey ? openChatOf(ckey) : show('vChatList')) },
-  放行: { needs: { role: 'admin' }, open: () => show('vReleases') },
+  放行: { needs: RUNS_COMPANY, open: () => show('vReleases') },
   社区: { needs: 'chat.view', open: () => show('vCommunity') },
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
   会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
@@ -84,7 +86,11 @@ const KINDS = {
   // Managers see to what a patrol has found; its owner sees the patrol.
   巡检: {
     open: (id) =>
-      may({ role: 'manager' }) ? show('vRectify') : id ? show('vInspectDetail', id) : show('vInspect'),
+      may({ role: 'manager', module: 'inspect' })
+        ? show('vRectify')
+        : id
+          ? show('vInspectDetail', id)
+          : show('vInspect'),
   },
   dev: { open: () => show('vHome') },
   fire: { sign: '🔥', needs: 'park.view', open: () => show('vParkFire') },

@@ -42,7 +42,7 @@ export async function vWorklog() {
       ['', `我的日志 (${mine})`],
       ['team', `本部门日志 (${team})`],
     ]
-    if (may({ role: 'manager' })) tabs.push(['template', '⚙️ 模板设置'])
+    if (may({ role: 'manager', module: 'chat', edit: true })) tabs.push(['template', '⚙️ 模板设置'])
     c(
       page(
         {

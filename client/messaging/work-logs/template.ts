@@ -21,7 +21,7 @@ export const WORK_LOG_FIELDS = mirror('workLogFields')
 type LogField = Stored<'workLogFields'>
 
 export async function vWorklogTpl() {
-  if (!may({ role: 'manager' })) return say('仅管理员/主管可设置日志模板')
+  if (!may({ role: 'manager', module: 'chat', edit: true })) return say('仅管理员/主管可设置日志模板')
   state.v = 'worklogtpl'
   await ready([WORK_LOG_FIELDS])
   c(

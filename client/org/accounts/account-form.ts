@@ -1,4 +1,5 @@
 /** The two ways in which an administrator makes an account: from scratch, or for an employee. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { NewAccount } from '../../../api/org/accounts'
@@ -28,7 +29,7 @@ export function vAcctNew() {
     title: '＋ 新增账号',
     sub: '可创建管理员（管理层）/ 中层 / 员工',
   } as const
-  if (!may({ role: 'admin' })) return c(page(head, locked('仅管理层可以管理账号')))
+  if (!may(RUNS_COMPANY)) return c(page(head, locked('仅管理层可以管理账号')))
 
   const account = form(
     {
@@ -104,7 +105,7 @@ export async function vAccAdd() {
     title: '新增账号',
     sub: '为员工开通系统登录账号',
   } as const
-  if (!may({ role: 'admin' })) return c(page(head, locked('仅管理层可以管理账号')))
+  if (!may(RUNS_COMPANY)) return c(page(head, locked('仅管理层可以管理账号')))
 
   const account = form({
     n: field.text('员工姓名', {

@@ -1,5 +1,5 @@
 /** The company's accounts: who may sign in, and as what. Only administrators see and change them. */
-import { ROLE_NAMES } from '../../../api/rights'
+import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
 import { actions, button, link, links } from '../../kit/buttons'
@@ -39,7 +39,7 @@ export async function vAccount() {
   state.v = 'account'
   query = ''
   most = 100
-  if (!may({ role: 'admin' })) return c(page(head(), locked('仅管理层可以管理账号')))
+  if (!may(RUNS_COMPANY)) return c(page(head(), locked('仅管理层可以管理账号')))
   c(page(head(), loading()))
   await reload()
 }

@@ -1,5 +1,5 @@
 /** The signed-in user's own account, and what each role may use. */
-import { ROLE_NAMES } from '../../../api/rights'
+import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import { tinted } from '../../kit/figures'
@@ -38,7 +38,7 @@ const FEATURES: [group: string, least: Role][] = [
 export async function vPermMatrix() {
   let waiting = 0
   draw()
-  if (!may({ role: 'admin' })) return
+  if (!may(RUNS_COMPANY)) return
   const reply = await here(apiGet('/account/counts'))
   if (reply.ok) waiting = reply.data.waiting
   draw()
@@ -61,7 +61,7 @@ export async function vPermMatrix() {
           ),
         ),
         actions(button('🔑 修改密码', changeOwnPassword), button('🚪 退出登录', signOut)),
-        may({ role: 'admin' }) ? button(`👥 账号管理（${waiting} 待审核）`, () => show('vAccount')) : '',
+        may(RUNS_COMPANY) ? button(`👥 账号管理（${waiting} 待审核）`, () => show('vAccount')) : '',
         card('功能权限矩阵', matrix()),
         notes(
           '无权限功能不显示操作入口',

@@ -1,4 +1,5 @@
 /** The company's roles: what each permits, which member has which, and who the owner is. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { DataOf, Reply } from '../../../api/contract'
@@ -99,7 +100,7 @@ export function showTab(tab: typeof openTab) {
 function rolesTab() {
   return [
     ifMay(
-      { role: 'admin' },
+      RUNS_COMPANY,
       actions(
         button('+ 新建角色', () => editRole(0), 'main'),
         button('⚡ 推荐岗位角色', showRoleTemplates),
@@ -118,7 +119,7 @@ function rolesTab() {
           ? nothing
           : links(
               ifMay(
-                { role: 'admin' },
+                RUNS_COMPANY,
                 link('编辑', () => editRole(id)),
               ),
               may('owner') ? link('删除', () => deleteRole(id)) : nothing,

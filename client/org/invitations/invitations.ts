@@ -1,4 +1,5 @@
 /** How a manager brings people into the company: by a code, or by name and phone; and the applications to decide. */
+import { INVITING } from '../../../api/org/duties'
 import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite } from '../../../api/org/people'
@@ -34,8 +35,7 @@ const toAddressBook = ['返回', () => show('vNewChat')] as const
 
 export async function vInvitePage() {
   state.v = 'invite'
-  if (!may({ role: 'manager' }))
-    return c(page({ back: toAddressBook, title: '邀请成员' }, locked(whyNot({ role: 'manager' }))))
+  if (!may(INVITING)) return c(page({ back: toAddressBook, title: '邀请成员' }, locked(whyNot(INVITING))))
   await ready([], loadEmployees(), loadDepts())
   const depts = deptChoices()
   const codeForm = form({

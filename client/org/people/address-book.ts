@@ -1,4 +1,5 @@
 /** The address book: the company's members by department, or its employees where there is no list of members. */
+import { INVITING } from '../../../api/org/duties'
 import { html, nothing } from 'lit-html'
 import { groupBy } from '../../../api/groups'
 import type { Member } from '../../../api/org/people'
@@ -58,7 +59,7 @@ export async function vNewChat() {
   draw()
 }
 
-const mayInvite = () => may({ role: 'manager' })
+const mayInvite = () => may(INVITING)
 
 async function countApplicants() {
   const reply = await here(apiGet('/company/invite/pending'))

@@ -1,4 +1,6 @@
 /** The log of what was done: administrators read everyone's entries, everyone else their own. */
+import { may } from '../../shell/may'
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AuditEntry } from '../../../api/org/audit-log'
 import { tag } from '../../kit/figures'
@@ -28,7 +30,7 @@ export function vAuditLog() {
       // The back end's entries and the devices' have so many places each.
       const ofDevices = entries.filter(({ deviceAt }) => deviceAt).length
       const most = Math.max(ofDevices, entries.length - ofDevices)
-      sub = `${entries.length} 条 · ${state.role === 'admin' ? '全部' : '我的'}操作记录`
+      sub = `${entries.length} 条 · ${may(RUNS_COMPANY) ? '全部' : '我的'}操作记录`
       return entries.length
         ? [
             manyCards(entries, entryCard, { line: 130 }),
@@ -41,7 +43,7 @@ export function vAuditLog() {
 
 /** Without a session, the log is what this page has seen. */
 function ownEntries() {
-  return state.role === 'admin' ? AUDIT_LOG : AUDIT_LOG.filter(({ user }) => user === myUser().id)
+  return may(RUNS_COMPANY) ? AUDIT_LOG : AUDIT_LOG.filter(({ user }) => user === myUser().id)
 }
 
 function entryCard({ at, by, action, detail, deviceAt }: AuditEntry) {
@@ -58,6 +60,6 @@ function entryCard({ at, by, action, detail, deviceAt }: AuditEntry) {
 }
 
 function nobody() {
-  if (state.role === 'admin') return empty('暂无操作记录')
+  if (may(RUNS_COMPANY)) return empty('暂无操作记录')
   return empty('暂无你本人的操作记录', html`<small>操作日志仅显示自己的操作</small>`)
 }

@@ -1,4 +1,5 @@
 /** The security centre: how well this device is protected, and every setting that protects it. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { actions, button } from '../../kit/buttons'
@@ -220,7 +221,7 @@ function scorePanel() {
 function entries() {
   const entry = (icon: string, title: string, open: () => unknown, end = '') =>
     row({ icon, title, open, end })
-  const isAdmin = may({ role: 'admin' })
+  const isAdmin = may(RUNS_COMPANY)
   return rows([
     ...(isAdmin ? [entry('👥', '账号与管理员管理', () => show('vAccount'))] : []),
     entry('📜', '操作日志审计', () => show('vAuditLog')),

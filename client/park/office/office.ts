@@ -108,7 +108,7 @@ function devicesView(devices: OfficeDevice[], scenes: Scene[], screen: Shown) {
       ${chips(scopes, chosenScope, (scope) => ((chosenScope = scope), reload()))}
       <div class="buttons">
         ${ifMay(
-          { role: 'admin' },
+          { role: 'admin', module: 'office', edit: true },
           button('⚙ 接入设置', () => openSettings(reload), 'small'),
         )}
         ${ifMay(
@@ -154,7 +154,7 @@ function noDevices(reload: () => unknown) {
     )
   const homeDemo = () =>
     saved(apiPost('/home/demo'), { done: '已生成演示设备', failed: '生成失败', next: reload })
-  const settings = may({ role: 'admin' }) ? '或「⚙ 接入设置」' : ''
+  const settings = may({ role: 'admin', module: 'office', edit: true }) ? '或「⚙ 接入设置」' : ''
   return empty(
     html`<b>还没有智能办公设备</b>
       <p>

@@ -40,7 +40,7 @@ export function vStoreDev() {
       page(
         { back: backTo('返回工作台', 'vStoreDash'), title: '🏪 店面设备', sub: '灯光 · 空调 · 开关 · 门磁' },
         ifMay(
-          { role: 'admin' },
+          { role: 'admin', module: 'office', edit: true },
           rows([
             row({
               icon: '🔌',

@@ -1,4 +1,5 @@
 /** Production's home: the ways into all its screens, one line's steps, and the day's figures. */
+import { DISPATCHING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { doneBy } from '../../../api/production/floor/step-codes'
 import type { Counts } from '../../../api/production/orders/overviews'
@@ -73,7 +74,7 @@ function tools() {
   return entries([
     ['⚙️', '工艺路线', '工序 · 投入产出 · 计件计时', 'vRouting'],
     ['🏭', '生产线派工', '哪条线 · 做什么 · 谁在做', 'vLineDispatch'],
-    may({ role: 'admin' }) && ['⚙️', '车间产线配置', '车间 · 产线 · 工序速度', 'vLineSetup'],
+    may(DISPATCHING) && ['⚙️', '车间产线配置', '车间 · 产线 · 工序速度', 'vLineSetup'],
     ['🔍', '全链路追溯', '工单 → 领料 → 工序 → 发货', 'vTrace'],
     ['⚠️', '缺料预警', '断料时间 · 补料建议', 'vMatAlert'],
     ['📋', '报工汇总', '按工序 · 按人 · 工资', 'vProcLogs'],
@@ -90,7 +91,7 @@ function linePanel(draw: () => void) {
   const id = state.mapLine ?? LINES[0]?.id ?? ''
   const line = lineOf(id)
   const choices = LINES.map((each) => [each.id, each.name] as const)
-  const setUp = may({ role: 'admin' }) ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
+  const setUp = may(DISPATCHING) ? button('车间产线配置', () => show('vLineSetup'), 'small') : nothing
   return card(
     '🗺 产线模拟图',
     html`<div class="wo-stack">

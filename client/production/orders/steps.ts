@@ -1,4 +1,5 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
+import { DISPATCHING } from '../../../api/production/duties'
 import { html } from 'lit-html'
 import { percentDone, quantityOf, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
 import type { Dispatch, NewPick, NewReceipt, Output } from '../../../api/production/orders/work-orders'
@@ -28,7 +29,7 @@ import { loadWorkOrder } from './records'
 const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
-  if (!may({ role: 'admin' })) return c(page({ back: toList() }, locked('只有管理层可以派工')))
+  if (!may(DISPATCHING)) return c(page({ back: toList() }, locked('只有管理层可以派工')))
   const [order] = await ready([LINES], rowOf('orders', orderId), loadDepts())
   if (!order) return say('订单不存在')
   const { qty = 10_000, unit } = quantityOf(order.qty, order.unmade || undefined)

@@ -7,5 +7,5 @@ import { apiGet, settled } from '../../shell/rest'
  */
 export async function budgetItems(): Promise<string[]> {
   const reply = await settled(apiGet('/expense/choices'))
-  return reply.ok && reply.data.items.length ? reply.data.items : [USUAL_BUDGET_ITEM]
+  return reply.ok && reply.data.budgeted.length ? reply.data.budgeted : [USUAL_BUDGET_ITEM]
 }

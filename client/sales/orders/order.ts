@@ -1,4 +1,5 @@
 /** One sales order: its product, its progress, and what was spent on it. */
+import { DISPATCHING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { stateOf } from '../../../api/approval/documents/record'
 import { roundedYuan } from '../../../api/money'
@@ -89,6 +90,6 @@ function orderActions(id: string) {
   ]
   return html`<div class="buttons">
     ${isDemoCompany() ? review : nothing} ${button('重新报价', () => show('vQuote'))}
-    ${may({ role: 'admin' }) ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}
+    ${may(DISPATCHING) ? button('📋 派工安排生产', () => show('vDispatch', id), 'main') : nothing}
   </div>`
 }

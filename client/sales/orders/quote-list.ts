@@ -1,4 +1,5 @@
 /** The submitted quotes. A decision here is the user's step in the quote's approval flow. */
+import { QUOTE_DECIDING } from '../../../api/sales/orders/duties'
 import { nothing } from 'lit-html'
 import { isMyTurn, stateOf } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
@@ -37,13 +38,13 @@ export async function vQuoteList() {
       },
       rows(quotes.rows, quoteRow, '暂无报价'),
       quotesReach.more('查看更早的报价', quotes.more),
-      may({ role: 'admin' }) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
+      may(QUOTE_DECIDING) ? nothing : callout('审批权限仅管理层拥有，当前为查看模式。', 'gray'),
     ),
   )
 }
 
 function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>) {
-  const decides = may({ role: 'admin' })
+  const decides = may(QUOTE_DECIDING)
   const { colour, waits } = stateOf(st)
   const margin = decides && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
   const decisions = [

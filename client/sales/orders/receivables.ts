@@ -1,4 +1,5 @@
 /** What customers owe: totals, ageing, and the most urgent receivables. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { percent, roundedYuan } from '../../../api/money'
@@ -43,7 +44,7 @@ export function vAR() {
       ),
       actions(
         ifMay(
-          'fin.edit',
+          BOOKKEEPING,
           button('+ 应收单', () => editReceivable(reload), 'main'),
         ),
         ifMay(
@@ -80,12 +81,12 @@ function receivableRow(receivable: ListedReceivable, reload: Reload) {
     buttons: [
       bal
         ? ifMay(
-            'fin.edit',
+            BOOKKEEPING,
             button('收款', () => receivePayment(receivable, reload), 'small main'),
           )
         : nothing,
       ifMay(
-        'fin.edit',
+        BOOKKEEPING,
         button('编辑', () => editReceivable(reload, receivable), 'small'),
       ),
     ],

@@ -1,4 +1,5 @@
 /** The stock ledger, with prices for who may see them. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { round, unitYuan, yuan } from '../../../api/money'
 import type { LedgerLine, StockSummary } from '../../../api/warehouse/ledger'
@@ -45,7 +46,7 @@ export function vStock() {
         html`<form class="wms-search" @submit=${(event: Event) => (event.preventDefault(), load())}>
           ${search(query, '搜索名称 / 编码', (text) => (query = text))}
           <button class="btn main">搜索</button>
-          ${summary && may({ role: 'admin' }) ? button('🔐 金额权限', choosePriceRights) : nothing}
+          ${summary && may(RUNS_COMPANY) ? button('🔐 金额权限', choosePriceRights) : nothing}
         </form>`,
         card('', lines),
       ),

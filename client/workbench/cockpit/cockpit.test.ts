@@ -40,7 +40,7 @@ test.each<[Partial<Cockpit>, string, string, boolean]>([
   [{ quality: { total: 200, pass: 196 } }, '质检合格率', '98%', false],
   [{ quality: { total: 200, pass: 195 } }, '质检合格率', '97.5%', true],
   [{}, '质检合格率', '—', false],
-  [{ lines: { ...EMPTY.lines, count: 1, running: 1, util: 60 } }, '平均稼动率', '—', false],
+  [{ lines: { ...EMPTY.lines!, count: 1, running: 1, util: 60 } }, '平均稼动率', '—', false],
   [{ oee: 64.5 }, '平均稼动率', '64.5%', true],
   [{}, '备份状态', '未备份', false],
   [{ accounts: { ...EMPTY.accounts, admins: 4 } }, '管理层账号', '4个', true],

@@ -21,7 +21,7 @@ export function vExecDash(): void | Promise<void> {
     title: '📊 管理层驾驶舱',
     sub: `全局经营 · 生产 · 库存 · 数据安全 ｜ ${today()}`,
   } as const
-  if (!may({ role: 'admin' })) return c(page(head, locked('管理层驾驶舱仅管理层可见')))
+  if (!may({ role: 'admin', module: 'dashboard' })) return c(page(head, locked('管理层驾驶舱仅管理层可见')))
   return service({
     frame: (content) => page(head, content),
     load: () => apiGet('/cockpit'),

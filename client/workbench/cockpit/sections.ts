@@ -32,7 +32,7 @@ const onDevice = (label: string, value: number, unit: string, note: string) =>
 export function risks({ faultyDevices, stock, contracts, accounts }: Cockpit) {
   const low = stock?.low ?? []
   const dueOnDevice = CONTRACTS.filter((contract) => isDueSoon(daysToEnd(contract)))
-  const due = [...contracts.due, ...dueOnDevice]
+  const due = [...(contracts?.due ?? []), ...dueOnDevice]
   const stopped = accounts.count - accounts.enabled
   const all = [
     [faultyDevices.length, `设备故障 ${faultyDevices.length} 台`, names(faultyDevices)],
@@ -51,31 +51,37 @@ const names = (list: Named[]) =>
   list.slice(0, MOST_NAMES).map(nameOf).join('、') + (list.length > MOST_NAMES ? ' 等' : '')
 
 export function business({ sales, contracts, customers, work }: Cockpit): Cards {
-  const amount = sum([contracts.amount, ...CONTRACTS.map(({ amt }) => amt)])
-  const running = contracts.running + CONTRACTS.filter((contract) => isCarriedOut(contract)).length
+  const amount = sum([contracts?.amount ?? 0, ...CONTRACTS.map(({ amt }) => amt)])
+  const running = (contracts?.running ?? 0) + CONTRACTS.filter((contract) => isCarriedOut(contract)).length
   const rate = work ? percentOf(work.finished, work.total) : 0
   return [
     sales && kpi('累计回款', money(sales.received), '元', `已收款笔数 ${sales.payments}`),
     sales && kpi('在手订单额', money(sales.inHand), '元', `未完成 ${sales.open} 单`),
-    kpi('合同总额', money(amount), '元', `执行中 ${running} 份${partly(CONTRACTS.length)}`),
-    kpi('客户总数', fmt(customers.count), '家', `A 级客户 ${customers.gradeA} 家`),
+    contracts && kpi('合同总额', money(amount), '元', `执行中 ${running} 份${partly(CONTRACTS.length)}`),
+    customers && kpi('客户总数', fmt(customers.count), '家', `A 级客户 ${customers.gradeA} 家`),
     work && kpi('工单完成率', rate, '%', `${work.finished} / ${work.total} 单`, warning(rate < 60)),
     work && onDevice('生产工单', PLANNED_ORDERS.length, '单', '排程在册'),
   ]
 }
 
 export function production({ work, lines, oee, faultyDevices, quality }: Cockpit): Cards {
-  const { count, running, out, cap, util } = lines
   // Only the demonstration's lines have an output of their own, and no line measures its efficiency.
   const isDemo = isDemoCompany()
   return [
-    isDemo
-      ? kpi('今日产量', out.toFixed(1), worded('万印'), worded(`产能 ${cap} 万印/日`))
+    isDemo && lines
+      ? kpi('今日产量', lines.out.toFixed(1), worded('万印'), worded(`产能 ${lines.cap} 万印/日`))
       : work && kpi('今日产量', fmt(work.output), TOTAL_UNIT, '末道工序完成数'),
     work && kpi('在产工单', fmt(work.running), '单', '生产中'),
-    kpi('运行产线', `${running}/${count}`, '条', '产线状态', warning(running < count)),
-    isDemo
-      ? kpi('平均稼动率', util, '%', '设备综合效率', warning(util < 70))
+    lines &&
+      kpi(
+        '运行产线',
+        `${lines.running}/${lines.count}`,
+        '条',
+        '产线状态',
+        warning(lines.running < lines.count),
+      ),
+    isDemo && lines
+      ? kpi('平均稼动率', lines.util, '%', '设备综合效率', warning(lines.util < 70))
       : oee === undefined
         ? kpi('平均稼动率', '—', '', '暂无报工或停机记录')
         : kpi('平均稼动率', oee, '%', '设备综合效率', warning(oee < 70)),

@@ -20,7 +20,7 @@ interface Scope {
 
 export const dashboard: Endpoints<DashboardApi> = {
   'GET /approval/dashboard': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'appr' },
     async run(reading): Promise<Dashboard> {
       const { session, query } = reading
       const scope = {

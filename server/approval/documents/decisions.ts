@@ -24,7 +24,7 @@ import { sendDirect } from '../../messaging/chats'
 import { audit } from '../../base/audit'
 import { notify, readNoticesOf } from '../../messaging/notices'
 import { dependOnPeople } from '../../org/duties'
-import { activeMembers, memberById, ownerOf, type Person, postOf } from '../../org/people'
+import { activeMembers, memberById, ownerOf, type Person, postOf, holdersIn } from '../../org/people'
 import { theOneCalled } from '../../org/typed-names'
 import { keepPictures } from '../../shell/files'
 import { approvalRights } from '../forms/lists'
@@ -270,8 +270,12 @@ async function peopleAround(reading: Acting, doc: ApprovalDocument) {
 async function mentioned(reading: Acting, doc: ApprovalDocument, opinion: string, chosen: number[] = []) {
   if (!opinion.includes('@')) return []
   const [hidden, rights] = [hiddenFrom(reading.session.user, doc), await approvalRights(reading)]
-  return mentionsIn(opinion, await activeMembers(reading), chosen).map(({ id, name, role }) =>
-    hidden.length && !seesAllDocuments(rights, { user: id, role }) ? { id, name, hidden } : { id, name },
+  const holders = hidden.length ? await holdersIn(reading) : []
+  const seeAll = new Set(
+    holders.flatMap((each) => (seesAllDocuments(rights, { ...each, user: each.id }) ? each.id : [])),
+  )
+  return mentionsIn(opinion, await activeMembers(reading), chosen).map(({ id, name }) =>
+    hidden.length && !seeAll.has(id) ? { id, name, hidden } : { id, name },
   )
 }
 

@@ -46,7 +46,7 @@ export const filing: Endpoints<FilingApi> = {
         no,
         template: template.id,
         type: template.name,
-        vals: { ...vals, ...claim?.vals },
+        vals: { ...vals, ...(claim && body.item && { 费用科目: body.item }), ...claim?.vals },
         means: body.means,
         coords: Object.fromEntries(coords),
         files,

@@ -1,4 +1,5 @@
 /** Urging approvers, and the readers' confirmations with their reminders. */
+import { mayUse } from '../../base/caller'
 import type { RemindersApi } from '../../../api/approval/documents/decisions'
 import { type ApprovalDocument, awaited, READ_LIMIT, stateOf } from '../../../api/approval/documents/record'
 import { namesOf } from '../../../api/approval/flows'
@@ -15,9 +16,10 @@ export const reminders: Endpoints<RemindersApi> = {
     right: 'member',
     body: ByNumber,
     async run(change) {
-      const { user, name, role } = change.session
+      const { user, name } = change.session
       const doc = await seenDocument(change, change.body.no)
-      if (role === 'staff' && doc.byId !== user) refuse('只能催办自己提交的单据')
+      if (doc.byId !== user && !mayUse(change.session, { role: 'manager', module: 'appr' }))
+        refuse('只能催办自己提交的单据')
       if (!stateOf(doc.st).waits) refuse(`该单据${doc.st}，无需催办`)
       const count = doc.urges.push({ by: name, at: timeText() })
       await saveDocument(change, doc)

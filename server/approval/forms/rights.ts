@@ -3,7 +3,7 @@ import { namesOf } from '../../../api/approval/flows'
 import type { Who } from '../../../api/org/who'
 import { RightsFields, type TemplatesApi } from '../../../api/approval/forms/templates'
 import { mayDesign } from '../../../api/approval/templates'
-import { ROLE_NAMES } from '../../../api/rights'
+import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { Editing } from '../../../api/schemas'
 import type { ServerRole } from '../../../api/shell/session'
 import { edited } from '../../base/edits'
@@ -16,7 +16,7 @@ import { APPROVAL_PERM, approvalRights } from './lists'
 
 export const rights: Endpoints<Pick<TemplatesApi, 'POST /approval/rights'>> = {
   'POST /approval/rights': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: Editing({}, RightsFields),
     async run(change) {
       const before = await approvalRights(change)

@@ -19,19 +19,16 @@ import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName, memberById } from '../../org/people'
 import { deleting } from '../../shell/plain-lists'
-import { CHANGING, checkManages, MANAGING, PATROL_FORMS, PATROL_POINTS } from './records'
+import { CHANGING, PATROL_FORMS, PATROL_POINTS } from './records'
 
 const MOST_CHECKS = 100
 
-const deletingForm = deleting(PATROL_FORMS, { right: MANAGING, what: '巡检单类型', told: ({ name }) => name })
-
 export const plan: Endpoints<PlanApi> = {
   'POST /patrol/point/save': {
-    right: MANAGING,
+    right: CHANGING,
     body: Saving(OfPoint, PointFields),
     async run(change) {
-      const { session, body } = change
-      checkManages(session)
+      const { body } = change
       const before = isEdit(body) ? await pointOf(change, body.id) : undefined
       const typed = isEdit(body)
         ? await PATROL_POINTS.edited(change, body.id, PointFields, body, READINGS)
@@ -57,10 +54,9 @@ export const plan: Endpoints<PlanApi> = {
   },
 
   'POST /patrol/point/switch': {
-    right: MANAGING,
+    right: CHANGING,
     body: PointSwitch,
     async run(change) {
-      checkManages(change.session)
       const { id, on } = change.body
       const { point } = await PATROL_POINTS.put(change, { ...(await pointOf(change, id)), on })
       await audit(change, on ? '启用巡检点' : '停用巡检点', point)
@@ -69,10 +65,9 @@ export const plan: Endpoints<PlanApi> = {
   },
 
   'POST /patrol/point/users': {
-    right: MANAGING,
+    right: CHANGING,
     body: Editing(OfPoint, PointUsers),
     async run(change) {
-      checkManages(change.session)
       const point = await PATROL_POINTS.edited(change, change.body.id, PointUsers, change.body)
       const users = await membersAmong(change, point.users, '请至少选择 1 人')
       await PATROL_POINTS.put(change, { ...point, users })
@@ -82,10 +77,9 @@ export const plan: Endpoints<PlanApi> = {
   },
 
   'POST /patrol/form/add': {
-    right: MANAGING,
+    right: CHANGING,
     body: NewForm,
     async run(change) {
-      checkManages(change.session)
       const name = checkedName(change.body.name, '类型名称')
       await PATROL_FORMS.put(change, {
         id: await PATROL_FORMS.newKey(change, Number),
@@ -98,10 +92,9 @@ export const plan: Endpoints<PlanApi> = {
   },
 
   'POST /patrol/form/item': {
-    right: MANAGING,
+    right: CHANGING,
     body: NewCheck,
     async run(change) {
-      checkManages(change.session)
       const form = (await PATROL_FORMS.get(change, change.body.id)) ?? refuse('巡检单类型不存在')
       const item = checkedName(change.body.item, '检查项')
       if (form.items.length >= MOST_CHECKS) refuse(`一种类型最多 ${MOST_CHECKS} 个检查项`)
@@ -111,13 +104,11 @@ export const plan: Endpoints<PlanApi> = {
     },
   },
 
-  'POST /patrol/form/del': {
-    ...deletingForm,
-    run(change) {
-      checkManages(change.session)
-      return deletingForm.run(change)
-    },
-  },
+  'POST /patrol/form/del': deleting(PATROL_FORMS, {
+    right: CHANGING,
+    what: '巡检单类型',
+    told: ({ name }) => name,
+  }),
 }
 
 /** Their values are ids, which say nothing to a user. */

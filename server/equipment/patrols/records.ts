@@ -7,10 +7,8 @@ import { list } from '../../base/lists'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { demoLog, demoPoints, demoRectifications, demoTasks, firstForms } from './demo'
 
-export const MANAGING = { role: 'manager' } as const
-
-/** A manager whose own role leaves out patrols doesn't change them. */
-export const CHANGING = { role: 'manager', module: 'inspect', edit: true } as const
+export const MANAGING = { role: 'manager', module: 'inspect' } as const
+export const CHANGING = { ...MANAGING, edit: true } as const
 
 export function checkManages(caller: Caller) {
   demand(caller, CHANGING)
@@ -20,8 +18,7 @@ export function checkManages(caller: Caller) {
 export const isNamed = ({ ownerId, users }: Pick<PatrolTask, 'ownerId' | 'users'>, { user }: Caller) =>
   ownerId === user || users.includes(user)
 
-export const maySee = (task: PatrolTask, caller: Caller) =>
-  isNamed(task, caller) || mayUse(caller, { role: 'manager', module: 'inspect' })
+export const maySee = (task: PatrolTask, caller: Caller) => isNamed(task, caller) || mayUse(caller, MANAGING)
 
 /** Holds only the tasks that somebody has begun: the others follow from the plan. */
 export const PATROL_TASKS = list('inspect', {

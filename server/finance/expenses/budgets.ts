@@ -1,4 +1,5 @@
 /** Setting budgets directly, carrying a month's rest into another month, and the alerts. */
+import { SEES_BUDGETS, BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import {
   AlertFields,
   BudgetAmount,
@@ -22,7 +23,6 @@ import {
   alertOf,
   bookOf,
   BUDGET_ALERT,
-  BUDGET_KEEPERS,
   BUDGET_LOG,
   BUDGETS,
   budgetsOf,
@@ -33,9 +33,7 @@ import {
   itemOf,
   itemsOf,
   logChange,
-  MANAGERS,
   namesToday,
-  needsFinance,
   placeNamed,
   setBudget,
   setMonths,
@@ -44,25 +42,24 @@ import {
 
 export const budgets: Endpoints<BudgetsApi> = {
   'GET /expense/book': {
-    right: MANAGERS,
+    right: SEES_BUDGETS,
     run(reading) {
-      needsFinance(reading, 'view')
       return bookOf(reading)
     },
   },
 
   'GET /expense/choices': {
     right: 'member',
-    run: async (reading) => ({
-      depts: await departmentsOf(reading),
-      items: [...new Set((await budgetsOf(reading)).map(({ item }) => item))],
-    }),
+    async run(reading) {
+      const budgeted = [...new Set((await budgetsOf(reading)).map(({ item }) => item))]
+      const all = (await itemsOf(reading)).map(({ name }) => name)
+      return { depts: await departmentsOf(reading), items: [...new Set([...budgeted, ...all])], budgeted }
+    },
   },
 
   'GET /expense/budget/log': {
-    right: MANAGERS,
+    right: SEES_BUDGETS,
     async run(reading) {
-      needsFinance(reading, 'view')
       const item = (await itemsOf(reading)).find(({ name }) => name === reading.query.item)
       const ofItem = (await BUDGET_LOG.all(reading, { of: item?.id ?? 0 })).map(await namesToday(reading))
       return ofItem.filter(({ dept }) => dept === reading.query.dept).toReversed()
@@ -70,10 +67,9 @@ export const budgets: Endpoints<BudgetsApi> = {
   },
 
   'POST /expense/budget/add': {
-    right: BUDGET_KEEPERS,
+    right: BUDGET_KEEPING,
     body: BudgetAmount,
     async run(change) {
-      needsFinance(change, 'edit')
       const budget = round(change.body.amt, 0) || refuse('请填写预算金额')
       const place = await placeNamed(change, change.body)
       if (await findBudget(change, place)) refuse('该部门科目预算已存在，请直接调整')
@@ -84,10 +80,9 @@ export const budgets: Endpoints<BudgetsApi> = {
   },
 
   'POST /expense/budget/adjust': {
-    right: BUDGET_KEEPERS,
+    right: BUDGET_KEEPING,
     body: Editing({ id: Id }, BudgetFields),
     async run(change) {
-      needsFinance(change, 'edit')
       const before = (await BUDGETS.get(change, change.body.id)) ?? refuse('预算项不存在')
       const row = edited(BudgetFields, before, change.body)
       const budget = round(row.budget, 0) || refuse('请输入有效金额')
@@ -100,10 +95,9 @@ export const budgets: Endpoints<BudgetsApi> = {
   },
 
   'POST /expense/alert': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: Editing({}, AlertFields),
     async run(change) {
-      needsFinance(change, 'edit')
       const setting = edited(AlertFields, await alertOf(change), change.body)
       await BUDGET_ALERT.put(change, { id: 1, ...setting })
       return setting
@@ -111,14 +105,13 @@ export const budgets: Endpoints<BudgetsApi> = {
   },
 
   'POST /expense/carry': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: NewCarry,
     async stands(change) {
       const { item, fromM } = change.body
       return { rest: monthAvail(await bookOf(change), item, fromM) }
     },
     async run(change) {
-      needsFinance(change, 'edit')
       const { item, fromM, toM, memo } = change.body
       const amt = round(change.body.amt, 0) || refuse('请填写结转金额')
       if (fromM === toM) refuse('请选择其他月份')
@@ -142,10 +135,9 @@ export const budgets: Endpoints<BudgetsApi> = {
   },
 
   'POST /expense/carry/undo': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: CarryById,
     async run(change) {
-      needsFinance(change, 'edit')
       const carry = (await CARRY_LOG.get(change, change.body.id)) ?? refuse('该结转不存在，可能已被撤回')
       await move(change, carry, -carry.amt)
       await CARRY_LOG.remove(change, carry.id)
@@ -165,7 +157,7 @@ async function move(change: InCompany, carry: Carry & { itemId: number }, amt: n
 }
 
 export const budgetsRunningOut: Teller<Reminder> = {
-  right: MANAGERS,
+  right: SEES_BUDGETS,
   async tell(sql, session) {
     if (!holds(session, 'fin.view')) return undefined
     const reading = { sql, session }

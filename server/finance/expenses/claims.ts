@@ -1,4 +1,5 @@
 /** The hub's claims. Passing one charges its budget and books its voucher, all in one step. */
+import { SEES_BUDGETS, BUDGETING } from '../../../api/finance/expenses/duties'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
 import type { Placed, Status } from '../../../api/finance/expenses/budgets'
 import {
@@ -22,18 +23,7 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
-import {
-  BUDGETS,
-  calendarOf,
-  findBudget,
-  ITEMS,
-  MANAGERS,
-  mostOf,
-  namesToday,
-  needsFinance,
-  nextClaim,
-  placeNamed,
-} from './records'
+import { BUDGETS, calendarOf, findBudget, ITEMS, mostOf, namesToday, nextClaim, placeNamed } from './records'
 
 interface Row extends Omit<Expense, 'amt' | 'by'> {
   id: number
@@ -49,9 +39,8 @@ const NOWHERE = { deptId: -1, itemId: -1 }
 
 export const claims: Endpoints<ClaimsApi> = {
   'GET /expense/claims': {
-    right: MANAGERS,
+    right: SEES_BUDGETS,
     async run(reading) {
-      needsFinance(reading, 'view')
       const { dept = '', item = '' } = reading.query
       const budgets = (await BUDGETS.all(reading)).map(await namesToday(reading))
       const place = item ? (budgets.find(isAt({ dept, item })) ?? NOWHERE) : undefined
@@ -75,10 +64,9 @@ export const claims: Endpoints<ClaimsApi> = {
   },
 
   'POST /expense/claim': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: NewExpense,
     async run(change) {
-      needsFinance(change, 'edit')
       const { sql, session, body } = change
       const cents = toCents(body.amt) || refuse('请填写金额')
       const { deptId, dept, itemId, item } = await placeNamed(change, body)
@@ -93,10 +81,9 @@ export const claims: Endpoints<ClaimsApi> = {
   },
 
   'POST /expense/claim/decide': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: ExpenseDecision,
     async run(change) {
-      needsFinance(change, 'edit')
       const { sql, session, body } = change
       const [row] =
         await sql<Row>`select * from expense_claims where company = ${session.company} and no = ${body.no}`
@@ -205,7 +192,7 @@ export const waitingClaims: Waiting<'expense'> = {
   name: '费用报销',
   title: '费控中心的报销单，通过后计入预算并生成凭证',
   sub: '有费用报销等待审批',
-  right: MANAGERS,
+  right: SEES_BUDGETS,
   async find(sql, session, most) {
     if (!holds(session, 'fin.edit')) return { count: 0, items: [] }
     const rows = await sql<Row & { count: number }>`select *, count(*) over () as count from expense_claims

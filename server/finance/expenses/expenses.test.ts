@@ -279,11 +279,22 @@ test('purchase invoices need the price right, and a manager whose role only look
 
 test('a paid reimbursement is booked by its payout, to the account of its item, and its invoice not again', async () => {
   const imgs = ['data:image/png;base64,AAAA']
-  const pay = async (number: string, item: string, amt: number) => {
-    const body = { name: '王', dept, item, amt, date: dayText(), reason: '送货', attach: [] }
-    const filed = await post('/reimburse', { ...body, invoice: { no: number, amt, imgs } }, first)
-    let doc = filed.data
-    const proof = { amt, date: dayText(), way: '现金', serial: '', imgs }
+  const date = dayText()
+  const onShortForm = (no: string, item: string, amt: number) => {
+    const body = { name: '王', dept, item, amt, date, reason: '送货', attach: [] }
+    return post('/reimburse', { ...body, invoice: { no, amt, imgs } }, first)
+  }
+  const onGeneralForm = (no: string, item: string, amt: number): Promise<any> => {
+    const about = { 报销类型: '交通费', 费用发生日期: date, 费用明细: '送货', 收款方式: '现金' }
+    const body = { template: 'claim', vals: { ...about, 报销金额: String(amt) }, item }
+    return app.call('POST /approval/docs', {
+      token: first,
+      body: { ...body, invoice: { no, amt, date, imgs } },
+    })
+  }
+  const pay = async (number: string, item: string, amt: number, file = onShortForm) => {
+    let doc = (await file(number, item, amt)).data
+    const proof = { amt, date, way: '现金', serial: '', imgs }
     while (doc.st === '待审批') {
       const decision = { no: doc.no, step: doc.step, ok: true, op: '同意', proof }
       const reply = await app.call('POST /approval/decide', { token: owner, body: decision })
@@ -309,8 +320,13 @@ test('a paid reimbursement is booked by its payout, to the account of its item, 
   const book = async (id: number) =>
     (await app.call('POST /fin/invoice/to-voucher', { token: owner, body: { ids: [id] } })).data!.created
 
+  await app.database.change(
+    ({ sql }) => sql`update members set dept_id = (
+      select id from departments where company = ${OTHER_COMPANY} and name = ${dept}) where company = ${OTHER_COMPANY}`,
+  )
   await post('/item/rename', { name: '运输费用', to: '物流费' })
-  expect(await pay('20000000000000000001', '物流费', 80)).toBe('6601 80, 1001 -80')
+  expect((await get('/choices')).items).toContain('物流费')
+  expect(await pay('20000000000000000001', '物流费', 80, onGeneralForm)).toBe('6601 80, 1001 -80')
   expect(await book(await enter('20000000000000000001', 80))).toBe(0)
 
   expect(await book(await enter('20000000000000000002', 70))).toBe(1)

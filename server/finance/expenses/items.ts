@@ -1,4 +1,6 @@
 /** The company's expense items. Budgets, claims and their logs know an item by its id. */
+import { mayUse } from '../../base/caller'
+import { SEES_BUDGETS, BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import {
   ItemDeletion,
   ItemRenaming,
@@ -23,8 +25,6 @@ import {
   itemsOf,
   ITEMS,
   logChange,
-  MANAGERS,
-  needsFinance,
   placeNamed,
   setBudget,
   spentIn,
@@ -32,20 +32,18 @@ import {
 
 export const items: Endpoints<ItemsApi> = {
   'GET /expense/items': {
-    right: MANAGERS,
+    right: SEES_BUDGETS,
     run(reading) {
-      needsFinance(reading, 'view')
       return itemStats(reading)
     },
   },
 
   'POST /expense/item/add': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: NewItem,
     async run(change) {
-      needsFinance(change, 'edit')
       const name = checkedName(change.body.name, '科目名称')
-      if (change.body.budget && change.session.role !== 'admin')
+      if (change.body.budget && !mayUse(change.session, BUDGET_KEEPING))
         refuse('预算由管理层设置，请先新增科目，再提交预算申请')
       if (await isTaken(change, name)) refuse('该科目已存在')
       const id = await ITEMS.newKey(change, Number)
@@ -60,10 +58,9 @@ export const items: Endpoints<ItemsApi> = {
   },
 
   'POST /expense/item/rename': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: ItemRenaming,
     async run(change) {
-      needsFinance(change, 'edit')
       const { name } = change.body
       const to = checkedName(change.body.to, '新名称')
       const item = await itemNamed(change, name)
@@ -74,14 +71,13 @@ export const items: Endpoints<ItemsApi> = {
   },
 
   'POST /expense/item/del': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: ItemDeletion,
     async run(change) {
-      needsFinance(change, 'edit')
       const item = await itemNamed(change, change.body.name)
       const { id, name } = item
       if ((await itemStats(change)).some((each) => each.name === name && hasData(each))) {
-        if (change.session.role !== 'admin') refuse('有数据的科目仅管理层可删除，请联系管理员。')
+        if (!mayUse(change.session, BUDGET_KEEPING)) refuse('有数据的科目仅管理层可删除，请联系管理员。')
         if (!change.body.withData) refuse('该科目刚有了预算或费用数据，请重新打开后再删除')
       }
       await ITEMS.put(change, { ...item, gone: true, overrides: {} })

@@ -1,4 +1,5 @@
 /** Where budgets and claims are kept, and who may work with them. */
+import { SEES_BUDGETS } from '../../../api/finance/expenses/duties'
 import type {
   BudgetBook,
   BudgetChange,
@@ -12,7 +13,6 @@ import { sum, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText, timeText } from '../../../api/times'
 import { departmentTree } from '../../approval/documents/approvers'
-import { type Caller, holds } from '../../base/caller'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
@@ -37,45 +37,33 @@ export const expensesTables = [
   create index expense_claims_by_place on expense_claims (company, passed_on, dept_id, item_id, cents)`,
 ]
 
-/** Expense control is for managers and administrators. Their endpoints also call `needsFinance`. */
-export const MANAGERS = { role: 'manager' } as const
-
-/** They set budgets at once. A manager's change is a request that they decide. */
-export const BUDGET_KEEPERS = { role: 'admin' } as const
-
-/** A company's own role can take finance away from a manager, or leave them only the sight of it. */
-export function needsFinance({ session }: Acting, to: 'view' | 'edit') {
-  if (!holds(session, `fin.${to}`)) refuse(`没有「费控与财务」的${to === 'edit' ? '编辑' : '查看'}权限`, 403)
-}
-
 /** How many lines a list's request asks for. */
 export const mostOf = ({ most }: { most?: string }) =>
   Math.min(Math.max(1, Math.trunc(Number(most)) || 100), 1e6)
 
-const sights = { read: MANAGERS, visible: (_row: unknown, caller: Caller) => holds(caller, 'fin.view') }
 const FIRST_ITEMS = ['原辅材料', '设备维修', '差旅招待', '办公费用', '运输费用', '能耗动力']
 
 export const ITEMS = list('expenseItems', {
-  ...sights,
+  read: SEES_BUDGETS,
   key: 'id',
   initial: () =>
     FIRST_ITEMS.map((name, at) => ({ id: at + 1, name, subject: expenseSubject(name), overrides: {} })),
 })
-export const BUDGETS = list('budgets', { ...sights, key: 'id', demo: demoBudgets })
+export const BUDGETS = list('budgets', { read: SEES_BUDGETS, key: 'id', demo: demoBudgets })
 export const BUDGET_LOG = list('budgetLog', {
-  ...sights,
+  read: SEES_BUDGETS,
   key: 'id',
   of: ({ itemId }) => itemId,
   demo: demoLog,
 })
-export const CARRY_LOG = list('budgetCarries', { ...sights, key: 'id', demo: demoCarries })
+export const CARRY_LOG = list('budgetCarries', { read: SEES_BUDGETS, key: 'id', demo: demoCarries })
 export const BUDGET_REQS = list('budgetRequests', {
-  ...sights,
+  read: SEES_BUDGETS,
   key: 'id',
   of: ({ st }) => st,
   demo: demoRequests,
 })
-export const BUDGET_ALERT = list('budgetAlert', { ...sights, key: 'id' })
+export const BUDGET_ALERT = list('budgetAlert', { read: SEES_BUDGETS, key: 'id' })
 
 export function calendarOf(reading: InCompany) {
   const today = dayText()

@@ -1,9 +1,10 @@
 /** Requests to change a budget. An administrator decides those of other people, and a passed one takes effect at once. */
+import { SEES_BUDGETS, BUDGETING, BUDGET_KEEPING } from '../../../api/finance/expenses/duties'
 import { stateOf } from '../../../api/approval/documents/record'
 import { type BudgetRequestsApi, NewRequest, RequestDecision } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, excessOf } from '../../../api/finance/expenses/rules'
 import { round } from '../../../api/money'
-import { holds } from '../../base/caller'
+import { holds, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
@@ -12,9 +13,7 @@ import {
   BUDGET_REQS,
   itemOf,
   logChange,
-  MANAGERS,
   namesToday,
-  needsFinance,
   placeNamed,
   setBudget,
   setMonths,
@@ -23,9 +22,8 @@ import {
 
 export const requests: Endpoints<BudgetRequestsApi> = {
   'GET /expense/requests': {
-    right: MANAGERS,
+    right: SEES_BUDGETS,
     async run(reading) {
-      needsFinance(reading, 'view')
       return (await BUDGET_REQS.all(reading, { of: reading.query.st }))
         .map(await namesToday(reading))
         .toReversed()
@@ -33,10 +31,9 @@ export const requests: Endpoints<BudgetRequestsApi> = {
   },
 
   'POST /expense/request': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: NewRequest,
     async run(change) {
-      needsFinance(change, 'edit')
       const { scope } = change.body
       const month = scope === '月度' ? change.body.month : null
       const newV = round(change.body.newV, 0) || refuse('请填写调整后预算')
@@ -65,11 +62,10 @@ export const requests: Endpoints<BudgetRequestsApi> = {
   },
 
   'POST /expense/request/decide': {
-    right: MANAGERS,
+    right: BUDGETING,
     body: RequestDecision,
     async run(change) {
-      if (change.session.role !== 'admin') refuse('仅管理层可审批', 403)
-      needsFinance(change, 'edit')
+      if (!mayUse(change.session, BUDGET_KEEPING)) refuse('仅管理层可审批', 403)
       const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
       const { deptId, dept, itemId, item, year, month, oldV, newV } = request
       if (request.byId === change.session.user) refuse('不能审批自己提交的申请')
@@ -97,7 +93,7 @@ export const waitingRequests: Waiting<'budget'> = {
   name: '预算调整',
   title: '同事申请调整预算，通过后立即生效',
   sub: '有预算调整申请等待审批',
-  right: { role: 'admin' },
+  right: BUDGET_KEEPING,
   async find(sql, session, most) {
     const pending = holds(session, 'fin.edit')
       ? await BUDGET_REQS.all({ sql, session }, { of: '待审批' })

@@ -1,10 +1,11 @@
 /** Who may use the books, and what they typed, ready to be stored. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { toCents } from '../../../api/money'
 import { typedNumber } from '../../../api/numbers'
 import { refuse } from '../../base/endpoints'
 
 export const READ = { module: 'fin' } as const
-export const EDIT = { module: 'fin', edit: true } as const
+export const EDIT = BOOKKEEPING
 
 export const checkedPeriod = (text = '') =>
   /^(19|2\d)\d\d-(0[1-9]|1[0-2])$/.test(text) ? text : refuse('期间请按 2026-12 的样子填写')

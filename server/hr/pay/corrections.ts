@@ -26,7 +26,11 @@ import { checkedMonth, EDIT, READ } from '../staff'
 import { CALCULATIONS, type FixedSlip, isOpen, keepSlip, keepTyped, keptSlips } from './kept'
 import { mayTouch, payrollOf, payScopeOf, reckoningOf, slipOf } from './payslips'
 
-export const PAY_LOG = list('payLog', { key: 'id', read: { role: 'admin' }, of: ({ no }) => no })
+export const PAY_LOG = list('payLog', {
+  key: 'id',
+  read: { role: 'admin', module: 'hr' },
+  of: ({ no }) => no,
+})
 
 export type CorrectionsApi = Pick<
   PayrollApi,

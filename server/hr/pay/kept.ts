@@ -16,7 +16,7 @@ export const payslipsTables = [
 
 export const CALCULATIONS = list('salaryCalcs', {
   key: 'no',
-  read: { role: 'admin' },
+  read: { role: 'admin', module: 'hr' },
   at: ({ month }) => month,
 })
 

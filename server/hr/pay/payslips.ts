@@ -26,14 +26,10 @@ export async function mayTouch(reading: Acting) {
   return ({ no }: Pick<Payslip, 'no'>) => no !== own?.no
 }
 
-/**
- * Whose pay the caller sees: of those whose records they keep. 中层 by itself doesn't bring it, so without a role of the
- * company's own only a department's head sees that department's.
- */
+/** Whose pay the caller sees: everybody's where they keep all records, and that of the department that they head. */
 export async function payScopeOf(reading: Acting): Promise<Scope> {
   const scope = await scopeOf(reading)
-  const seesPay = scope.all || reading.session.hasOwnRole || scope.isHead
-  return seesPay ? scope : { ...scope, dept: undefined }
+  return scope.all || scope.isHead ? scope : { ...scope, dept: undefined }
 }
 
 /** A month's slips of the people whose pay the caller sees, in the order of the employees, and those people. */

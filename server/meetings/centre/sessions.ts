@@ -278,7 +278,9 @@ export async function mustHost(reading: Acting, id: number) {
 
 async function mustManage(reading: Acting, id: number) {
   const row = await mustFindSession(reading, id)
-  const may = row.host_id === reading.session.user || mayUse(reading.session, { role: 'manager' })
+  const may =
+    row.host_id === reading.session.user ||
+    mayUse(reading.session, { role: 'manager', module: 'office', edit: true })
   return may ? row : refuse('只有会议发起人或主管可以操作')
 }
 

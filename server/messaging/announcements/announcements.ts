@@ -34,7 +34,7 @@ import {
 } from './records'
 import { PUBLISHING, templateEndpoints } from './templates'
 
-const LEADING = { role: 'manager' } as const
+const LEADING = { role: 'manager', ...PUBLISHING } as const
 
 export const announcements: Endpoints<AnnouncementsApi> = {
   'GET /ann/list': {
@@ -309,7 +309,7 @@ async function readersSince({ sql, session: { company } }: Acting, oldest: numbe
 }
 
 function maySchedule(caller: Caller, { byId }: Announcement) {
-  return mayUse(caller, PUBLISHING) && (byId === caller.user || mayUse(caller, { role: 'admin' }))
+  return mayUse(caller, PUBLISHING) && (byId === caller.user || mayUse(caller, { ...LEADING, role: 'admin' }))
 }
 
 async function unpublished(change: Acting, id: number) {

@@ -22,7 +22,7 @@ export const SECTIONS = list('commSections', {
   initial: () => FIRST.map((section, at) => ({ id: at + 1, ...section, on: true })),
 })
 
-const right = { role: 'admin' } as const
+const right = { role: 'admin', module: 'chat', edit: true } as const
 
 export const sectionEndpoints: Endpoints<
   Pick<CommunityApi, `POST /comm/section/${'save' | 'switch' | 'del'}`>

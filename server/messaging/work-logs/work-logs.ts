@@ -98,7 +98,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   },
 
   'POST /worklog/field/save': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'chat', edit: true },
     body: Saving(LogFieldKey.properties, LogFieldFields),
     async run(change) {
       const { body } = change
@@ -113,7 +113,7 @@ export const workLogs: Endpoints<WorkLogsApi> = {
   },
 
   'POST /worklog/field/del': deleting(WORK_LOG_FIELDS, {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'chat', edit: true },
     what: '日志模板字段',
     told: ({ label }) => label,
   }),

@@ -176,7 +176,7 @@ export const ownDevices: Teller<Reminder> = {
   },
 }
 
-export const seesAll = (caller: Caller) => mayUse(caller, { role: 'admin' })
+export const seesAll = (caller: Caller) => mayUse(caller, { role: 'admin', module: 'office' })
 
 export function devicesSeenBy(sql: Sql, caller: Caller) {
   return sql<DeviceRow>`

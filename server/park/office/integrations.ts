@@ -40,7 +40,7 @@ export const integrations: Endpoints<IntegrationsApi> = {
   },
 
   'POST /home/config/save': {
-    right: { role: 'admin' },
+    right: { role: 'admin', module: 'office', edit: true },
     body: Editing({}, IntegrationsFields),
     async run({ sql, session, body }) {
       await saveSettings(sql, session.company, body)

@@ -1,4 +1,5 @@
 /** A work order's way: dispatch, pick, report and receipt. */
+import { DISPATCHING } from '../../../api/production/duties'
 import { exact } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { firstWord, takesGoods, unitPrice } from '../../../api/production/orders/rules'
@@ -36,7 +37,7 @@ const edit = { module: 'mes', edit: true } as const
 
 export const steps: Endpoints<StepsApi> = {
   'POST /prod/wo/save': {
-    right: { role: 'admin' },
+    right: DISPATCHING,
     body: Dispatch,
     async run(change) {
       const { qty, machine, team } = change.body

@@ -1,4 +1,5 @@
 /** What an administrator sets up: workshops, the lines in them, and each line's steps and speeds. */
+import { DISPATCHING } from '../../../api/production/duties'
 import { round } from '../../../api/money'
 import type { Worker } from '../../../api/production/floor/steps'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
@@ -27,7 +28,7 @@ import { doneAt } from './line-steps'
 import { addLine, FIRST_WORKSHOP, lineOf, nameOf } from './lines'
 import { LINES, WORKSHOPS } from './records'
 
-const right = { role: 'admin' } as const
+const right = DISPATCHING
 const SPEED_UNIT = '件/小时'
 
 export const lineSetup: Endpoints<LineSetupApi> = {

@@ -1,4 +1,5 @@
 /** The archive's screens. Whoever may open a record may change it; only managers say who that is. */
+import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Static } from '@sinclair/typebox'
 import { type Edit, isEdit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
@@ -26,12 +27,11 @@ import {
   partyPhone,
   mayOpenParty,
   isCustomer,
-  mayAssign,
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
 import { ById, Editing, Id, Saving } from '../../../api/schemas'
 import { dayText, instantOf, timeText } from '../../../api/times'
-import type { Caller } from '../../base/caller'
+import { type Caller, mayUse } from '../../base/caller'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
@@ -87,7 +87,7 @@ export const archive: Endpoints<ArchiveApi> = {
   },
 
   'GET /archive/people': {
-    right: { role: 'manager' },
+    right: ASSIGNING,
     run: async (reading) => (await activeMembers(reading)).map(({ id, name, dept }) => ({ id, name, dept })),
   },
 
@@ -134,7 +134,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const fields = isCustomer(before) ? CustomerFile : SupplierFile
       const party = await listOf(id).edited(change, id, fields, body as Edit<Party>)
       const name = checkedName(partyName(party).trim() || refuse('名称不能为空'), '名称')
-      const team = mayAssign(session.role) ? await editedTeam(change, party, body) : {}
+      const team = mayUse(session, ASSIGNING) ? await editedTeam(change, party, body) : {}
       const names = isCustomer(before) ? { n: name } : { name, formerly: formerNames(before, name) }
       await listOf(id).put(change, { ...party, ...team, ...names })
       await audit(change, `编辑${kindWord(party)}`, `${id} ${name}`)
@@ -143,7 +143,7 @@ export const archive: Endpoints<ArchiveApi> = {
   },
 
   'POST /archive/assign': {
-    right: { role: 'manager' },
+    right: ASSIGNING,
     body: Editing({ id: PartyId }, Assignment),
     async run(change) {
       const { body } = change

@@ -2,6 +2,7 @@
  * Sales and supply contracts. Who works in ERP or finance has all of them; anyone else those of their own records, and
  * to look at those that name them as responsible for a node.
  */
+import { ASSIGNING, SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { groupBy } from '../../../api/groups'
 import { MOST_IN_WINDOW } from '../../../api/lists'
 import { sum } from '../../../api/money'
@@ -26,19 +27,13 @@ import {
   NewContract,
 } from '../../../api/sales/customers/contracts'
 import type { Party } from '../../../api/sales/customers/parties'
-import {
-  partyName,
-  mayOpenParty,
-  isCustomer,
-  mayAssign,
-  USUAL_TERM,
-} from '../../../api/sales/customers/party-rules'
+import { partyName, mayOpenParty, isCustomer, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { NODE_STATES } from '../../../api/sales/customers/states'
 import { belongsTo } from '../../../api/sales/orders/rules'
 import { ById, Editing, Id } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
 import type { Reminder } from '../../../api/workbench/workbench'
-import { type Caller, holds } from '../../base/caller'
+import { type Caller, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { limitOf } from '../../base/input'
 import type { Acting, InCompany } from '../../base/lists'
@@ -52,9 +47,13 @@ import { linkedOrderCounts, purchaseDocuments } from './trade'
 
 export type Access = 'view' | 'edit'
 
-export function hasAllContracts(caller: Caller, access: Access) {
-  return mayAssign(caller.role) || holds(caller, `erp.${access}`) || holds(caller, `fin.${access}`)
-}
+const ALL_CONTRACTS = {
+  view: ['erp.view', 'fin.view', SEES_ALL_PARTIES],
+  edit: ['erp.edit', 'fin.edit', ASSIGNING],
+} as const
+
+export const hasAllContracts = (caller: Caller, access: Access) =>
+  ALL_CONTRACTS[access].some((right) => mayUse(caller, right))
 
 const hasContractsOf = (caller: Caller, party: Party, access: Access) =>
   hasAllContracts(caller, access) || mayOpenParty(party, caller)
@@ -200,7 +199,7 @@ export async function contractsEndingSoon(reading: InCompany) {
 }
 
 export const contractsDue: Teller<Reminder> = {
-  right: { role: 'manager' },
+  right: SEES_ALL_PARTIES,
   async tell(sql, session) {
     const due = await contractsEndingSoon({ sql, session })
     if (!due.length) return undefined

@@ -1,4 +1,5 @@
 /** The CRM's customers. They are the archive's records, and the same people see them. */
+import { ASSIGNING } from '../../../api/sales/customers/duties'
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import type { Stamps } from '../../../api/lists'
@@ -14,17 +15,12 @@ import {
 } from '../../../api/sales/customers/crm'
 import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
 import type { Customer } from '../../../api/sales/customers/parties'
-import {
-  cusDue,
-  customerId,
-  daysOfTerm,
-  mayAssign,
-  termOfDays,
-} from '../../../api/sales/customers/party-rules'
+import { cusDue, customerId, daysOfTerm, termOfDays } from '../../../api/sales/customers/party-rules'
 import type { Opportunity } from '../../../api/sales/customers/pipeline'
 import { customerState } from '../../../api/sales/customers/states'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
+import { mayUse } from '../../base/caller'
 import { checkedDay } from '../../base/days'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -123,7 +119,7 @@ export const crm: Endpoints<CrmApi> = {
       const now: TypedCustomer = isEdit(body)
         ? edited<TypedCustomer>(CustomerFields, was, body)
         : { ...was, ...declared(NewCustomer, body) }
-      const team = mayAssign(session.role) ? await editedTeam(change, before, edit) : {}
+      const team = mayUse(session, ASSIGNING) ? await editedTeam(change, before, edit) : {}
       const after = await CUSTOMERS.put(change, { ...recordOf(before, was, now), ...team })
       await audit(
         change,

@@ -1,4 +1,5 @@
 /** The company's customers, and what they share with the archive's suppliers. Owner, collaborators and managers see a record; nobody else does. */
+import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
 import { bareName, foldedName } from '../../../api/names'
@@ -9,11 +10,10 @@ import {
   partyName,
   mayOpenParty,
   kindOf,
-  mayAssign,
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
 import { timeText } from '../../../api/times'
-import type { Caller } from '../../base/caller'
+import { type Caller, mayUse } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
@@ -34,8 +34,8 @@ export const CUSTOMERS = list('customers', {
 export const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: [] }
 
 /** A salesperson can't name an owner, and would lose sight of an unassigned customer: so it begins as theirs. */
-export function firstTeam({ role, name, user }: Caller): Team {
-  return mayAssign(role) ? NO_TEAM : { ...NO_TEAM, owner: name, ownerId: user }
+export function firstTeam(caller: Caller): Team {
+  return mayUse(caller, ASSIGNING) ? NO_TEAM : { ...NO_TEAM, owner: caller.name, ownerId: caller.user }
 }
 
 /** The list that holds the record of this id. */
@@ -143,7 +143,7 @@ for (const [what, list] of [
   dependOnPeople(what, {
     find: async (reading, person) => (await parties.all(reading)).filter(ownedBy(person)).map(partyName),
     pass: {
-      right: { role: 'manager' },
+      right: ASSIGNING,
       async to(change, { id, name }, person) {
         for (const party of (await parties.all(change)).filter(ownedBy(person))) {
           const isOther = (_: unknown, at: number) => party.collabIds[at] !== id

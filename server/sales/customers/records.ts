@@ -2,7 +2,8 @@
  * What hangs on a customer or supplier. Only managers, who see every record, may read these lists whole; everyone else
  * gets the rows of one record from an endpoint that has found the record by `seenParty`.
  */
-import { mayAssign } from '../../../api/sales/customers/party-rules'
+import { mayUse } from '../../base/caller'
+import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
 import {
   demoContracts,
@@ -15,7 +16,7 @@ import {
 } from './demo'
 import { CUSTOMERS } from './parties'
 
-const ofParty = { key: 'id', read: { role: 'manager' }, of: ({ party }: { party: string }) => party } as const
+const ofParty = { key: 'id', read: SEES_ALL_PARTIES, of: ({ party }: { party: string }) => party } as const
 
 export const VISITS = list('partyVisits', { ...ofParty, demo: demoVisits })
 export const FOLLOWS = list('customerFollows', { ...ofParty, demo: demoFollows })
@@ -45,7 +46,7 @@ const inPipeline = {
   key: 'id',
   read: { module: 'crm' },
   async sight(reading: Acting): Promise<Seen> {
-    if (mayAssign(reading.session.role)) return null
+    if (mayUse(reading.session, SEES_ALL_PARTIES)) return null
     return Object.fromEntries((await CUSTOMERS.shown(reading)).map(({ rid }) => [rid, true] as const))
   },
   visible: ({ customer_id }: { customer_id?: number }, _: unknown, seen: Seen) =>

@@ -1,4 +1,7 @@
 /** Contract reviews. Anyone may file one; a case is seen by those who take part in it and those who have all contracts. */
+import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
+import { mayUse } from '../../base/caller'
+import { RUNS_COMPANY } from '../../../api/rights'
 import { groupBy } from '../../../api/groups'
 import { checkContract, LEAST_LENGTH, TOO_SHORT } from '../../../api/sales/customers/contract-check'
 import {
@@ -21,7 +24,7 @@ import { type Acting, type InCompany, list } from '../../base/lists'
 import { monthly, nextCount } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
-import { notify, notifyAdmins, settleNoticesOf } from '../../messaging/notices'
+import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { activeMembers, memberById, turnsOf } from '../../org/people'
 import { countSpace } from '../../base/space'
 import { type Access, hasAllContracts } from './contracts'
@@ -35,7 +38,10 @@ export const reviewsTables = [
   create index contract_reviews_waiting on contract_reviews (company, waits_for) where waits_for is not null`,
 ]
 
-const FLOW = list('reviewFlow', { key: 'key', read: { role: 'admin' } })
+const FLOW = list('reviewFlow', { key: 'key', read: RUNS_COMPANY })
+
+/** An administrator who sees the contracts may decide at any node. */
+const STANDING_IN = { ...SEES_ALL_PARTIES, role: 'admin' } as const
 
 const NO_FLOW: ReviewFlow = {
   legal_enabled: 0,
@@ -92,7 +98,7 @@ export const reviews: Endpoints<ReviewsApi> = {
   },
 
   'GET /ctrreview/flow': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     run: async (reading) => ({
       flow: await flowOf(reading),
       members: (await activeMembers(reading)).map(({ id, name, dept }) => ({ id, name, dept })),
@@ -100,7 +106,7 @@ export const reviews: Endpoints<ReviewsApi> = {
   },
 
   'POST /ctrreview/flow': {
-    right: { role: 'admin' },
+    right: RUNS_COMPANY,
     body: Editing({}, FlowFields),
     async run(change) {
       const names = new Map((await activeMembers(change)).map(({ id, name }) => [id, name]))
@@ -217,7 +223,7 @@ export const waitingReviews: Waiting<'review'> = {
   async find(sql, session, most) {
     const waiting = await sql<Row & { waits_for: number }>`select data, waits_for from contract_reviews
       where company = ${session.company} and waits_for is not null order by id`
-    const own = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for)
+    const own = await turnsOf({ sql, session }, waiting, ({ waits_for }) => waits_for, STANDING_IN)
     return firstOf(own, most, (row) => {
       const review = reviewOf(row)
       return { id: review.id, title: titleOf(review), by: review.submitter }
@@ -263,8 +269,9 @@ async function versionOf(reading: Acting, id: number, access: Access) {
 }
 
 /** An administrator may stand in at any node, and is the only one at a node without an approver. */
-function mayDecide({ user, role }: Caller, { status, flow, cur_step }: Review) {
-  return Boolean(REVIEW_STATES[status].waits) && (role === 'admin' || flow[cur_step]!.uid === user)
+function mayDecide(caller: Caller, { status, flow, cur_step }: Review) {
+  const standsIn = mayUse(caller, STANDING_IN)
+  return Boolean(REVIEW_STATES[status].waits) && (standsIn || flow[cur_step]!.uid === caller.user)
 }
 
 /** What the form sets of a flow. */
@@ -305,7 +312,7 @@ async function moveOn(change: InCompany, review: Review) {
   const decision = review.steps.at(-1)
   if (node) {
     const told = ['🔍 合同待审核', `${titleOf(review)} · ${node.title}`, '合同', review.id] as const
-    await (turn ? notify(change, turn, ...told) : notifyAdmins(change, ...told))
+    await (turn ? notify(change, turn, ...told) : notifyThoseWho(change, STANDING_IN, ...told))
   } else if (decision) {
     const title = decision.act === 'pass' ? '✅ 合同审查已通过' : '❌ 合同审查被退回'
     await notify(

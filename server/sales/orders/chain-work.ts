@@ -11,9 +11,9 @@ import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { bookWork } from '../../production/work'
 import { LINES } from '../../production/structure/records'
-import { bookStock } from '../../warehouse/stock'
+import { bookStock, stockByCode } from '../../warehouse/stock'
 import { goodsOf, leftOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
-import { heldIn, stockByCode, takeGoods } from './goods'
+import { heldIn, takeGoods } from './goods'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {

@@ -1,4 +1,5 @@
 /** The quote calculator. A submitted quote gets an approval document of its number, which any administrator decides. */
+import { QUOTE_DECIDING } from '../../../api/sales/orders/duties'
 import { stateOf } from '../../../api/approval/documents/record'
 import type { Stamps } from '../../../api/lists'
 import { round, roundedYuan } from '../../../api/money'
@@ -8,7 +9,7 @@ import { fileDocument, onStatus } from '../../approval/documents/door'
 import type { Endpoints } from '../../base/endpoints'
 import { type Acting, list } from '../../base/lists'
 import { audit } from '../../base/audit'
-import { membersByRole } from '../../org/people'
+import { membersWho } from '../../org/people'
 import { demoQuotes } from './demo'
 import { ERP, ERP_EDIT } from './records'
 
@@ -69,7 +70,7 @@ export async function submitQuote(change: Acting, quote: Omit<Quote, 'st' | 'by'
     type: '报价',
     vals,
     demo: quote.demo && ['vals'],
-    deciders: await membersByRole(change, 'admin'),
+    deciders: (await membersWho(change, QUOTE_DECIDING)).map(({ id, name }) => ({ id, name })),
   })
 }
 

@@ -1,4 +1,5 @@
 /** The page of receivables, for the finance office. */
+import { BOOKKEEPING } from '../../../api/finance/duties'
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
 import { percent, round, roundedYuan, sum, toCents, toYuan } from '../../../api/money'
@@ -33,7 +34,7 @@ import {
 const SHOWN = 30
 
 const READ = { module: 'fin' } as const
-const EDIT = { module: 'fin', edit: true } as const
+const EDIT = BOOKKEEPING
 
 /** Each with the most days past due that it holds. */
 const BUCKETS = [

@@ -1,4 +1,5 @@
 /** The figures that the assistant answers with, counted as the screens count them. */
+import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { isWorking } from '../../../api/org/employee-rules'
 import { groupBy } from '../../../api/groups'
 import { cameTooLate, hasCome, shiftAt } from '../../../api/hr/attendance-rules'
@@ -8,7 +9,7 @@ import { dayText, instantOf } from '../../../api/times'
 import type { AnswersApi, DayFigures, Goods, Ranking } from '../../../api/workbench/assistant'
 import { waitingDocuments } from '../../approval/documents/overviews'
 import { mayUse } from '../../base/caller'
-import { demand, type Endpoints, refuse } from '../../base/endpoints'
+import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { daysOf } from '../../hr/days'
 import { dutiesAt } from '../../hr/hours'
@@ -54,21 +55,21 @@ export const answers: Endpoints<AnswersApi> = {
   },
 
   'GET /ai/agg': {
-    right: { role: 'manager' },
+    right: { role: 'manager', module: 'mes' },
     async run(reading) {
       const { type } = reading.query
       if (type !== 'machine' && type !== 'worker' && type !== 'op') refuse('没有这种排名')
-      demand(reading.session, { module: 'mes' })
       return { list: await ranking(reading, type) }
     },
   },
 
   'GET /ai/counts': {
-    right: { role: 'manager' },
+    right: 'member',
     async run(reading) {
+      const seesContracts = mayUse(reading.session, SEES_ALL_PARTIES)
       return {
         employees: (await employeesOf(reading.sql, reading.session.company)).filter(isWorking).length,
-        contractsDue: (await contractsEndingSoon(reading)).length,
+        contractsDue: seesContracts ? (await contractsEndingSoon(reading)).length : undefined,
       }
     },
   },

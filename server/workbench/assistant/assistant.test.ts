@@ -135,7 +135,7 @@ test('the assistant, the cockpit and the boards name one output, and quality cou
 })
 
 test('a role without a module hears nothing of it, also by a direct request', async () => {
-  for (const key of ['GET /ai/counts', 'GET /ai/learn/list', 'GET /cockpit'] as const)
+  for (const key of ['GET /ai/learn/list', 'GET /cockpit'] as const)
     expect(await app.call(key, { token: staff })).toMatchObject({ status: 403 })
   await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms) values (${OTHER_COMPANY}, 77, '库管', '', '["wms.view"]')`

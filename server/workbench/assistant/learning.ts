@@ -1,4 +1,5 @@
 /** The log of what people ask the assistant, and the phrases that administrators teach it. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { DAY } from '../../../api/times'
 import { Asked, type Learning, type LearningApi, type Often, Phrase } from '../../../api/workbench/assistant'
 import { INTENT_NAMES, stripped } from '../../../api/workbench/assistant/intents'
@@ -21,7 +22,7 @@ export const pruneAssistantLog = pruning(
   (sql, now) => sql`delete from assistant_log where at < ${now - 180 * DAY}`,
 )
 
-const TEACHERS = { role: 'admin' } as const
+const TEACHERS = RUNS_COMPANY
 
 export const learning: Endpoints<LearningApi> = {
   'GET /ai/alias/list': {

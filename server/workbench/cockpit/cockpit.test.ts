@@ -29,7 +29,7 @@ test('the cockpit agrees with the screens that it leads to', async () => {
   expect((await ask('GET /qc/insp/stats', admin)).ever).toEqual(quality)
   expect(oee).toBe((await ask('GET /oee/board', admin)).total.oee)
   const { reminders } = await ask('GET /dashboard/cfg', admin)
-  expect(reminders.map(({ title }) => title)).toContain(`${contracts.due.length} 份合同 30 天内到期`)
+  expect(reminders.map(({ title }) => title)).toContain(`${contracts!.due.length} 份合同 30 天内到期`)
   expect(accounts.count).toBe((await ask('GET /account/list', admin)).length)
   expect(faultyDevices.map(({ name }) => name)).toEqual(['#01 模切机', '#01 装订机'])
 })
@@ -90,14 +90,13 @@ test('figures and reports go only to those who may see their records', async () 
   // An administrator whose own role holds two modules.
   await app.database.change(async ({ sql }) => {
     await sql`insert into roles (company, id, name, note, perms)
-      values (${OTHER_COMPANY}, 77, '仓储总监', '', ${JSON.stringify(['report.view', 'wms.view'])})`
+      values (${OTHER_COMPANY}, 77, '仓储总监', '', ${JSON.stringify(['dashboard.view', 'report.view', 'wms.view'])})`
     await sql`update members set role = 'admin', role_id = 77 where company = ${OTHER_COMPANY} and role = 'manager'`
   })
   const parts = Object.keys(await ask('GET /cockpit', manager))
-  expect(['sales', 'work', 'quality', 'leave', 'stock'].filter((part) => parts.includes(part))).toEqual([
-    'stock',
-  ])
-  expect((await ask('GET /report/list', manager)).map(({ k }) => k)).toEqual(['ann', 'insp', 'expense'])
+  const ofModules = ['sales', 'contracts', 'customers', 'work', 'lines', 'quality', 'leave', 'stock']
+  expect(ofModules.filter((part) => parts.includes(part))).toEqual(['stock'])
+  expect((await ask('GET /report/list', manager)).map(({ k }) => k)).toEqual(['expense'])
   for (const k of ['order', 'emp', 'att', 'field'])
     expect((await app.call(`GET /report/table?k=${k}`, { token: manager })).status).toBe(403)
 })

@@ -1,4 +1,5 @@
 /** The management's figures. Each is counted by the subsystem that keeps the records, as its own screens count it. */
+import { SEES_ALL_PARTIES } from '../../../api/sales/customers/duties'
 import { isStopped } from '../../../api/equipment/devices/rules'
 import { hasCome } from '../../../api/hr/attendance-rules'
 import type { Module } from '../../../api/modules'
@@ -35,17 +36,16 @@ import { stockRows } from '../../warehouse/stock'
 
 export const cockpit: Endpoints<CockpitApi> = {
   'GET /cockpit': {
-    right: { role: 'admin' },
+    right: { role: 'admin', module: 'dashboard' },
     async run(reading): Promise<Cockpit> {
-      // An administrator may have a role of the company's own that leaves modules out.
-      const within = <Part>(module: Module, count: (reading: Acting) => Promise<Part>) =>
+      const within = <Part>(module: Module | readonly Module[], count: (reading: Acting) => Promise<Part>) =>
         mayUse(reading.session, { module }) ? count(reading) : undefined
       return {
         sales: await within('erp', salesTotals),
-        contracts: await contracts(reading),
-        customers: await customers(reading),
+        contracts: await within(SEES_ALL_PARTIES.module, contracts),
+        customers: await within(SEES_ALL_PARTIES.module, customers),
         work: await within('mes', work),
-        lines: await lines(reading),
+        lines: await within('mes', lines),
         oee: mayUse(reading.session, { module: ['device', 'mes'] }) ? await presentOee(reading) : undefined,
         faultyDevices: (await DEVICES.all(reading)).filter(isStopped).map(named),
         quality: await within('qc', inspectedEver),

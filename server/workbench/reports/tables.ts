@@ -88,7 +88,7 @@ export const REPORTS: Report[] = [
     n: '公告阅读统计',
     i: '📢',
     d: '应读/已读/未读/阅读率',
-    source: { role: 'manager' },
+    source: { role: 'manager', module: 'notice' },
     headings: ['公告标题', '类型', '发布人', '时间', '范围', '应读', '已读', '未读', '阅读率'],
     count: announcementCount,
     rows: async (reading) =>

@@ -91,7 +91,7 @@ export async function vApprovalChat() {
         },
         actions(
           ifMay(
-            { role: 'manager' },
+            { role: 'manager', module: 'appr' },
             button('📊 数据看板', () => show('vApprovalDash')),
           ),
           button(picks ? '✕ 退出批量' : '☑ 批量处理', toggleBatch),

@@ -1,5 +1,5 @@
 /** What an expense claim adds to its form: the invoice with its check, or the reasons why there is none. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { NO_INVOICE_REASONS, CLAIM_LIMITS } from '../../../../api/approval/claims'
 import type { NewDocument } from '../../../../api/approval/documents/filing'
 import {
@@ -21,14 +21,21 @@ const REASONS = [...NO_INVOICE_REASONS, '其他（请在备注说明）']
 
 /** What was typed into the two blocks. Photos and a passed check don't go into a draft. */
 export interface ClaimDraft {
+  item?: string
   noInv: boolean
   invoice: Partial<TypedInvoice>
   without: { reason?: string; amt?: number; memo?: string }
 }
 
-/** `claimed` tells the amount of the form's own fields. `redraw` draws the screen again. */
-export function claimBlocks(claimed: () => number, redraw: () => void) {
+/** `items` are the company's expense items, `claimed` tells the amount of the form's own fields, and `redraw` draws the screen again. */
+export function claimBlocks(items: readonly string[], claimed: () => number, redraw: () => void) {
   let noInv = false
+  const budget = form({
+    item: field.select('费用科目', items, {
+      required: '请选择费用科目',
+      note: '打款后计入该科目的部门预算',
+    }),
+  })
   const check = invoiceCheck<TypedInvoice>({
     typed(): TypedInvoice {
       const { no, amt = 0, date } = invoice.draft
@@ -96,14 +103,20 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
     )
 
   return {
-    view: () => [noInv ? noInvoiceBlock() : invoiceBlock(), limitPanel()],
+    view: () => [
+      items.length ? card('', html`<div class="form">${budget.fields()}</div>`) : nothing,
+      noInv ? noInvoiceBlock() : invoiceBlock(),
+      limitPanel(),
+    ],
     hasPhotos: () => invoice.draft.imgs.length > 0,
     /** What the document will say of a missing invoice, by which its approvers are chosen. */
     values: (): Record<string, string> =>
       noInv ? { 无票报销: '是', 无票金额: String(without.draft.amt ?? '') } : {},
 
     /** The claim's part of the new document. When something is missing, the user is told and nothing comes back. */
-    complete(): Pick<NewDocument, 'invoice' | 'noInvoice'> | undefined {
+    complete(): Pick<NewDocument, 'item' | 'invoice' | 'noInvoice'> | undefined {
+      const { item } = budget.draft
+      if (items.length && !item) return stop('请选择费用科目', '报销打款后计入该科目的部门预算。')
       const { reason = '', amt = 0, memo } = without.draft
       const { imgs } = invoice.draft
       if (noInv && amt <= 0) return stop('请填写无票金额', '无票报销需填写实际无票金额。')
@@ -112,22 +125,23 @@ export function claimBlocks(claimed: () => number, redraw: () => void) {
           '请填写情况说明',
           '无票报销必须说明为何无票、金额构成，以及是否有收据/转账记录等其他凭证。',
         )
-      if (noInv) return { noInvoice: { reason, amt, memo } }
+      if (noInv) return { item, noInvoice: { reason, amt, memo } }
       if (!imgs.length)
         return stop(
           '缺少发票',
           '费用报销必须上传发票照片。\n如确实无发票，请点击「本单无发票，申请无票报销」走特批流程。',
         )
       if (!check.passed) return stop('发票未验真', '请先点击「🔍 发票验真」，验真通过后才能提交报销。')
-      return { invoice: { ...check.passed, imgs } }
+      return { item, invoice: { ...check.passed, imgs } }
     },
 
     draft(): ClaimDraft {
       const { no, amt, date } = invoice.draft
-      return { noInv, invoice: { no, amt, date }, without: without.draft }
+      return { item: budget.draft.item, noInv, invoice: { no, amt, date }, without: without.draft }
     },
     restore(draft: ClaimDraft) {
       noInv = draft.noInv
+      if (draft.item && items.includes(draft.item)) budget.set({ item: draft.item })
       invoice.set(draft.invoice)
       without.set(draft.without)
     },

@@ -12,7 +12,7 @@ import { fmt } from '../../../kit/figures'
 import { callout, card, empty, facts, page } from '../../../kit/page'
 import { toast } from '../../../kit/toast'
 import { ready } from '../../../shell/ready'
-import { apiPost, settled } from '../../../shell/rest'
+import { apiGet, apiPost, settled } from '../../../shell/rest'
 import { backTo, c, here, redraw, screenNow, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { state } from '../../../shell/state'
@@ -37,17 +37,18 @@ export async function vNewDocForm(id?: string, party?: ArchiveRecord) {
   await ready([TEMPLATES, FLOWS])
   const template = id === undefined ? templatesInOrder()[0] : TEMPLATES.by('id').get(id)
   await here(loadOrdersFor(template?.fields ?? []))
-  if (template) openForm(template, party)
+  const choices = template && isClaim(template) ? await here(settled(apiGet('/expense/choices'))) : undefined
+  if (template) openForm(template, choices?.data?.items ?? [], party)
   else c(page({ back: backTo('返回', 'vNewDoc'), title: '发起审批' }, empty('模板不存在或已删除')))
 }
 
-function openForm(template: Template, party?: ArchiveRecord) {
+function openForm(template: Template, items: string[], party?: ArchiveRecord) {
   const stillShown = screenNow()
   const draftKey = personalKey(`draft_${template.id}`)
   const restored = device.read<Draft | undefined>(draftKey, undefined)
   let savedAt = restored?.at
   const own = templateForm(template.fields, () => claim && draw())
-  const claim = isClaim(template) ? claimBlocks(() => claimAmount(own.values()), draw) : undefined
+  const claim = isClaim(template) ? claimBlocks(items, () => claimAmount(own.values()), draw) : undefined
   const claimed = claim && (() => ({ ...own.values(), ...claim.values() }))
   const flow = flowPreview(flowOf(FLOWS, template.name), draw, claimed)
 

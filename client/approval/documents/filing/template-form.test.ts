@@ -30,6 +30,16 @@ test('a detail table reads back its filled rows and keeps the amount fields at i
   await expect.element(page.getByLabelText('第 1 行金额')).toHaveValue('0.1')
 })
 
+test('a quantity and a price give a row its amount, which can be typed over', async () => {
+  const form = open(field('明细', { cols: ['物料', '数量', '单价', '金额'] }), field('金额'))
+  await page.getByLabelText('第 1 行物料').fill('纸')
+  await page.getByLabelText('第 1 行数量').fill('4,000')
+  await page.getByLabelText('第 1 行单价').fill('1.66')
+  expect(form.values()['金额']).toBe('6640.00')
+  await page.getByLabelText('第 1 行金额').fill('6600')
+  expect(form.values()).toEqual({ 明细: '纸 4,000 1.66 ¥6600 ｜ 合计 ¥6600.00', 金额: '6600.00' })
+})
+
 test('choices, ranges and places read back as texts', async () => {
   const form = open(
     field('下拉', { opt: '/甲/乙' }),

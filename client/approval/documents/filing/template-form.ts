@@ -18,8 +18,9 @@ export type FormDraft = Record<string, Entry & { t: Field['t'] }>
 /** Make it once when the screen opens; it keeps what was entered however often the screen is drawn. */
 export function templateForm(fields: readonly Field[], changed?: () => unknown) {
   const writeAmounts = (text: string) => fields.forEach(({ t }, at) => t === '金额' && set(at, { text }))
+  const amounts = fields.filter(({ t }) => t === '金额').map(({ l }) => l)
   const own = form(
-    Object.fromEntries(fields.map((each, at) => [`fd${at}`, formFieldOf(each, writeAmounts)])),
+    Object.fromEntries(fields.map((each, at) => [`fd${at}`, formFieldOf(each, writeAmounts, amounts)])),
     changed,
   )
   const set = (at: number, entry: Entry) => own.set({ [`fd${at}`]: entry })

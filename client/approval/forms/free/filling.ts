@@ -1,5 +1,6 @@
 /** The draft as its filers will see it: the preview, and filing a first document straight from the designer. */
 import { html, nothing } from 'lit-html'
+import { askedAhead } from '../../../../api/approval/documents/engine'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import type { FlowNode } from '../../../../api/approval/model'
 import { flowOf, KIND_LABELS, namesOf, nodeOf } from '../../../../api/approval/flows'
@@ -112,9 +113,8 @@ export async function vFreeFill() {
   draw()
 }
 
-function filedText({ no, type, nodes, limit }: ApprovalDocument) {
-  const chain = nodes
-    .filter(({ state }) => state !== 'skipped')
-    .map(({ name, users }) => `${name}（${namesOf(users)}）`)
+function filedText(doc: ApprovalDocument) {
+  const { no, type, limit } = doc
+  const chain = askedAhead(doc).map(({ name, users }) => `${name}（${namesOf(users)}）`)
   return `单据已提交\n单号：${no}\n类型：${type}\n审批链：${chain.join(' → ') || '直接归档'}\n时限：${limit}h`
 }

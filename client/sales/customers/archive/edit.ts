@@ -1,4 +1,5 @@
 /** The archive's form for a customer or supplier. */
+import { ASSIGNING } from '../../../../api/sales/customers/duties'
 import { nothing } from 'lit-html'
 import type { PartyKind } from '../../../../api/sales/customers/parties'
 import { partyName, partyPhone, isCustomer } from '../../../../api/sales/customers/party-rules'
@@ -15,7 +16,7 @@ export async function entityEdit(kind: PartyKind, id: string, from: From = 'appr
   enterArchive(from)
   const party = (await openFile(id, from))?.party
   if (!party) return
-  const assigns = () => may({ role: 'manager' })
+  const assigns = () => may(ASSIGNING)
   const name = field.text('名称', { value: partyName(party), required: '名称不能为空', max: 100 })
   const tel = field.text('联系电话', { value: partyPhone(party), as: 'tel', max: 40 })
   const common = {

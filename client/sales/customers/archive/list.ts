@@ -1,4 +1,5 @@
 /** The archive's list of customers or of suppliers. */
+import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import { html, nothing } from 'lit-html'
 import { sum } from '../../../../api/money'
 import { plainPhone } from '../../../../api/phones'
@@ -53,7 +54,7 @@ export async function vEntityAdmin(kind: PartyKind = 'customer', from: From = 'a
     return loadBehind([records], () => draw(top, records, records.length))
   }
   // A manager has every record, so the list opens without a network too.
-  const counting = top || may({ role: 'manager' }) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
+  const counting = top || may(SEES_ALL_PARTIES) ? [] : [apiGet(`/archive/totals?kind=${kind}`)]
   const [counted = top] = await ready([records], ...counting)
   draw(counted ?? archiveTotals(records), records, records.length)
 
@@ -165,7 +166,7 @@ async function addParty(kind: PartyKind, typed: string[] = []): Promise<void> {
   const isAdded = await saved(
     apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }),
     {
-      done: may({ role: 'manager' }) ? undefined : '已新增，管理层分配给你之后才能查看',
+      done: may(SEES_ALL_PARTIES) ? undefined : '已新增，管理层分配给你之后才能查看',
       alert: true,
       next: redraw,
     },

@@ -1,4 +1,5 @@
 /** Who is in charge of a record, and the sheet in which managers say so. */
+import { ASSIGNING } from '../../../../api/sales/customers/duties'
 import { html, nothing } from 'lit-html'
 import { toldApart } from '../../../../api/namesakes'
 import type { Party } from '../../../../api/sales/customers/parties'
@@ -17,7 +18,7 @@ export function ownerFact(party: Party) {
   return [
     '👤 负责人',
     html`${owner || '—'}${collabs.length ? html` <small class="note">（协同：${collabs.join('、')}）</small>` : nothing}
-    ${may({ role: 'manager' }) ? link('🔀 分配', () => assignOwner(party)) : nothing}`,
+    ${may(ASSIGNING) ? link('🔀 分配', () => assignOwner(party)) : nothing}`,
   ] as const
 }
 

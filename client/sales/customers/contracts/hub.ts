@@ -1,4 +1,5 @@
 /** Sales, purchase and labour contracts on one screen. */
+import { ASSIGNING } from '../../../../api/sales/customers/duties'
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
 import { contractState } from '../../../../api/org/employee-rules'
@@ -166,7 +167,7 @@ function labourRow({ no, name, dept, pos, cno, cs, ce, cst, left }: Employee & {
 
 async function hubNew(kind: PartyKind) {
   // Who doesn't keep all contracts makes them only with customers and suppliers of their own.
-  const keepsAll = may({ role: 'manager' }) || may('erp.edit') || may('fin.edit')
+  const keepsAll = may(ASSIGNING) || may('erp.edit') || may('fin.edit')
   const records = partiesOf(kind)
   const [directory] = await ready(keepsAll ? [] : [records], loadDirectory(kind))
   const own = new Set(records.map(({ id }) => id))

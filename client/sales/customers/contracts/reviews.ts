@@ -1,4 +1,5 @@
 /** The records of contract reviews, and deciding one. */
+import { RUNS_COMPANY } from '../../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { ListedReview, Review } from '../../../../api/sales/customers/reviews'
 import { REVIEW_STATES } from '../../../../api/sales/customers/states'
@@ -29,7 +30,7 @@ export function vCtrReviewList() {
         },
         actions(
           button('＋ 新建合同审查', () => show('vCtrReview'), 'main'),
-          may({ role: 'admin' }) ? button('⚙️ 流程配置', () => show('vCtrFlowSet')) : nothing,
+          may(RUNS_COMPANY) ? button('⚙️ 流程配置', () => show('vCtrFlowSet')) : nothing,
         ),
         content,
       ),

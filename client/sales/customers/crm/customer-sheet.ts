@@ -1,4 +1,5 @@
 /** The sheets that create or edit a customer: the CRM's with all fields, and the credit files' with a few. */
+import { ASSIGNING } from '../../../../api/sales/customers/duties'
 import { html, nothing } from 'lit-html'
 import type { CrmCustomer, CustomerFields } from '../../../../api/sales/customers/crm'
 import { button } from '../../../kit/buttons'
@@ -17,7 +18,7 @@ const LEVELS = (['A', 'B', 'C', 'D'] as const).map((level) => [level, `${level} 
 const TYPES = ['批发商', '经销商', '商超', '零售商', '终端', '其他']
 
 function customerFields(held: Partial<CrmCustomer> = {}) {
-  const assigns = () => may({ role: 'manager' })
+  const assigns = () => may(ASSIGNING)
   return {
     name: field.text('客户名称', { value: held.name, required: true, max: 100 }),
     short_name: field.text('简称', { value: held.short_name, max: 40 }),
@@ -81,9 +82,7 @@ export function editCustomer(held: CrmCustomer | undefined, reload: Reload) {
       html`<div class="paired">
         ${customer.view('保存', () => saveCustomer(box, customer, held, reload), {
           live: () =>
-            held && !may({ role: 'manager' })
-              ? facts(['负责人', held.owner], ['协同人', held.collabs])
-              : nothing,
+            held && !may(ASSIGNING) ? facts(['负责人', held.owner], ['协同人', held.collabs]) : nothing,
           beside: held
             ? button('删除客户', () => remove(held.id, () => (box.close(), reload())), 'danger')
             : nothing,

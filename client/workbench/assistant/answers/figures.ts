@@ -1,4 +1,6 @@
 /** Asks the back end, which knows what the user may see, and writes its answer into the conversation. */
+import { whyNot } from '../../../shell/may'
+import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
 import type { Reply } from '../../../../api/contract'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
@@ -70,9 +72,10 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
   },
 
   contractsDue: () =>
-    answer(
-      apiGet('/ai/counts'),
-      ({ contractsDue }) => `30 天内到期合同 ${contractsDue} 份，要打开合同管理看详情吗？`,
+    answer(apiGet('/ai/counts'), ({ contractsDue }) =>
+      contractsDue === undefined
+        ? whyNot(SEES_ALL_PARTIES)
+        : `30 天内到期合同 ${contractsDue} 份，要打开合同管理看详情吗？`,
     ),
 }
 

@@ -16,10 +16,10 @@ import '../filing.css'
 
 const NO_ORDER = '（公共费用 · 不归属订单）'
 
-/** A template's field as a field of the kit's forms. `totalled` hears each new total of a detail table. */
-export function formFieldOf(each: TemplateField, totalled: (total: string) => void = () => {}): Field<Entry> {
+/** A template's field as a field of the kit's forms. `details` are the last two parameters of a detail table. */
+export function formFieldOf(each: TemplateField, ...details: Details): Field<Entry> {
   const { l: label, t: type } = each
-  const { start = '', ...look } = controlOf(each, totalled)
+  const { start = '', ...look } = controlOf(each, details)
   // Nothing can be entered into a note, so it never holds up the filing.
   const required = each.req && type !== '说明文字'
   return {
@@ -64,7 +64,9 @@ interface Look extends Pick<Field<Entry>, 'kind' | 'note'> {
   start?: string
 }
 
-function controlOf(each: TemplateField, totalled: (total: string) => void): Look {
+type Details = [totalled: (total: string) => void, amounts: string[]]
+
+function controlOf(each: TemplateField, details: Details): Look {
   const { l: label, t: type } = each
   const hint = `请输入${label}`
   switch (type) {
@@ -102,7 +104,7 @@ function controlOf(each: TemplateField, totalled: (total: string) => void): Look
     case '位置':
       return { control: locationControl() }
     case '明细':
-      return { kind: 'group', control: detailTable(each, totalled) }
+      return { kind: 'group', control: detailTable(each, ...details) }
     case '图片':
     case '附件':
       return { kind: 'group', control: fileChooser(each) }

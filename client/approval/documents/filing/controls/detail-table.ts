@@ -1,15 +1,29 @@
 /** The detail table: rows of texts with an amount in the last column, and their running total. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { Field } from '../../../../../api/approval/model'
 import { round, sum } from '../../../../../api/money'
 import { plainNumber } from '../../../../../api/numbers'
 import { link } from '../../../../kit/buttons'
 import { typed } from '../../../../kit/drawing'
+import { note } from '../../../../kit/page'
 import { type Control, type Entry, figureOf } from './entry'
 
-export function detailTable({ cols }: Field, totalled: (total: string) => void): Control {
+/** `amounts` are the fields that take over each new total, which `totalled` hears. */
+export function detailTable(
+  { cols }: Field,
+  totalled: (total: string) => void,
+  amounts: readonly string[] = [],
+): Control {
   const columns = cols?.length ? cols : ['日期', '费用项目', '金额']
   const blank = () => columns.map(() => '')
+  const factors = ['数量', '单价'].map((title) => columns.indexOf(title))
+  /** A new quantity or price gives the row its amount, which can still be typed over. */
+  function entered(cells: string[], column: number, text: string) {
+    const next = cells.with(column, text)
+    const [qty, price] = factors.map((each) => figureOf(next[each]))
+    const isFactor = factors.includes(column) && !factors.includes(-1)
+    return isFactor && qty && price ? next.with(columns.length - 1, String(round(qty * price))) : next
+  }
   return ({ rows = [blank(), blank()] }, hold, id) => {
     const change = (next: string[][]) => {
       hold({ text: '', rows: next })
@@ -18,29 +32,38 @@ export function detailTable({ cols }: Field, totalled: (total: string) => void):
     const cell = (cells: string[], at: number, column: number) => {
       const isAmount = column === columns.length - 1
       const type = ({ target }: Event) =>
-        change(rows.with(at, cells.with(column, (target as HTMLInputElement).value)))
-      return html`<input
-        aria-label="第 ${at + 1} 行${columns[column]}"
-        placeholder=${isAmount ? '金额' : columns[column]}
-        inputmode=${isAmount ? 'decimal' : 'text'}
-        maxlength="100"
-        .value=${typed(cells[column] ?? '')}
-        @input=${type}
-      />`
+        change(rows.with(at, entered(cells, column, (target as HTMLInputElement).value)))
+      return html`<div class="detail-cell">
+        <span>${columns[column]}</span>
+        <input
+          aria-label="第 ${at + 1} 行${columns[column]}"
+          placeholder=${isAmount ? '金额' : columns[column]}
+          inputmode=${isAmount || factors.includes(column) ? 'decimal' : 'text'}
+          maxlength="100"
+          .value=${typed(cells[column] ?? '')}
+          @input=${type}
+        />
+      </div>`
     }
     const line = (cells: string[], at: number) =>
-      html`${columns.map((_, column) => cell(cells, at, column))}
+      html`<div class="detail-row">
+        ${columns.map((_, column) => cell(cells, at, column))}
         <button type="button" aria-label="删除第 ${at + 1} 行" @click=${() => change(rows.toSpliced(at, 1))}>
           ×
-        </button>`
-    return html`<div class="detail-table" id=${id} .style=${`--columns: ${columns.length}`}>
+        </button>
+      </div>`
+    return html`<div
+        class="detail-table ${columns.length > 3 ? 'many' : ''}"
+        id=${id}
+        .style=${`--columns: ${columns.length}`}
+      >
         ${columns.map((title) => html`<span>${title}</span>`)}<span></span> ${rows.map(line)}
       </div>
       <div class="detail-total">
         ${link('+ 添加一行', () => change([...rows, blank()]))}
         <span>合计 <b class="num">¥${totalOf(rows)}</b></span>
       </div>
-      <p class="note">合计自动回填到「报销金额」，也可手动改</p>`
+      ${amounts.length ? note(`合计自动回填到「${amounts.join('」「')}」，也可手动改`) : nothing}`
   }
 }
 

@@ -1,0 +1,2 @@
+/** Who changes the books, which are all amounts. */
+export const BOOKKEEPING = { module: 'fin', edit: true, prices: true } as const
