@@ -9,6 +9,7 @@ import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
+import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
 import { MATERIALS, materialsByCode } from './materials'
 import { bookStock, stockRows } from './stock'
@@ -24,7 +25,7 @@ export const materials: Endpoints<MaterialsApi> = {
       const { unit, min } = body
       const cat = CALLED[body.cat] ?? body.cat
       const vendor = await vendorName(change, body.vid)
-      const name = body.name.trim() || refuse('请输入物料名称')
+      const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
       const loc = body.loc.trim() || 'A-01'
@@ -56,6 +57,7 @@ export const materials: Endpoints<MaterialsApi> = {
       for (const text of ['name', 'spec', 'use', 'loc'] as const)
         edited[text] = edited[text].trim() || before[text]
       for (const figure of ['min', 'shelf'] as const) edited[figure] ||= before[figure]
+      if (edited.name !== before.name) checkedName(edited.name, '物料名称')
       edited.price ||= before.price
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
       await MATERIALS.put(change, edited)
