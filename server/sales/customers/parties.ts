@@ -31,7 +31,7 @@ export const CUSTOMERS = list('customers', {
   demo: demoCustomers,
 })
 
-export const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: [] }
+const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: [] }
 
 /** A salesperson can't name an owner, and would lose sight of an unassigned customer: so it begins as theirs. */
 export function firstTeam(caller: Caller): Team {

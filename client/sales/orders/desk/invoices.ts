@@ -18,9 +18,9 @@ import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved, savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
-import { customerField, firstWord, money, offerOrdersOf, savedAfterAsking, toHub } from '../pieces'
+import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
 const invoicesReach = reach()
