@@ -83,7 +83,10 @@ test('goods stay where they lie, unless somebody names another place', async () 
 
 test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
   await book('入库', 'P-002', 'WH-04', 50)
-  const replies = await Promise.all(Array.from({ length: 200 }, () => book('出库', 'P-002', 'WH-04', 1)))
+  // As if each form had been opened just now.
+  const seen = { newest: Number.MAX_SAFE_INTEGER }
+  const take = () => book('出库', 'P-002', 'WH-04', 1, { seen })
+  const replies = await Promise.all(Array.from({ length: 200 }, take))
   expect(replies.filter(({ ok }) => ok)).toHaveLength(50)
   expect(await rowOf('P-002', 'WH-04')).toMatchObject({ qty: 0, cat: '纸张', min: 200 })
   expect((await documents('wh=WH-04')).total).toBe(51)
