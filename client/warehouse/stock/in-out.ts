@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import { isLow, isNear, UNPLACED } from '../../../api/warehouse/rules'
-import type { Booking, StockRow } from '../../../api/warehouse/stock'
+import type { Booking, NewBooking, StockRow } from '../../../api/warehouse/stock'
 import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -28,7 +28,6 @@ import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { rest } from '../../../api/purchasing/amounts'
 import { askWhich } from '../../kit/dialogs'
 import { BUYING } from '../../../api/purchasing/duties'
-import { type NewBooking } from '../../../api/warehouse/stock'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
 let shownWarehouse = ''
