@@ -3,6 +3,7 @@ import { HIRING } from '../../api/org/duties'
 import { DEMO_COMPANY } from '../../api/demo'
 import { type Edit, isEdit } from '../../api/edits'
 import { demoEmployees } from '../../api/org/demo-employees'
+import { digitsOf, personKey } from '../../api/hr/import-rules'
 import { inScope, isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
 import {
   type Employee,
@@ -73,6 +74,7 @@ export const employees: Endpoints<EmployeesApi> = {
       else {
         if (before) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
         const name = checkedName(body.name)
+        await refuseReturner(change, { name, ph: body.ph })
         await addEmployee(sql, company, { ...body, name, salary: scope.all ? body.salary : undefined })
         await logOrg(sql, session, '员工', '新增', name, `${body.no} · ${placeOf(body)}`)
       }
@@ -120,6 +122,16 @@ export async function changeState(change: Acting, record: Employee, st: Employee
   if (st === '离职') await refuseOwner(change, record)
   await keepEmployee(sql, session.company, { ...record, st })
   await logOrg(sql, session, '员工', st === '离职' ? '办理离职' : '办理复职', record.name)
+}
+
+/** A second record would belong to nobody's account: the account of whoever comes back goes with their old one. */
+export async function refuseReturner(
+  { sql, session }: InCompany,
+  { name, ph }: Pick<Employee, 'name' | 'ph'>,
+) {
+  const people = await employeesOf(sql, session.company)
+  const old = people.find((each) => !isWorking(each) && personKey(each) === personKey({ name, ph }))
+  if (old && digitsOf(ph)) refuse(`${name}（${old.no}）曾在本公司任职，请在原档案中办理复职`)
 }
 
 /** The owner stands in for whoever has left, and so can't leave before somebody else is the owner. */
