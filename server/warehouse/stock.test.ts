@@ -231,6 +231,21 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   expect(month!.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
 })
 
+test('paper that is kept in sheets comes in by the ton once the master says what a sheet weighs', async () => {
+  const owner = await app.signIn('admin', OTHER_COMPANY)
+  const { sku } = (await post('/mat/save', material({ name: '白卡', unit: '张' }), owner)).data
+  const change = { session: { ...session, company: OTHER_COMPANY } }
+  const arrive = (qty: number) =>
+    app.database.change(({ sql }) =>
+      bookStock({ ...change, sql }, [{ sku, wh: 'WH-01', qty, unit: '吨' }], { as: 'other', rel: '' }),
+    )
+  await expect(arrive(1.3)).rejects.toMatchObject({
+    msg: '「白卡」的库存按「张」计量，无法按「吨」登记\n在原料档案里填写每张的重量后，就能按重量登记',
+  })
+  await post('/mat/edit', { sku, kg: 0.049, was: {}, now: {} }, owner)
+  expect((await arrive(1.3)).lines[0]!.row!.qty).toBe(26_531)
+})
+
 test('a warehouse counts the documents of its goods, and those that name it', async () => {
   await book('入库', 'P-002', 'WH-01', 1, { loc: '成品仓门口' })
   const { list, total } = await documents('touching=WH-02')

@@ -234,7 +234,7 @@ async function valueOf(
   }
   let gained = 0
   for (const [sku, moved] of net) {
-    if (moved.qty) gained += await revalue(change, sku, { ...moved, price: await priceOf(change, sku) })
+    if (moved.qty) gained += await revalue(change, sku, { ...moved, price: () => priceOf(change, sku) })
   }
   return gained
 }
