@@ -311,3 +311,40 @@ test('a line isn’t deleted while one of its dispatches is open', async () => {
   await post('/line/dispatch/report', { no: first.no, seq: 1, qty: 5, by: WORKER })
   await post('/line/del', { id: lineId })
 })
+
+test('two open forms of the same pieces: the second is refused once, and then paid without counting', async () => {
+  const { post, get, dispatch, order, operation, rt, wages, today } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  const opened = await get('/lists/newest?list=procLogs')
+  const { id: op_id } = await operation(no, 1)
+  const filed = { wo_no: no, op_id, op_seq: 2, op_name: '装配', good_qty: 100, bad_qty: 0, remark: '' }
+  await post('/prodreport/save', filed, 'staff')
+
+  const report = { rt, step: 2, qty: 100, wo: no, by: WORKER }
+  await post('/proc/report', { ...report, seen: opened }, 'manager')
+  await expect(post('/proc/report', { ...report, seen: opened })).rejects.toThrow(
+    /这道工序刚有人报过工：PR-.*（李小满 100件）/,
+  )
+  // Another worker's report is refused too, since the plan is paid.
+  await expect(post('/proc/report', { ...report, by: { id: 'u2', name: '' }, seen: opened })).rejects.toThrow(
+    '已报满',
+  )
+  const [waiting] = (await get('/prodreport/list?pending=1')).list
+  const confirm = { id: waiting.id, action: 'pass' }
+  await expect(post('/prodreport/confirm', { ...confirm, seen: { newest: waiting.newest } })).rejects.toThrow(
+    '李小满 之后又报过这道工序',
+  )
+  await post('/prodreport/confirm', { ...confirm, seen: await get('/lists/newest?list=procLogs') })
+  expect([(await order(no)).done, await today(), await wages()]).toEqual([100, 100, 400])
+})
+
+test('what workers have earned is a work order’s cost, in production and in costing', async () => {
+  const { post, get, dispatch, ways } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  for (const id of [1, 2]) await ways.工序报工(100, no, id)
+  const { rows } = await get('/prod/wo/margins')
+  expect(rows[0]).toMatchObject({ no, operations: 50 + 200 })
+  await post('/cost/wo/calc')
+  const { cost } = await get(`/cost/wo/detail?wo_no=${no}`)
+  expect(cost).toMatchObject({ labor_cost: 250 })
+})
