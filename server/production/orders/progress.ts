@@ -129,11 +129,12 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
 /**
  * The work order after its operations have moved on. What has passed the last one is done, and the order is finished
  * once good and spoilt pieces have reached its plan or its last open operation has ended. Once its goods were received,
- * it stays as it is.
+ * or its plan is accounted for, it stays as it is.
  */
 export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
   const { qty, inDone, st } = before
-  if (inDone) return { ...before, ops }
+  const isComplete = !WORK_ORDER_STATES[st].open && before.done + spoiltOf(before) >= qty
+  if (inDone || isComplete) return { ...before, ops }
   const passed = sum(lastOf({ qty, ops }), (share) => share.done)
   const done = Math.max(reported, Math.min(passed, qty))
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)
