@@ -38,13 +38,13 @@ export const calculations: Endpoints<CalculationsApi> = {
     right: READ,
     async run(reading) {
       const month = checkedMonth(reading.query.month)
-      const { slips, employees } = await payrollOf(reading, month)
+      const { slips, employees, ...payroll } = await payrollOf(reading, month)
       const people = [...employees.values()]
       if (isDemoCompany(reading)) {
         const autoOf = await demoPay(reading, month, people)
         return slips.map((slip) => ({ no: slip.no, ...autoOf(slip) }))
       }
-      const workOf = await workIn(reading, month, people)
+      const workOf = payroll.workOf ?? (await workIn(reading, month, people))
       return slips.map(({ no, typed }) => ({ no, ...explained(workOf(employees.get(no)!, typed)) }))
     },
   },
@@ -56,7 +56,7 @@ export const calculations: Endpoints<CalculationsApi> = {
       const { month, dept } = change.body
       await enrolMembers(change)
       const touches = await mayTouch(change)
-      const { slips, employees } = await payrollOf(change, month)
+      const { slips, employees, ...payroll } = await payrollOf(change, month)
       const open = ofDept(slips, dept).filter((slip) => isOpen(slip) && touches(slip))
       const people = [...employees.values()]
       if (isDemoCompany(change)) {
@@ -77,7 +77,7 @@ export const calculations: Endpoints<CalculationsApi> = {
           slip,
           BY_WORK.filter((key) => key !== 'base' || !isSalary(slip)),
         )
-      const workOf = await workIn(change, month, people)
+      const workOf = payroll.workOf ?? (await workIn(change, month, people))
       const waiting = await whoseReportsWait(change, month, people)
       const named = (holds: (work: Facts, no: string) => boolean) =>
         open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed), no) ? name : []))

@@ -20,9 +20,9 @@ export interface Facts extends Work {
 }
 
 /** Answers a function that tells an employee's facts. Without a salary on record, a typed basic pay is the salary. */
-export async function workIn(reading: InCompany, month: string, employees: Employee[]) {
+export async function workIn(reading: InCompany, month: string, employees: Employee[], only?: string) {
   const stayOf = await knownStays(reading)
-  const tallyOf = await talliesOf(reading, month)
+  const tallyOf = await talliesOf(reading, month, only)
   const hoursOf = await hoursToPay(reading, month)
   const piecesOf = await piecesToPay(reading, month, employees)
   return (employee: Employee, { base = 0 }: Typed = {}): Facts => {
