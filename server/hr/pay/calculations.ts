@@ -130,7 +130,8 @@ function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, wages }: Fa
   const { base, cut } = salaryFor(salary, tally)
   const { days, leave, missing, missed } = tally
   const parts = [
-    `${isPaidByPiece ? '本月没有报工，按月薪' : '月薪'} ${money(salary)}`,
+    isPaidByPiece && '本月没有报工',
+    salary ? `月薪 ${money(salary)}` : '档案未填月薪',
     `出勤 ${days} 天`,
     leave && `请假 ${leave} 天`,
     missing && `旷工 ${missing} 天`,

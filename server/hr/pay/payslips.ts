@@ -11,7 +11,7 @@ import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
 import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './kept'
-import { type Facts, workIn, yearsBefore } from './work'
+import { type Facts, firstMonthHere, workIn, yearsBefore } from './work'
 
 /** The months in which slips are still made. Pay goes out after its month, and may be late. */
 const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
@@ -99,11 +99,14 @@ export async function paidSlipsOf(reading: InCompany, no: string) {
   return slips.filter((slip): slip is FixedSlip => !isOpen(slip))
 }
 
-export async function payrollMonths({ sql, session }: InCompany) {
+export async function payrollMonths(reading: InCompany) {
+  const { sql, session } = reading
+  // The wages of the month before may still be paid here.
+  const first = monthBefore(await firstMonthHere(reading))
   const rows = await sql<{
     month: string
   }>`select distinct month from payslips where company = ${session.company}`
-  return newestFirst([...openMonths(), ...rows.map(({ month }) => month)])
+  return newestFirst([...openMonths().filter((month) => month >= first), ...rows.map(({ month }) => month)])
 }
 
 export const newestFirst = (months: string[]) => [...new Set(months)].sort().toReversed()

@@ -47,13 +47,18 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
  * Records that were entered in the company's own first month often say only when they were entered, so a day of entry
  * in that month is taken for unknown.
  */
-async function knownStays({ sql, session }: InCompany) {
+async function knownStays(reading: InCompany) {
+  const first = await firstMonthHere(reading)
+  return (employee: Employee): Employee =>
+    employee.join?.startsWith(first) ? { ...employee, join: undefined } : employee
+}
+
+/** The month in which the company began to use the system. */
+export async function firstMonthHere({ sql, session }: InCompany) {
   const [company] = await sql<{
     at: number
   }>`select created_at as at from companies where id = ${session.company}`
-  const first = timeText(company!.at).slice(0, 7)
-  return (employee: Employee): Employee =>
-    employee.join?.startsWith(first) ? { ...employee, join: undefined } : employee
+  return timeText(company!.at).slice(0, 7)
 }
 
 /** Answers a function that tells what came of an employee's year before this month. */
