@@ -199,7 +199,7 @@ test('a raw material that the running jobs lack leads to the purchase orders', a
     ['WH-05', lineStock],
     ['WH-01', rawStock],
   ]) {
-    const data = { no: 'WO-2202', sku: 'P-003', wh, qty, by: '' }
+    const data = { no: 'WO-2202', sku: 'P-003', wh, qty, by: '', seen: { newest: Number.MAX_SAFE_INTEGER } }
     await page.request.post(api('/prod/wo/pick'), { headers, data })
   }
   await tap(page, '缺料预警')

@@ -83,7 +83,7 @@ export const calculations: Endpoints<CalculationsApi> = {
         open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed), no) ? name : []))
       return {
         count: open.length,
-        idle: named(({ isPaidByPiece, wages }) => isPaidByPiece && !wages),
+        idle: named(({ isPaidByPiece, reported }) => isPaidByPiece && !reported),
         absent: named(({ pieces, tally }) => !pieces && tally.missing > 0),
         waiting: named((_, no) => waiting.has(no)),
       }
@@ -121,7 +121,7 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 }
 
 /** What the screens tell of the month's work, beside the slip. */
-function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, wages }: Facts): AutoPay {
+function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, reported, wages }: Facts): AutoPay {
   if (pieces) {
     const late = Object.keys(pieces).length > 1 ? '（含此前月份发薪后确认的报工）' : ''
     const detail = `完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}${late}`
@@ -137,7 +137,7 @@ function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, wages }: Fa
     missing && `旷工 ${missing} 天`,
     otH && `加班 ${otH}h`,
     cut && `缺勤扣 ${money(yuan(cut))}`,
-    wages && `报工工资 ${money(wages)} 未计入`,
+    reported && `报工工资 ${money(reported)} 未计入`,
   ]
   return {
     wt: isPaidByPiece ? '计件' : '计时',

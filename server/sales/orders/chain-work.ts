@@ -75,6 +75,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'POST /wo/finish': {
     right: CHAIN_EDIT,
     body: Finish,
+    async stands(change) {
+      const work = await CHAIN_WORK.get(change, change.body.wo_id)
+      return work && { done_qty: work.done_qty }
+    },
     async run(change) {
       const { wo_id, bad_qty } = change.body
       const work = await workOf(change, wo_id)
