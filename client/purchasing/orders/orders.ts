@@ -36,7 +36,7 @@ import { RETURNS } from '../records'
 const ordersReach = reach()
 
 export async function vPurchases() {
-  const head = { back: backTo('返回仓储', 'vWarehouses'), sub: '下单 → 到货 → 入库' }
+  const head = { back: backTo('返回仓储', 'vWms'), sub: '下单 → 到货 → 入库' }
   if (!may('prices'))
     return lockPanel({ ...head, title: '采购订单' }, '价格数据仅管理层可见', '采购单价与金额属于敏感数据。')
   state.v = 'po'
