@@ -88,6 +88,8 @@ export const samples: AccessSamples = {
     },
   },
   adding: {
+    // Each report is confirmed once.
+    'POST /prodreport/confirm': false,
     async 'POST /prod/wo/save'(_, database) {
       const order = { ...demoOrders()[1]!, id: 'A-9' }
       await database.change(({ sql }) => ORDERS.put({ sql, session }, order))
