@@ -444,7 +444,7 @@ test('中层 sees pay only as a head, who reaches no other department’s by mov
   await saveEmployee(app, boss.token, { ...record, isHead: true })
   expect(await slips()).toMatchObject([{ no: 'E002' }, { no: 'E004', dept: '后道车间' }])
   expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
-  await head.must('POST /dept/del', { id: other!.id })
+  await boss.must('POST /dept/del', { id: other!.id })
   expect((await rename({ ...own!, name: '后道车间' }, '装订车间')).msg).toContain('请联系管理层')
 })
 
@@ -464,7 +464,8 @@ test('a member has the department, post and name of their record', async () => {
     pos: '计划员',
   })
   const record = { no: 'E004', name: '改名', ph: '13700000001', dept: '生产部', pos: '调度' }
-  expect(await saveEmployee(app, head.token, record)).toMatchObject({ ok: true })
+  expect((await saveEmployee(app, head.token, record)).msg).toContain('请联系管理层')
+  expect(await saveEmployee(app, boss.token, record)).toMatchObject({ ok: true })
   expect((await boss.must('GET /member/list')).at(-1)).toMatchObject({
     name: '改名',
     dept: '生产部',

@@ -22,9 +22,10 @@ async function makeRole(name: string, perms: string[], token = owner) {
 }
 
 const mayKeepEmployees = async (token: string) =>
-  (await post(token, '/hr/emp/save', { no: 'E900', name: '新人', dept: '', pos: '' })).status === 200
+  (await post(token, '/hr/emp/save', { no: 'E900', was: {}, now: { emg: '家人' } })).status === 200
 
 test('a change of a role holds from the next request on', async () => {
+  await post(owner, '/hr/emp/save', { no: 'E900', name: '新人', dept: '', pos: '' })
   expect(await mayKeepEmployees(staff)).toBe(false)
   const id = await makeRole('人事专员', ['hr.view', 'hr.edit'])
   await post(owner, '/perm/assign', { uid: STAFF, roleId: id })
