@@ -196,8 +196,20 @@ test('leave is each person’s own, comes back with a withdrawal or rejection, a
   ])
   expect(await head.must('GET /hr/leave/mine')).toEqual([])
   expect((await worker.call('POST /approval/resubmit', { no: first })).msg).toContain('额度不足')
+  // Nobody was drawn at the first level, so whoever leads the worker's department, or one above it, may decide there.
+  expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
+  const place = (onChart: boolean) =>
+    app.database.change(
+      ({
+        sql,
+      }) => sql`update departments set on_chart = ${onChart}, parent_id = case when ${onChart} = 0 then 0 else (
+        select id from departments where company = ${OTHER_COMPANY} and name = '生产部') end
+        where company = ${OTHER_COMPANY} and name = '后道车间'`,
+    )
+  await place(true)
   // Above three days the flow has a second level, which the head can't take as well.
   expect(await head.must('POST /hr/leave/decide', { no: second, ok: true })).toEqual({ st: '待审批' })
+  await place(false)
   expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
   await boss.must('POST /approval/decide', { no: second, step: 1, ok: false, op: '' })
   expect([await used(), await waiting()]).toEqual([0, []])

@@ -126,6 +126,8 @@ export async function peopleFor(
         ...node,
         users,
         standIns: users.filter(isStandIn).map(({ id }) => id),
+        // An approver who has left was drawn all the same.
+        undrawn: people.every(({ id }) => node.standIns?.includes(id)) || undefined,
         mode: node.atype === 'multiHead' ? '依次审批' : node.mode,
         conds: withAccounts(node.conds),
         bconds: withAccounts(node.bconds),
