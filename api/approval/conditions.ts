@@ -1,7 +1,17 @@
 /** Whether a document meets the conditions of a node. */
 import { numberWithUnit, typedNumber } from '../numbers'
 import type { Who } from '../org/who'
-import type { Condition, Field, FieldType, FlowNode, FormField, Logic, Operator, Template } from './model'
+import type {
+  Condition,
+  Field,
+  FieldType,
+  FlowNode,
+  FormField,
+  Logic,
+  Meant,
+  Operator,
+  Template,
+} from './model'
 import { choicesOf, EMPTY, isChoice, templateOf } from './templates'
 
 export const namesFiler = ({ field }: Pick<Condition, 'field'>) => field === '提交人' || field === '发起人'
@@ -29,8 +39,8 @@ export interface Facts {
   deptId?: number
   pos: string
   vals: Record<string, string>
-  /** Whom the values of fields for people and departments mean, by label. */
-  means?: Record<string, Who>
+  /** Whom the values of fields for people, departments, customers and suppliers mean, by label. */
+  means?: Record<string, Meant>
   /** The fields of its form. A request that no template describes has none. */
   form?: FormField[]
 }
@@ -80,29 +90,35 @@ function condValue({ by, dept, pos, vals }: Facts, field: string) {
 }
 
 /**
- * Of a person or a department, the name by which the condition knows them. One that has only taken one of its names is
+ * Of a person, a department, a customer or a supplier, the name by which the condition knows them. One that has only taken one of its names is
  * nobody, and so has none.
  */
 function nameFor(condition: Condition, doc: Facts, text: string) {
-  const { people = [], depts = [] } = condition
-  const meant: Partial<Who> | undefined = namesFiler(condition)
+  const { people = [], depts = [], parties = [] } = condition
+  const meant: Partial<Meant> | undefined = namesFiler(condition)
     ? { id: doc.byId }
     : namesFilersDept(condition)
       ? { id: doc.deptId }
       : doc.means?.[condition.field]
+  const isTaken = (known: { name: string }[]) =>
+    known.some(({ name }) => name === (meant?.party ? withoutContact(text) : text))
+  if (meant?.party && parties.length)
+    return parties.find(({ party }) => party === meant.party)?.name ?? (isTaken(parties) ? undefined : text)
   const known: Who[] = [...people, ...depts]
   if (!known.length || !(meant?.id || meant?.emp)) return text
   const isMeant = ({ id, emp }: Who) => (id ? id === meant.id : emp !== undefined && emp === meant.emp)
-  return known.find(isMeant)?.name ?? (known.some(({ name }) => name === text) ? undefined : text)
+  return known.find(isMeant)?.name ?? (isTaken(known) ? undefined : text)
 }
 
 /** The contact that stands behind a customer's or a supplier's name. */
 const CONTACT = /（(?:[^（）]|（[^（）]*）)*）$/
 
+export const withoutContact = (text: string) => text.replace(CONTACT, '')
+
 /** The texts by which a condition may name a value. Of several that were chosen, each counts. */
 function namesIn(text: string, condition: Condition, type: FieldType = '单行文本') {
   if (type === '多选' || type === '图片' || type === '附件') return text.split('、')
-  if (type === '客户' || type === '供应商') return [text, text.replace(CONTACT, '')]
+  if (type === '客户' || type === '供应商') return [text, withoutContact(text)]
   if (type === '订单') return [text, text.split(' · ')[0]!]
   // Who lists several things in a text means each of them.
   const isList = condition.op.endsWith('属于') && type.endsWith('文本') && !isOfFiler(condition)

@@ -83,9 +83,21 @@ export interface Condition {
   field: string
   op: Operator
   val: number | string
-  /** The people and the departments whom the value names. They stay meant, whatever they are called later. */
+  /** The people, departments, customers and suppliers whom the value names. They stay meant, whatever they are called later. */
   people?: Who[]
   depts?: Named[]
+  parties?: NamedParty[]
+}
+
+/** Whom a form's value means. A department has its own number as the id. */
+export interface Meant extends Who {
+  /** Of a customer or a supplier: the id of its record. */
+  party?: string
+}
+
+interface NamedParty {
+  party: string
+  name: string
 }
 
 /** A department as a record keeps it. */

@@ -27,27 +27,41 @@ function toMin(hm = '') {
   return hours * 60 + minutes
 }
 
+/** Whoever still works so shortly before the next shift has forgotten to clock out. */
+const BEFORE_NEXT = 180
+
 /**
  * The day of the shift that this moment belongs to, and the minutes since that day began. A night shift keeps its
- * day until halfway between its end and the next one's start.
+ * day until halfway between its end and the next one's start. Any other does until shortly before the next one, for
+ * whoever is still at work.
  */
-export function shiftAt(hours: Pick<Hours, 'in' | 'out'>, at = Date.now()) {
+export function shiftAt(hours: Pick<Hours, 'in' | 'out'>, at = Date.now(), stillAt = false) {
   const [start, end, now] = [hours.in, hours.out, timeText(at).slice(11)].map(toMin) as [
     number,
     number,
     number,
   ]
-  const beganYesterday = end < start && now < (start + end) / 2
+  const isNight = end < start
+  const beganYesterday = isNight ? now < (start + end) / 2 : stillAt && now < start - BEFORE_NEXT
   const minutes = beganYesterday ? now + 1440 : now
   return {
     day: dayText(beganYesterday ? -1 : 0, at),
     sinceStart: minutes - start,
-    untilEnd: (end < start ? end + 1440 : end) - minutes,
+    untilEnd: (isNight ? end + 1440 : end) - minutes,
   }
 }
+type ShiftNow = ReturnType<typeof shiftAt>
 
-export function judgeIn(hours: Hours, at: number) {
-  const lateness = shiftAt(hours, at).sinceStart - hours.flex
+/** Whether a group's hours are those of the roster's class. */
+export function isOfClass(cls: Shift['cls'], hours: Pick<Hours, 'in' | 'out'>) {
+  const [start, end] = [toMin(hours.in), toMin(hours.out)]
+  const isNight = end < start || start >= 17 * 60
+  if (cls === '晚班') return isNight
+  return cls === '休息' || (!isNight && start >= 11 * 60 === (cls === '中班'))
+}
+
+export function judgeIn(hours: Hours, { sinceStart }: ShiftNow) {
+  const lateness = sinceStart - hours.flex
   if (lateness <= 0) return { st: '正常', lines: ['✅ 准时打卡'] }
   if (lateness >= hours.absent)
     return { st: '旷工', lines: [`🚫 超 ${hours.absent} 分钟未打卡，按旷工处理`, hours.absentPen] }
@@ -56,8 +70,7 @@ export function judgeIn(hours: Hours, at: number) {
   return { st: '正常', lines: [`✅ 弹性范围内（${lateness} 分钟），不记迟到`] }
 }
 
-export function judgeOut(hours: Hours, at: number) {
-  const { untilEnd } = shiftAt(hours, at)
+export function judgeOut(hours: Hours, { untilEnd }: ShiftNow) {
   return untilEnd > hours.flex
     ? { st: '早退', lines: [`⚠️ 早退 ${untilEnd} 分钟`] }
     : { st: '正常', lines: [] }

@@ -2,8 +2,9 @@
 import { cellsOf } from '../csv'
 import { nameFault } from '../names'
 import { typedNumber } from '../numbers'
+import { isWorking } from '../org/employee-rules'
 import type { Employee } from '../org/people'
-import { dayText, isDay } from '../times'
+import { isDay } from '../times'
 
 export const FIRST_SALARY = 6000
 export const digitsOf = (phone = '') => phone.replace(/\D/g, '')
@@ -16,7 +17,7 @@ export function parseImport(
   employees: readonly Employee[],
   depts: readonly { n: string; p: string[] }[],
 ) {
-  const known = new Set(employees.map(personKey))
+  const known = new Map(employees.map((each) => [personKey(each), isWorking(each)]))
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
   return lines.flatMap((line) => {
@@ -30,8 +31,8 @@ export function parseImport(
       ph,
       dept: dept || '生产部',
       pos: pos || found?.p[0] || '员工',
-      join: join ? wholeDate(join) : dayText(),
-      salary: salary || FIRST_SALARY,
+      join: wholeDate(join),
+      salary: salary || 0,
       err: rowFault(name, ph, known) || dayFault(join) || salaryFault(salary),
       deptWarn: dept !== '' && !found,
     }
@@ -45,11 +46,13 @@ function salaryFault(salary: number) {
   return Number.isNaN(salary) ? '工资请填数字' : salary < 0 ? '工资不能为负数' : ''
 }
 
-function rowFault(name: string, ph: string, known: Set<string>) {
+function rowFault(name: string, ph: string, known: Map<string, boolean>) {
   if (!name) return '姓名缺失'
   if (!ph) return '手机号缺失'
   if (digitsOf(ph).length !== 11) return '手机号需 11 位'
-  return known.has(personKey({ name, ph })) ? '疑似重复（同名同尾号）' : nameFault(name)
+  const works = known.get(personKey({ name, ph }))
+  if (works === false) return '曾在本公司任职，请在原档案中办理复职'
+  return works ? '疑似重复（同名同尾号）' : nameFault(name)
 }
 
 /** A spreadsheet program saves 2026-03-05 as 2026/3/5. */

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Status } from '../approval/documents/record'
-import { type Editing, Filled, OneOf, Text } from '../schemas'
+import { Adding, type Editing, Filled, OneOf, Text } from '../schemas'
 import type { AutoPay, FigureKey, Figures, Reckoned } from './pay-rules'
 
 declare module '../lists' {
@@ -78,9 +78,10 @@ const Yuan = (title: string) => Type.Number({ minimum: -1e8, maximum: 1e8, title
 export const OfMonth = Type.Object({ month })
 export const OfDept = Type.Object({ month, dept })
 export const OfSlip = Type.Object({ month, no })
-/** `net` is the sum that the user saw when agreeing. */
-export const Payment = Type.Object({ month, no: Type.Optional(no), net: Type.Number({ title: '实发' }) })
-export const Receipt = Type.Object({ month, net: Type.Number({ title: '实发' }) })
+/** What the slips come to that the user pays, confirms or adjusts, as they saw it. */
+const seen = { net: Yuan('实发') }
+export const Payment = Adding(seen, Type.Object({ month, no: Type.Optional(no) }))
+export const Receipt = Adding(seen, OfMonth)
 export const Submission = Type.Object({ month, dept, note: Text('核算说明', 500) })
 export const SlipFields = Type.Object({
   base: Yuan('基本工资'),
@@ -93,13 +94,16 @@ export const SlipFields = Type.Object({
   deduct: Yuan('其他扣款'),
   note: Text('备注', 200),
 })
-export const Adjustment = Type.Object({
-  month,
-  dept,
-  field: OneOf('调整类型', ['bonus', 'deduct']),
-  amount: Yuan('金额'),
-  note: Text('备注', 200),
-})
+export const Adjustment = Adding(
+  seen,
+  Type.Object({
+    month,
+    dept,
+    field: OneOf('调整类型', ['bonus', 'deduct']),
+    amount: Yuan('金额'),
+    note: Text('备注', 200),
+  }),
+)
 
 interface Counted {
   count: number

@@ -117,6 +117,12 @@ export const NewTransfer = Type.Object({
 export const Verdict = Type.Object({ no: Filled('单号'), ok: Type.Boolean({ title: '审批结果' }) })
 export type Verdict = Static<typeof Verdict>
 
+/** The days of a passed leave that were taken; 0 where somebody came to work after all. */
+export const LeaveEnd = Type.Object({
+  no: Filled('单号'),
+  days: Type.Integer({ minimum: 0, maximum: 366, title: '实际休假天数' }),
+})
+
 const Days = (kind: string) => Type.Integer({ minimum: 0, maximum: 366, title: `${kind}年度总额` })
 export const Totals = Type.Object({
   annual: Days(QUOTAS.annual),
@@ -151,6 +157,8 @@ export interface RequestsApi {
   'GET /hr/leave/people': { data: LeaveOfPerson[] }
   'POST /hr/leave/submit': { body: Static<typeof NewLeave>; data: Leave }
   'POST /hr/leave/decide': Deciding
+  /** Gives back the days of a leave that ended early. */
+  'POST /hr/leave/end': { body: Static<typeof LeaveEnd>; data: Leave }
   'POST /hr/leave/quota': { body: Editing<object, Totals>; data: null }
   'POST /hr/ot/submit': { body: Static<typeof NewOvertime>; data: Overtime }
   'POST /hr/ot/decide': Deciding

@@ -24,14 +24,17 @@ test.each([
   [DAY, judgeIn, '10 09:40', '旷工', '10'],
   [DAY, judgeOut, '10 17:20', '正常', '10'],
   [DAY, judgeOut, '10 17:19', '早退', '10'],
+  // Whoever works until after midnight still belongs to the day before.
+  [DAY, judgeOut, '11 00:40', '正常', '10'],
+  [DAY, judgeIn, '11 07:50', '正常', '11'],
   [NIGHT, judgeIn, '10 19:50', '正常', '10'],
   [NIGHT, judgeIn, '11 00:30', '旷工', '10'],
   [NIGHT, judgeOut, '10 23:00', '早退', '10'],
   [NIGHT, judgeOut, '11 04:50', '早退', '10'],
   [NIGHT, judgeOut, '11 05:00', '正常', '10'],
 ])('punch %#', (hours, judge, time, st, day) => {
-  const at = instantOf(`2026-03-${time}`)
-  expect([judge(hours, at).st, shiftAt(hours, at).day]).toEqual([st, `2026-03-${day}`])
+  const shift = shiftAt(hours, instantOf(`2026-03-${time}`), judge === judgeOut)
+  expect([judge(hours, shift).st, shift.day]).toEqual([st, `2026-03-${day}`])
 })
 
 const none = { day: '', emp: '', came: '', came_st: '', went: '', went_st: '', on_leave: '' }
@@ -178,7 +181,7 @@ test('an import tells each row’s first fault', () => {
     '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500'
   const known = [{ no: 'E1', name: '丁', dept: '', pos: '', ph: '138****0004' }]
   expect(parseImport(text, known, [{ n: '后道', p: ['装订工'] }])).toMatchObject([
-    { err: '', pos: '装订工', join: '2026-03-05', salary: 6000 },
+    { err: '', pos: '装订工', join: '2026-03-05', salary: 0 },
     { err: '手机号缺失', dept: '生产部', deptWarn: false },
     { err: '手机号需 11 位' },
     { err: '疑似重复（同名同尾号）', deptWarn: true },

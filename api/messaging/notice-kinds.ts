@@ -51,7 +51,9 @@ export const NOTICE_KINDS = [
   '维修',
   '巡检',
   'dev',
+  '办公报修',
   'fire',
+  '门禁',
   'visitor',
   '接待',
 ] as const

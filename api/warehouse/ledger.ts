@@ -24,6 +24,6 @@ export interface StockSummary {
 
 export interface LedgerApi {
   'GET /stock/summary': { data: StockSummary }
-  /** `?kw=` is looked for in names and codes; `?limit=` is 200 at most. */
-  'GET /stock/list': { data: { list: LedgerLine[]; seePrice: boolean } }
+  /** `?kw=` is looked for in names and codes; `?limit=` is 200 at most, after the first `?from=` of all `total`. */
+  'GET /stock/list': { data: { list: LedgerLine[]; total: number; seePrice: boolean } }
 }

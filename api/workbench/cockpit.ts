@@ -30,7 +30,8 @@ export interface Cockpit {
   people: { employees: number; active: number; depts: number; activeDepts: number }
   /** The days of leave in this month. */
   leave?: { days: number; people: number }
-  accounts: { count: number; enabled: number; admins: number; staff: number }
+  /** `stopped` are switched off, though their holders still work here. */
+  accounts: { count: number; enabled: number; admins: number; staff: number; stopped: number }
   audit: { count: number; ofDay: number }
   /** The cloud backups of devices, and the time of the newest. */
   backups: { count: number; newest?: string }

@@ -6,7 +6,7 @@ import type { Reply } from '../../api/contract'
 import type { Cell } from '../../api/csv'
 import type { FieldPunch } from '../../api/hr/punch-requests'
 import { contractOf, contractState, inScope, type Scope } from '../../api/org/employee-rules'
-import { button } from '../kit/buttons'
+import { decision } from '../kit/buttons'
 import { tag } from '../kit/figures'
 import { saveCsv } from '../kit/files'
 import { field } from '../kit/form'
@@ -82,10 +82,7 @@ export function verdictButtons(
 ) {
   const isOwn = (emp !== undefined && emp === myRecord().no) || (byId !== undefined && byId === myUser().id)
   if (!stateOf(st).waits || !may('hr.edit') || (isOwn && !may(HIRING))) return undefined
-  return [
-    button('通过', () => decide(true), 'small main'),
-    button('驳回', () => decide(false), 'small danger'),
-  ]
+  return decision(['驳回', () => decide(false)], ['通过', () => decide(true)], 'small')
 }
 
 /** How a decision on a request is told. Its flow may have a further level. */

@@ -95,7 +95,7 @@ async function vRosterNew() {
     group: field.select(
       '上下班时间',
       ATTENDANCE_GROUPS.map((group) => [group.id, `${group.name} ${group.in}-${group.out}`] as const),
-      { none: '按本人考勤组' },
+      { none: '自动（按班次匹配考勤组）' },
     ),
     who: field.text('人员姓名', {
       hint: '如 王建国',

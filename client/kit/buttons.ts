@@ -53,6 +53,19 @@ export async function busy(element: HTMLElement | null, act: () => unknown, mean
   }
 }
 
+type Answer = readonly [text: View, act: () => unknown]
+
+/**
+ * The two answers to a request, in the same places on every screen: no at the left, yes at the right. So nobody rejects
+ * by habit what they mean to approve.
+ */
+export function decision(no: Answer, yes: Answer, look: '' | 'small' | 'link' = ''): TemplateResult[] {
+  if (look === 'link') return [link(...no), link(...yes)]
+  return look
+    ? [button(...no, 'small danger'), button(...yes, 'small main')]
+    : [button(...no, 'danger'), button(...yes, 'main')]
+}
+
 /** Buttons side by side, sharing the width. */
 export function actions(...buttons: View[]): TemplateResult {
   return html`<div class="actions">${buttons}</div>`

@@ -37,10 +37,14 @@ export function kpi(
 ): TemplateResult {
   const length = typeof value === 'string' ? value.length + (unit ? 2 : 0) : 0
   return html`<div class="kpi ${mark ?? ''} ${length > 11 ? 'long' : length > 7 ? 'longish' : ''}">
-    <label>${label}</label><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
+    <span class="label">${label}</span
+    ><strong>${value}${unit ? html`<small>${unit}</small>` : nothing}</strong>
     ${sub ? html`<p>${sub}</p>` : nothing}
   </div>`
 }
+
+/** A percentage of `whole`; nothing was measured where there is no whole. */
+export const rateText = (rate: View, whole: unknown): View => (whole ? [rate, '%'] : '—')
 
 /** Figure cards side by side. */
 export function kpis(...cards: View[]): TemplateResult {

@@ -3,7 +3,7 @@ import { pause } from './pause'
 import './look.css'
 import './kit.css'
 import { html, render } from 'lit-html'
-import { actionBar, actions, button, link, ways } from './buttons'
+import { actionBar, actions, button, decision, link, ways } from './buttons'
 import { chips, search, tabs } from './choices'
 import { ask, askText, menu, myConfirm, say, sheet } from './dialogs'
 import { barRow, columns, kpi, kpis, progress, shares, tag } from './figures'
@@ -128,10 +128,7 @@ function draw() {
           text: ['李工 · 印刷车间', '事假 2 天（12-28 至 12-29）'],
           end: '2 小时前',
           open: () => toast('打开请假申请'),
-          buttons: [
-            button('✅ 通过', () => pause(900), 'small main', '提交中…'),
-            button('驳回', () => toast('已驳回'), 'small danger'),
-          ],
+          buttons: decision(['驳回', () => toast('已驳回')], ['✅ 通过', () => pause(900)], 'small'),
         }),
         row({
           icon: '💰',
@@ -282,10 +279,7 @@ function draw() {
         ['⏰', '考勤统计', '今日到岗 · 部门出勤', () => {}],
         ['📝', '请假审批', '待批 2 单', () => {}],
       ),
-      actionBar(
-        button('✖ 驳回', () => toast('已驳回'), 'danger'),
-        button('✅ 通过', () => pause(900), 'main'),
-      ),
+      actionBar(decision(['✖ 驳回', () => toast('已驳回')], ['✅ 通过', () => pause(900)])),
     ),
     document.body,
   )

@@ -4,7 +4,7 @@ import type { DataOf, Reply } from '../../api/contract'
 import { isStopped } from '../../api/equipment/devices/rules'
 import { percent } from '../../api/money'
 import { DEVICES } from '../equipment/devices/records'
-import { barRow, kpi } from '../kit/figures'
+import { barRow, kpi, rateText } from '../kit/figures'
 import { card, page, type View } from '../kit/page'
 import { row, rows, tapped } from '../kit/rows'
 import { worded } from '../shell/industry-words'
@@ -51,7 +51,7 @@ function parkPage({ cameras, access, fire, patrols, stoppedDevices }: Figures) {
   const fireOnline = way(
     '消防设备在线',
     toFire,
-    figure(fire && percent(fire.online, fire.total), '%'),
+    figure(fire && rateText(percent(fire.online, fire.total), fire.total)),
     line(
       fire &&
         `共 ${fire.total} 台 · ${fire.pending} 条待处置${fire.critical ? ` · ${fire.critical} 条紧急` : ''}`,
@@ -168,7 +168,9 @@ function side(...cards: View[]) {
 }
 
 function way(label: View, open: () => unknown, ...content: View[]) {
-  return html`<button class="kpi park-card" @click=${tapped(open)}><label>${label}</label>${content}</button>`
+  return html`<button class="kpi park-card" @click=${tapped(open)}>
+    <span class="label">${label}</span>${content}
+  </button>`
 }
 
 function figure(value: View, unit = '') {

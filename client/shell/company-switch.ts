@@ -4,9 +4,9 @@ import { ask, type Layer, layer, say } from '../kit/dialogs'
 import { tag } from '../kit/figures'
 import { toast } from '../kit/toast'
 import { myCompany } from './company'
-import { allSent, apiGet, apiPost, settled, stopSending } from './rest'
+import { allSent, apiGet, apiPost, settled, stopSending, unansweredText } from './rest'
 import { oneAtATime, storeSession, UNSAVED } from './session'
-import { unsaved } from './storage/lists'
+import { unsaved } from './storage/unsaved'
 import { roleName } from './state'
 
 export async function vSwitchCompany() {
@@ -46,7 +46,8 @@ export async function vSwitchCompany() {
 }
 
 export async function switchCompany(companyId: number, sheet?: Layer) {
-  if (unsaved.size && !(await ask(`${UNSAVED}\n仍要切换企业吗？`))) return
+  const left = [unansweredText(), unsaved.size && UNSAVED].filter(Boolean)
+  if (left.length && !(await ask(`${left.join('\n')}\n仍要切换企业吗？`))) return
   await allSent()
   const reply = await settled(apiPost('/auth/switch', { companyId }))
   if (!reply.ok) return say(reply.msg || '切换失败')

@@ -44,6 +44,12 @@ const ROWS = `
 纸张 板材 板材
 纸业 材料科技 电子材料
 印务 制造 电子
+精装画册 控制面板 控制板
+宣传画册 控制面板 控制板
+年度画册 控制面板 控制板
+画册 控制面板 控制板
+福字年画 冲压面板 控制面板
+年画 面板 面板
 烫金福字 精密冲压件 贴片控制板
 烫金 冲压 贴片
 模切 切割 分板
@@ -122,6 +128,9 @@ const PLAIN = new Map(
 漏液 漏料
 钢材 原料
 机床 机台
+控制面板 产品
+冲压面板 产品
+面板 产品
 精密冲压件 产品
 结构件 产品
 冲压件 产品
@@ -142,7 +151,7 @@ const GENERAL_INDUSTRY = new Map([
 
 /** Only a text that holds one of these is about printing. */
 const KEYWORDS =
-  /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|套印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机/
+  /印刷|春联|油墨|铜版|特种纸|金卡|红卡|烫金|模切|覆膜|裱糊|装订|纸业|印务|机长|机台|胶印|套印|墨辊|橡皮布|水墨|换卷|利是|福字|对联|版材|鸿彩印机|画册|年画/
 
 /** The text in the industry's words: for a word of the system's own that reaches the page as a value. */
 export function worded<T>(text: T, industry = INDUSTRY): T | string {

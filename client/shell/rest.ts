@@ -1,9 +1,11 @@
 /** Every request to the back end. Paths, bodies and replies are typed by the contract. */
 import type { BesideOf, BodyOf, DataOf, Method, Reply, RouteOf } from '../../api/contract'
+import { isMomentary } from '../../api/shell/momentary'
 import { backend } from '../kit/backend'
 import { editAnswered } from '../kit/edits'
 import { keyFor } from './request-keys'
 import { device } from './storage/device'
+import { untilAnswered } from './unanswered'
 
 type Known<M extends Method, Path extends string> = [RouteOf<M, Path>] extends [never] ? never : unknown
 type Answer<M extends Method, Path extends string> = Promise<
@@ -26,7 +28,7 @@ export function apiPost<const Path extends string>(
   return request('POST', path, body ?? {}, { auth, signal }) as Answer<'POST', Path>
 }
 
-/** For a request that is kept on the device until it is answered. Its key, from `newKey()`, is kept with it. */
+/** For what an outbox keeps on the device until it is answered. The key, from `newKey()`, is kept with it. */
 export function postWithKey<const Path extends string>(
   key: string,
   path: Path & Known<'POST', Path>,
@@ -57,43 +59,78 @@ interface Options extends RequestInit {
 /** A proxy or the back end says "try again". The request may or may not have been carried out. */
 const TRY_AGAIN = [502, 503, 504]
 
+/** How long a request waits for its answer. Those of the moment may have to wait for an outside service themselves. */
+const PATIENCE = { change: 30_000, read: 60_000, moment: 120_000 }
+
+/** A large body takes its time on a slow line. */
+const timeOut = (kind: keyof typeof PATIENCE, json = '') =>
+  AbortSignal.timeout(PATIENCE[kind] + json.length / 10)
+
+/** A user's changes are sent until they are answered, unless they are meant only at this moment. */
+const changes = untilAnswered(
+  ({ method, path, body }, key) =>
+    exchange(method as Method, path, body, { key, signal: timeOut('change', body) }),
+  () => sessionToken() !== '' && !hasEnded(),
+)
+export const { begin: sendUnanswered, left: unansweredText, isLost } = changes
+
 /**
- * Sends a request in the page's session. The reply's envelope comes back whatever the status; without an answer, or
- * with one that is no envelope, the promise fails.
+ * Sends a request in the page's session. The reply's envelope comes back whatever the status. Where none comes, a change
+ * answers `offline` and goes on by itself; the promise of any other request fails.
  */
 export async function request(
   method: Method,
   path: string,
   body?: unknown,
-  options?: Options,
+  options: Options = {},
 ): Promise<Reply> {
-  const reply = transmit(method, path, body, options).then(async ({ response, answered }): Promise<Reply> => {
+  const json = JSON.stringify(body)
+  const { auth = true, key, signal } = options
+  const isKept = method !== 'GET' && auth === true && !key && !signal && sessionToken() && !isMomentary(path)
+  const answered = (reply: Reply) => editAnswered(body, reply)
+  if (isKept) {
+    const reply = await changes.send({ method, path, body: json, answered })
+    ofChanges.add(reply)
+    return reply
+  }
+  const ends = signal ?? timeOut(method === 'GET' ? 'read' : 'moment', json)
+  const reply = await exchange(method, path, json, { ...options, signal: ends })
+  answered(reply)
+  return reply
+}
+
+const ofChanges = new WeakSet<object>()
+
+/** Whether it is what the back end said to something that its user has changed. */
+export const isOfChange = (answer: unknown): answer is Reply => ofChanges.has(answer as object)
+
+async function exchange(method: Method, path: string, json: string | undefined, options: Options) {
+  const reply = transmit(method, path, json, options).then(async ({ response, answered }): Promise<Reply> => {
     const envelope = await response.json()
     if (TRY_AGAIN.includes(response.status)) return { ...envelope, ok: false, offline: true }
     answered?.()
-    editAnswered(body, envelope)
     return envelope
   })
   if (method !== 'GET') {
-    changes.add(reply)
-    const forget = () => changes.delete(reply)
+    underWay.add(reply)
+    const forget = () => underWay.delete(reply)
     reply.then(forget, forget)
   }
   return reply
 }
 
 /** The POSTs and PUTs that are on their way. */
-const changes = new Set<Promise<Reply>>()
+const underWay = new Set<Promise<Reply>>()
 
 /** Waits until no change is on its way any more. Call it before a session ends, or they would be refused. */
 export async function allSent(patience = 5000) {
   const until = Date.now() + patience
-  while (changes.size && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
+  while (underWay.size && Date.now() < until) await new Promise((go) => setTimeout(go, 50))
 }
 
 /** Like `request`, for a caller that needs the status or a file. */
 export async function send(method: Method, path: string, body?: unknown, options?: Options) {
-  const { response, answered } = await transmit(method, path, body, options)
+  const { response, answered } = await transmit(method, path, JSON.stringify(body), options)
   if (answered && (await isAnswer(response))) answered()
   return response
 }
@@ -102,7 +139,7 @@ export async function send(method: Method, path: string, body?: unknown, options
 async function transmit(
   method: Method,
   path: string,
-  body?: unknown,
+  json: string | undefined,
   { auth = true, key, ...init }: Options = {},
 ): Promise<{ response: Response; answered?(): void }> {
   // The page is about to reload, and its data still belongs to the previous session.
@@ -110,8 +147,7 @@ async function transmit(
   const headers: Record<string, string> = {}
   const token = auth === true ? sessionToken() : auth
   if (token) headers.Authorization = `Bearer ${token}`
-  if (body !== undefined) headers['Content-Type'] = 'application/json'
-  const json = JSON.stringify(body)
+  if (json !== undefined) headers['Content-Type'] = 'application/json'
   const kept = method === 'GET' || key ? undefined : keyFor(`${method} ${path} ${json}`)
   key ??= kept?.key
   if (key) headers['Idempotency-Key'] = key

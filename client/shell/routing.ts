@@ -1,11 +1,12 @@
 /** Which screen is shown. Screens are opened by name and never imported, so each loads on first use. */
 import { $ } from '../kit/dom'
 import { failed, loading, locked, page } from '../kit/page'
+import { toast } from '../kit/toast'
 import type { screens } from '../subsystems'
 import { bringBack, drawContent, drawInstead, isInSight } from './content'
 import { beginOpening, endOpening, givesWay, stay } from './giving-way'
 import { whyNot } from './may'
-import { settled } from './rest'
+import { isOfChange, settled } from './rest'
 import { mayOpen, rightFor } from './screen-rights'
 import { state, type Tab } from './state'
 import { addStep, type Step, trail } from './trail'
@@ -169,10 +170,21 @@ export function leaving(stop: () => void) {
   stops.push(stop)
 }
 
-/** Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. */
+/**
+ * Goes on only while this screen is still shown. A request without an answer becomes a reply that says so. Who has left
+ * is told how a change went.
+ */
 export function here<T>(work: Promise<T>): Promise<T> {
   const stillShown = screenNow()
-  return new Promise((go) => void settled(work).then((answer) => stillShown() && go(answer)))
+  return new Promise(
+    (go) => void settled(work).then((answer) => (stillShown() ? go(answer) : tellOfChange(answer))),
+  )
+}
+
+function tellOfChange(answer: unknown) {
+  if (!isOfChange(answer)) return
+  const { ok, msg } = answer
+  toast(ok ? '刚才的操作已完成' : msg || '操作失败', ok)
 }
 
 /** Tells later whether the screen that is shown now still is. */

@@ -1,8 +1,10 @@
 import type { Reply } from '../../api/contract'
+import { isQuestion, type Question } from '../../api/question'
 import { settled } from './rest'
+import { laterAnswer } from './unanswered'
 import { formSaved } from './giving-way'
 import { screenNow } from './routing'
-import { say } from '../kit/dialogs'
+import { ask, say } from '../kit/dialogs'
 import { $ } from '../kit/dom'
 import { toast } from '../kit/toast'
 
@@ -15,42 +17,72 @@ interface Saying<Data> {
   alert?: boolean
   /** What comes after success, if the user is still there: closing the sheet, loading the list again. */
   next?: (data: Data) => unknown
+  /** What comes after a refusal, if the user is still there. */
+  refused?: () => unknown
 }
 
 /**
- * Waits for a request that changes something and tells the user how it went. After a failure nothing else happens,
- * so that the form stays as it is. True after success.
+ * Waits for a request that changes something and tells the user how it went, wherever they are by then. After a failure
+ * the form stays as it is. True after success.
+ *
+ * Where no answer comes, the user is told so and can go on. The request is sent until it is answered, and then all goes
+ * on as if the answer had come at once.
  */
-export async function saved<Data>(
-  request: Promise<Reply<Data>>,
-  { done, failed = '操作失败', alert, next }: Saying<Data> = {},
+export function saved<Data>(request: Promise<Reply<Data>>, saying: Saying<Data> = {}): Promise<boolean> {
+  return follow(request, saying, formNow())
+}
+
+/** As `saved`. Where the back end has a question first, the user is asked, and a yes sends the request again. */
+export function savedAfterAsking<Data extends object>(
+  send: (confirmed: boolean) => Promise<Reply<Data | Question>>,
+  saying: Saying<Exclude<Data, Question>>,
 ): Promise<boolean> {
-  const stillShown = screenNow()
-  const isPageForm = !$('dialog[open]') && $('#content .field') !== null
-  const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
-  const reply = await settled(request)
-  if (!reply.ok) {
-    await tell(reply.msg || failed, false)
-    return false
-  }
-  if (done) await tell(typeof done === 'string' ? done : done(reply.data), true)
-  if (!stillShown()) return true
-  if (isPageForm) formSaved()
-  await next?.(reply.data)
-  return true
+  return follow(
+    send(false) as Promise<Reply<Exclude<Data, Question>>>,
+    saying,
+    formNow(),
+    () => send(true) as never,
+  )
 }
 
 /**
  * As `saved`, for a form that names what it has seen of a record. After a refusal, `refresh` brings that up to date, so
  * that the user can check and send again. After no answer nothing changes: the same request is then known as a repeat.
  */
-export async function savedOrRefreshed<Data>(
+export const savedOrRefreshed = <Data>(
   request: Promise<Reply<Data>>,
   saying: Saying<Data>,
   refresh: () => unknown,
-) {
-  const stillShown = screenNow()
-  await saved(request, saying)
-  const reply = await settled(request)
-  if (!reply.ok && !reply.offline && stillShown()) await refresh()
+) => saved(request, { ...saying, refused: refresh })
+
+/** The form that a request comes from: whether it is a page's own, and whether the user is still there. */
+function formNow() {
+  return { isShown: screenNow(), isPage: !$('dialog[open]') && $('#content .field') !== null }
+}
+
+async function follow<Data>(
+  request: Promise<Reply<Data>>,
+  saying: Saying<Data>,
+  form: ReturnType<typeof formNow>,
+  confirm?: () => Promise<Reply<Data>>,
+): Promise<boolean> {
+  const { done, failed = '操作失败', alert, next, refused } = saying
+  const tell = (text: string, ok: boolean) => (alert ? say(text) : toast(text, ok))
+  const reply: Reply<Data> = await settled(request)
+  if (!reply.ok) {
+    const later = laterAnswer<Data>(reply)
+    // Whoever isn't at the device when it comes reads it afterwards.
+    if (later)
+      void follow(later, { ...saying, done: done ?? '已完成', alert: alert || !!done }, form, confirm)
+    await tell(reply.msg || failed, false)
+    if (!reply.offline && form.isShown()) await refused?.()
+    return false
+  }
+  if (confirm && isQuestion(reply.data))
+    return (await ask(reply.data.question)) && follow(confirm(), saying, form)
+  if (done) await tell(typeof done === 'string' ? done : done(reply.data), true)
+  if (!form.isShown()) return true
+  if (form.isPage) formSaved()
+  await next?.(reply.data)
+  return true
 }

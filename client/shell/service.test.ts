@@ -72,6 +72,22 @@ test('a screen from the back end loads, fails, tries again, and switches tabs fr
   expect(shown()).toMatch('alarms：新')
 })
 
+test('what is drawn stays when a reload gets no answer, but not when the right to see it has gone', async () => {
+  await answer(0, { ok: true, data: ['烟感一'] })
+  await tap('刷新')
+  await answer(1, { ok: false, msg: '网络错误', offline: true })
+  expect(shown()).toMatch('网络错误，显示的是此前的数据 重试')
+  expect(shown()).toMatch('：烟感一')
+  expect(document.querySelector('.toast.bad')!.textContent).toBe('网络错误')
+  await tap('重试')
+  await answer(2, { ok: true, data: ['烟感二'] })
+  expect(shown()).toMatch(/消防管理 设备.*：烟感二/)
+  expect(shown()).not.toMatch('此前')
+  await tap('刷新')
+  await answer(3, { ok: false, msg: '没有权限查看消防' })
+  expect(shown()).not.toMatch('烟感二')
+})
+
 test('a reply that comes after the user has left draws nothing', async () => {
   open('vOther')
   await new Promise((go) => setTimeout(go))

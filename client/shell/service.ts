@@ -2,8 +2,10 @@ import type { Reply } from '../../api/contract'
 import { rightsFollowed, settled } from './rest'
 import { c, latest, screenNow } from './routing'
 import { state } from './state'
+import { link } from '../kit/buttons'
 import { part, type Parts } from '../kit/drawing'
-import { failed, loading, type View } from '../kit/page'
+import { callout, failed, lacksRight, loading, type View } from '../kit/page'
+import { toast } from '../kit/toast'
 
 interface Shown {
   /** Draws again from memory: another tab, a filter, what the device holds. */
@@ -23,9 +25,10 @@ interface Screen<Data> {
 }
 
 /**
- * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". A reply
- * that comes after the user has left is dropped, and so is one that a newer request has overtaken. Nor does a
- * `reload` or `redraw` do anything by then, so an action may call them whenever its own reply comes.
+ * A screen whose content comes from the back end: "加载中…" until the reply is there, its refusal with "重试". Once data
+ * are drawn, they stay where a `reload` gets none. A reply that comes after the user has left is dropped, and so is one
+ * that a newer request has overtaken. Nor does a `reload` or `redraw` do anything by then, so an action may call them
+ * whenever its own reply comes.
  */
 export function service<Data>({ frame, waiting, load, content }: Screen<Data>): Promise<void> {
   const key = `service ${state.v}`
@@ -34,6 +37,8 @@ export function service<Data>({ frame, waiting, load, content }: Screen<Data>): 
   // back to it once the sheet has loaded.
   const places: Parts = new Set()
   let view: () => View
+  /** The newest data that came. They stay where a later request gets none. */
+  let drawn: (() => View) | undefined
   const screen: Shown = {
     redraw() {
       if (stillShown()) c(part(() => frame(view(), screen), places))
@@ -42,7 +47,14 @@ export function service<Data>({ frame, waiting, load, content }: Screen<Data>): 
     async reload() {
       if (!stillShown() && !places.size) return
       const reply = await latest(key, load().finally(rightsFollowed))
-      view = () => (reply.ok ? content(reply.data, screen) : failed(reply.msg || '加载失败', begin))
+      if (reply.ok) view = drawn = () => content(reply.data, screen)
+      else {
+        const why = reply.msg || '加载失败'
+        // Who may no longer see it doesn't.
+        const kept = lacksRight(why) ? undefined : drawn
+        view = () => (kept ? [outdated(why, screen.reload), kept()] : failed(why, begin))
+        if (kept) toast(why, false)
+      }
       screen.redraw()
     },
   }
@@ -53,6 +65,9 @@ export function service<Data>({ frame, waiting, load, content }: Screen<Data>): 
   }
   return begin()
 }
+
+const outdated = (why: string, again: () => unknown) =>
+  callout([`${why}，显示的是此前的数据 `, link('重试', again)], 'amber')
 
 type DataOf<Request> = Request extends Promise<Reply<infer Data>> ? Data : never
 

@@ -9,14 +9,26 @@ import { myCompany } from './company'
 import { device } from './storage/device'
 import { buildNav } from './frame/frame'
 import { saveLastLogin } from './platform/identity'
-import { reloadLists, unsaved } from './storage/lists'
+import { reloadLists } from './storage/lists'
+import { unsaved } from './storage/unsaved'
 import { localAccounts } from './ways-in/local-accounts'
 import { forgetFailures, watchForIdleness } from './ways-in/lockout'
 import { endAll } from './endings'
 import { guarded, runHooks } from './hooks'
 import { isEmbedded } from './pages'
 import { loadPermissions } from './frame/permissions'
-import { allSent, apiGet, apiPost, sessionToken, onRefused, send, settled, stopSending } from './rest'
+import {
+  allSent,
+  apiGet,
+  apiPost,
+  onRefused,
+  send,
+  sendUnanswered,
+  sessionToken,
+  settled,
+  stopSending,
+  unansweredText,
+} from './rest'
 import { here, loadTabs, render } from './routing'
 import { SECURITY } from './security'
 import { type Account, type Role, ROLES, roleOfMember, state } from './state'
@@ -68,6 +80,8 @@ export function enterAs(name: string, role: Role, account?: Account) {
   watchForIdleness(endIdleSession)
   saveLastLogin(name, role, account)
   guarded(startWatermark)
+  // Before the first screen asks for anything, so that it shows what they have done.
+  void guarded(sendUnanswered)
   void runHooks('early')
   buildNav()
   void afterFirstView(render())
@@ -129,7 +143,7 @@ export async function oneAtATime(enter: () => Promise<unknown>) {
 export const UNSAVED = '⚠ 有内容还没有保存（设备存储已满，或数据保险箱未解锁），离开后会丢失。'
 
 export async function signOut() {
-  const unfinished = [...(await runHooks('unfinished')), unsaved.size && UNSAVED]
+  const unfinished = [...(await runHooks('unfinished')), unansweredText(), unsaved.size && UNSAVED]
   if (await ask(['确认退出登录？', ...unfinished].filter(Boolean).join('\n'))) await endSession()
 }
 
@@ -162,7 +176,7 @@ export async function endSession(why = '') {
   const { id, name } = myCompany()
   device.write('ly_last_company', { id, name })
   device.remove('ly_token')
-  if (why) await say(why)
+  if (why) await say([why, unansweredText()].filter(Boolean).join('\n'))
   // Until now: what the page still stored belonged to the company.
   for (const key of ['ly_company', 'ly_user', 'ly_agent_tk']) device.remove(key)
   location.reload()
@@ -195,30 +209,45 @@ addEventListener('storage', ({ key, newValue }) => {
   void offerReload(newValue ? '已在其他窗口切换企业或账号。' : '已在其他窗口退出登录。')
 })
 
-/** Restores the stored session; true when one was started. */
-export async function tryAutoLogin(): Promise<boolean> {
+/**
+ * Restores the stored session; true when one was started. Without an answer, the sign-in card stands there after a while,
+ * and the session is asked for again until it comes or somebody has signed in by hand.
+ */
+export function tryAutoLogin(): Promise<boolean> {
   const token = sessionToken()
-  if (!token || state.auth) return false
-  try {
-    const signal = AbortSignal.timeout(8000)
-    // The first screen already draws by the user's rights.
-    const [response] = await Promise.all([send('GET', '/me', undefined, { signal }), loadPermissions(signal)])
-    // Somebody has signed in by hand meanwhile.
-    if (sessionToken() !== token) return false
-    if (!response.ok) {
-      // Only a token that the back end refuses is dropped: a back end in trouble may know it again.
-      if (response.status < 500) {
-        device.remove('ly_token')
-        void localAccounts().then((accounts) => accounts?.forget(device.read('ly_user', { id: 0 })))
-      }
-      return false
-    }
-    const { ok, data } = await response.json()
-    if (!ok || !data?.user || state.auth) return false
-    takeProfile(data)
-    cloudEnter({ token, user: data.user, company: data.company })
-    return true
-  } catch {
+  if (!token || state.auth) return Promise.resolve(false)
+  return Promise.race([restoreSession(token), new Promise<boolean>((go) => setTimeout(go, 8000, false))])
+}
+
+async function restoreSession(token: string): Promise<boolean> {
+  const tip = $('#restoring')!
+  const slow = setTimeout(() => (tip.hidden = false), 2000)
+  let entered: boolean | undefined
+  while (entered === undefined && !state.auth && sessionToken() === token) {
+    entered = await askForSession(token).catch(() => undefined)
+    if (entered === undefined) await new Promise((go) => setTimeout(go, 3000))
+  }
+  clearTimeout(slow)
+  tip.hidden = true
+  return entered === true
+}
+
+/** Fails without an answer; undefined where a back end in trouble may know the session again. */
+async function askForSession(token: string): Promise<boolean | undefined> {
+  const signal = AbortSignal.timeout(30_000)
+  // The first screen already draws by the user's rights.
+  const [response] = await Promise.all([send('GET', '/me', undefined, { signal }), loadPermissions(signal)])
+  // Somebody has signed in by hand meanwhile.
+  if (sessionToken() !== token) return false
+  if (response.status >= 500) return undefined
+  if (!response.ok) {
+    device.remove('ly_token')
+    void localAccounts().then((accounts) => accounts?.forget(device.read('ly_user', { id: 0 })))
     return false
   }
+  const { ok, data } = await response.json()
+  if (!ok || !data?.user || state.auth) return false
+  takeProfile(data)
+  cloudEnter({ token, user: data.user, company: data.company })
+  return true
 }

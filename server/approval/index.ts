@@ -7,5 +7,5 @@ import { keepForms, linkDocuments, linkFlows, linkTemplates, markStandIns } from
 
 export const approval: Subsystem<ApprovalApi> = {
   ...joinedTopics(approvalForms, approvalDocuments),
-  upgrades: { linkFlows, linkTemplates, linkDocuments, keepForms, markStandIns },
+  upgrades: { linkFlows, linkTemplates, linkDocuments, keepForms, markStandIns, linkPartners: linkFlows },
 }

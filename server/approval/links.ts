@@ -1,6 +1,6 @@
 /** Keeps flows, templates and documents under way in step with how records know people, departments and forms. */
 import type { Condition, FlowNode, Template } from '../../api/approval/model'
-import { formOf } from '../../api/approval/conditions'
+import { formOf, namedBy } from '../../api/approval/conditions'
 import type { ApprovalDocument } from '../../api/approval/documents/record'
 import { untilChosen } from '../../api/approval/flows'
 import { templateOf } from '../../api/approval/templates'
@@ -8,7 +8,7 @@ import type { Who } from '../../api/org/who'
 import type { InCompany } from '../base/lists'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { departmentId } from '../org/department-ids'
-import { onDepartmentsJoined } from '../org/departments'
+import { onDepartmentsJoined, onPostRenamed } from '../org/departments'
 import { onlyOneNamed } from '../org/people'
 import { colleagues } from '../org/typed-names'
 import { conditionsMeant } from './forms/flows'
@@ -113,6 +113,43 @@ onDepartmentsJoined(async (change, gone, into) => {
   await sql`update approval_documents set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
   await sql`update claim_figures set dept_id = ${into} where company = ${company} and dept_id = ${gone}`
   await renewOpen(change, (_, deptId) => ({ deptId }))
+})
+
+/** Forms and flows go on asking for whom they asked for. */
+onPostRenamed(async (change, from, to, isLeft) => {
+  const present = (posts: string[]) =>
+    posts.includes(from)
+      ? [...new Set(posts.flatMap((post) => (post !== from ? post : isLeft ? [from, to] : to)))]
+      : posts
+  const condition = (each: Condition): Condition => {
+    const named = namedBy(each)
+    if (each.field !== '发起人职务' || each.op === '包含' || !named.includes(from)) return each
+    const posts = present(named)
+    const severally = { '=': '属于', '≠': '不属于' } as const
+    const op = posts.length > 1 && (each.op === '=' || each.op === '≠') ? severally[each.op] : each.op
+    return { ...each, op, val: posts.join('、') }
+  }
+  await renewRows(change, FLOWS, (flow) => ({
+    ...flow,
+    nodes: flow.nodes.map((node) => ({
+      ...node,
+      posts: node.posts && present(node.posts),
+      conds: node.conds?.map(condition),
+      bconds: node.bconds?.map(condition),
+    })),
+  }))
+  await renewRows(change, TEMPLATES, ({ filers, settings, ...template }) => {
+    const visible = settings?.perm.visible
+    const list = visible && present(visible.list.map(({ name }) => name)).map((name) => ({ id: 0, name }))
+    return {
+      ...template,
+      filers: filers && { ...filers, positions: present(filers.positions) },
+      settings:
+        visible?.type === 'role'
+          ? { ...settings!, perm: { ...settings!.perm, visible: { ...visible, list: list! } } }
+          : settings,
+    }
+  })
 })
 
 /** Adds something to each document that isn't approved yet. */

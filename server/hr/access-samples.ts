@@ -31,4 +31,13 @@ export const samples: AccessSamples = {
     },
     'POST /hr/pay/edit': async (call) => ({ month: thisMonth(), no: await someEmployee(call) }),
   },
+  adding: {
+    // A slip is paid and confirmed once.
+    'POST /hr/pay/pay': false,
+    'POST /hr/pay/confirm': false,
+    async 'POST /hr/pay/batch'(call) {
+      await someEmployee(call)
+      return { month: thisMonth(), dept: '全部部门', field: 'bonus', amount: 100, note: '' }
+    },
+  },
 }

@@ -26,7 +26,7 @@ import { renewRows, type Upgrade } from '../base/upgrades'
 import { notify } from '../messaging/notices'
 import { departmentNamed, departmentNames } from '../org/department-ids'
 import { onDepartmentsJoined } from '../org/departments'
-import { employeeByNo, employeesOf, scopeOf } from '../org/employees'
+import { employeeByNo, employeesOf, ownRecord, scopeOf } from '../org/employees'
 import { keepPictures } from '../shell/files'
 import { EDIT, personOf, READ } from './staff'
 
@@ -56,6 +56,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
       const people = []
       for (const no of new Set(body.emps)) people.push((await employeeByNo(change, no)) ?? [])
       if (!people.flat().length) refuse('请从通讯录选择被考核员工')
+      if (people.flat().some(await isOwnOf(change))) refuse('不能考核自己，请由企业负责人登记')
       const { name: type } = (await TEMPLATES.get(change, body.type)) ?? refuse('请选择考核类型')
       const { loc, result } = body
       const shared = {
@@ -89,6 +90,7 @@ export const assessments: Endpoints<AssessmentsApi> = {
     body: ByNumber,
     async run(change) {
       const record = (await ASSESSMENTS.seen(change, change.body.no)) ?? refuse('考核单不存在')
+      if ((await isOwnOf(change))({ no: record.emp })) refuse('自己的考核单请由企业负责人作废')
       await ASSESSMENTS.put(change, { ...record, st: '已作废' })
       return null
     },
@@ -160,6 +162,12 @@ export const assessments: Endpoints<AssessmentsApi> = {
       return null
     },
   },
+}
+
+/** Nobody but the owner decides about their own score. */
+async function isOwnOf(change: Acting) {
+  const own = change.session.owner ? undefined : await ownRecord(change)
+  return ({ no }: { no: string }) => no === own?.no
 }
 
 const FIRST_META: NonNullable<AssessType['meta']> = { dept: '全部', cycle: '月度', base: 100, note: '' }

@@ -66,7 +66,7 @@ export const attendance: Endpoints<AttendanceApi> = {
     async run(change) {
       const { no: emp } = await myself(change)
       const now = Date.now()
-      const { group, shift } = (await dutiesAt(change, now))(emp)
+      const { group, shift, isJudged } = (await dutiesAt(change, now))(emp)
       const whereabouts = insideFence(group, change.body.coord)
       const [day, hm] = [shift.day, timeText(now).slice(11, 16)]
       const [before] = await daysOf(change, emp, day, day)
@@ -82,7 +82,9 @@ export const attendance: Endpoints<AttendanceApi> = {
       if (begun && !change.body.out) refuse(begun)
       if (!begun && change.body.out) refuse('本班次还没有打上班卡')
 
-      const { st, lines } = (change.body.out ? judgeOut : judgeIn)(group, now)
+      const { st, lines } = isJudged
+        ? (change.body.out ? judgeOut : judgeIn)(group, shift)
+        : { st: '正常', lines: ['本班次未设置上下班时间，不记迟到早退'] }
       await (change.body.out ? clockOut : clockIn)(change, emp, day, hm, st)
       const head = change.body.out
         ? ['下班打卡成功', `时间：${hm}`, `考勤组：${group.name}`]

@@ -76,9 +76,10 @@ export async function firstPunches({ sql, session }: InCompany) {
   return new Map(rows.flatMap(({ no, day }) => (day ? [[no, day] as const] : [])))
 }
 
-/** The numbers of the employees who have clocked out of that day's shift. */
-export async function whoLeftOn({ sql, session }: InCompany, day: string) {
-  const rows = await sql<{ emp: string }>`
-    select emp from attendance where company = ${session.company} and day = ${day} and went <> ''`
-  return new Set(rows.map(({ emp }) => emp))
+/** Who came to that day's shift: the numbers of those who have clocked out, and of those who haven't. */
+export async function whoCameOn({ sql, session }: InCompany, day: string) {
+  const rows = await sql<{ emp: string; went: string }>`select emp, went from attendance
+    where company = ${session.company} and day = ${day} and (came <> '' or went <> '' or vouched_in = 1)`
+  const numbers = (some: typeof rows) => new Set(some.map(({ emp }) => emp))
+  return { gone: numbers(rows.filter(({ went }) => went)), there: numbers(rows.filter(({ went }) => !went)) }
 }

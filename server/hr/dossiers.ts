@@ -9,7 +9,14 @@ import { dayText, thisMonth } from '../../api/times'
 import { checkedDay } from '../base/days'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { addDepartment, departmentsOf } from '../org/departments'
-import { employeeByNo, addEmployee, employeesOf, keepEmployee, scopeOf } from '../org/employees'
+import {
+  addEmployee,
+  employeeByNo,
+  employeesOf,
+  keepEmployee,
+  refuseReturner,
+  scopeOf,
+} from '../org/employees'
 import { logOrg } from '../org/log'
 import { checkedName } from '../org/people'
 import { linkRecords } from '../org/record-links'
@@ -25,8 +32,14 @@ export const dossiers: Endpoints<DossiersApi> = {
     body: NewEmployee,
     async run(change) {
       const { sql, session, body } = change
-      const employee = { ...newRecord(body.no, body, FIRST_SALARY), cst: body.cst, emg: body.emg }
+      const employee = {
+        ...newRecord(body.no, body, FIRST_SALARY),
+        ...firstContract(body.no, body.join),
+        cst: body.cst,
+        emg: body.emg,
+      }
       if (await employeeByNo(change, body.no)) refuse('工号已存在')
+      await refuseReturner(change, employee)
       await addEmployee(sql, session.company, employee)
       await linkRecords(sql, session.company)
       await logOrg(sql, session, '员工', '新增', employee.name, `${body.no} · ${body.dept} ${body.pos}`)
@@ -105,24 +118,16 @@ export const dossiers: Endpoints<DossiersApi> = {
 
 type Newcomer = Required<Pick<Employee, 'name' | 'ph' | 'dept' | 'pos' | 'join'>>
 
-/** The contract runs until the end of the third year from now. */
 function newRecord(no: string, { name, ph, dept, pos, join }: Newcomer, salary: number): Employee {
-  const year = Number(dayText().slice(0, 4))
   const checked = checkedName(name)
   checkedDay(join, '入职日期')
   if (digitsOf(ph).length < 11) refuse('请填写 11 位手机号')
-  const contract = { cno: `HT-${year}-${no.slice(1)}`, cs: join, ce: `${year + 3}-12-31`, cst: '试用' }
-  return {
-    no,
-    name: checked,
-    dept,
-    pos,
-    join,
-    ph: ph.replace(/[\s-]/g, ''),
-    id: '',
-    ...contract,
-    salary,
-    emg: '',
-    st: '在职',
-  }
+  const unsaid = { id: '', cno: '', cs: '', ce: '', cst: '', emg: '' }
+  return { no, name: checked, dept, pos, join, ph: ph.replace(/[\s-]/g, ''), ...unsaid, salary, st: '在职' }
+}
+
+/** It runs until the end of the third year from now. */
+function firstContract(no: string, join: string) {
+  const year = Number(dayText().slice(0, 4))
+  return { cno: `HT-${year}-${no.slice(1)}`, cs: join, ce: `${year + 3}-12-31` }
 }

@@ -1,10 +1,13 @@
-/** By whose hours somebody works today: those of the shift that the roster gives them, else those of their group. */
+/**
+ * By whose hours somebody works today: those of the shift that the roster gives them, else those of their group. Where the
+ * roster only says 晚班, these are the hours of a group that works at night.
+ */
 import type { AttGroup } from '../../api/hr/attendance'
-import { shiftAt } from '../../api/hr/attendance-rules'
+import { isOfClass, shiftAt } from '../../api/hr/attendance-rules'
 import type { Shift } from '../../api/hr/roster'
 import { dayText } from '../../api/times'
 import type { InCompany } from '../base/lists'
-import { whoLeftOn } from './days'
+import { whoCameOn } from './days'
 import { ATTENDANCE_GROUPS, groupsOf } from './groups'
 import { ROSTER } from './roster'
 
@@ -13,6 +16,8 @@ export interface Duty {
   /** The shift that runs now. */
   shift: ReturnType<typeof shiftAt>
   planned?: Shift
+  /** The company has hours for this class of shift, so that coming late can be told. */
+  isJudged: boolean
 }
 
 /** Answers a function that tells where an employee stands in their shift at this moment. */
@@ -24,13 +29,21 @@ export async function dutiesAt(reading: InCompany, now = Date.now()) {
   for (const day of [yesterday, today])
     for (const shift of await ROSTER.all(reading, { during: day })) planned.set(day + shift.emp, shift)
 
-  const hasNights = [...groups.values()].some((group) => group.out < group.in)
-  const gone = hasNights ? await whoLeftOn(reading, yesterday) : new Set<string>()
+  const { gone, there } = await whoCameOn(reading, yesterday)
 
   function dutyOn(day: string, emp: string): Duty {
     const shift = planned.get(day + emp)
-    const group = groups.get(shift?.group ?? 0) ?? groupOf(emp)
-    return { group, shift: shiftAt(group, now), planned: shift }
+    const own = groupOf(emp)
+    const fits = (group: AttGroup) => !shift || isOfClass(shift.cls, group)
+    const group =
+      groups.get(shift?.group ?? 0) ?? [own, ...[...groups.values()].filter(({ on }) => on)].find(fits) ?? own
+    const isJudged = Boolean(shift?.group) || fits(group)
+    return {
+      group,
+      shift: shiftAt(group, now, day === yesterday && there.has(emp)),
+      planned: shift,
+      isJudged,
+    }
   }
   return (emp = ''): Duty => {
     // Last night's shift may still run, whatever the roster says of today. Who has clocked out may begin the next one.

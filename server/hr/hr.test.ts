@@ -45,6 +45,7 @@ test('every member gets one record, of which others see only what is theirs to s
   }
   expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toEqual({ count: 1 })
   expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toEqual({ count: 0 })
+  await boss.must('POST /hr/emp/save', { no: 'E004', was: { cno: '' }, now: { cno: 'HT-1' } })
   const seen = async (by: typeof boss) =>
     (await by.call('GET /hr/emps')).data!.map(({ no, cno, salary }) => [no, Boolean(cno), salary]).at(-1)
   expect([await seen(boss), await seen(head), await seen(worker)]).toEqual([
@@ -125,6 +126,39 @@ test('a fix card reaches who decides about it, and the decision reaches who aske
   expect(await told(worker)).toBe(`✅ 补卡已通过：${card.date}`)
   const { log } = await worker.must('GET /att/mine')
   expect(log.find(({ day, out }: PunchLine) => day === card.date && out)?.st).toBe('已确认')
+})
+
+test('a missed punch is asked for once, and only for a day on which one was here', async () => {
+  const ask = (date: string, period: string) =>
+    worker.call('POST /att/fix/submit', { date, period, reason: '忘记' })
+  const day = dayText(-9)
+  const { no } = (await boss.must('GET /hr/emps'))[2]!
+  await boss.must('POST /hr/emp/save', { no, was: { join: '2020-01-01' }, now: { join: dayText(-10) } })
+  expect((await ask(day, '上班卡')).ok).toBe(true)
+  expect((await ask(day, '上下班卡')).msg).toContain('不能重复申请')
+  expect((await ask(day, '下班卡')).ok).toBe(true)
+  expect((await ask(dayText(-11), '上班卡')).msg).toContain('还未入职')
+  await boss.must('POST /hr/emp/save', { no, was: { join: dayText(-10) }, now: { join: '2020-01-01' } })
+})
+
+test('whoever works until after midnight clocks out of yesterday’s shift, and a night shift is no lateness', async () => {
+  const [day, nextDay] = [dayText(-41), dayText(-40)]
+  const at = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
+  const punch = (out: boolean) => boss.must('POST /att/punch', { out, coord: '' })
+  at(`${day} 08:20`)
+  await punch(false)
+  at(`${nextDay} 00:40`)
+  expect(await punch(true)).toEqual(['下班打卡成功', '时间：00:40', '考勤组：行政班'])
+  at(`${nextDay} 08:20`)
+  expect((await punch(false)).at(-1)).toBe('✅ 准时打卡')
+
+  // The roster only says that it is a night shift. The company has a group that works at night.
+  const { name } = (await boss.must('GET /hr/emps'))[1]!
+  await boss.must('POST /hr/shift/save', { date: nextDay, bz: '一车间', who: name, cls: '晚班' })
+  at(`${nextDay} 19:50`)
+  expect(await head.must('POST /att/punch', { out: false, coord: '120,36' })).toContain(
+    '考勤组：夜班（20:00 上班）',
+  )
 })
 
 test('the roster’s hours hold for their day, and a passed field punch is followed by clocking out', async () => {
@@ -213,6 +247,21 @@ test('leave is each person’s own, comes back with a withdrawal or rejection, a
   expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
   await boss.must('POST /approval/decide', { no: second, step: 1, ok: false, op: '' })
   expect([await used(), await waiting()]).toEqual([0, []])
+})
+
+test('a leave that ended early gives its other days back', async () => {
+  const ask = { type: '年假', from: monday, to: wednesday, reason: '' }
+  const used = async () => (await worker.must('GET /hr/balance')).quota.annual.used
+  const { no } = await worker.must('POST /hr/leave/submit', ask)
+  expect((await boss.call('POST /hr/leave/end', { no, days: 1 })).msg).toContain('待审批')
+  await boss.must('POST /hr/leave/decide', { no, ok: true })
+  expect(await used()).toBe(3)
+  expect((await worker.call('POST /hr/leave/end', { no, days: 1 })).ok).toBe(false)
+  expect(await boss.must('POST /hr/leave/end', { no, days: 1 })).toMatchObject({ days: 1, to: monday })
+  expect([await used(), (await worker.must('GET /att/mine')).month.leave]).toEqual([1, 1])
+  expect((await worker.must('GET /notice/list')).list[0].title).toBe('📝 请假天数已更正')
+  await boss.must('POST /hr/leave/end', { no, days: 0 })
+  expect([await used(), (await worker.must('GET /att/mine')).month.leave]).toEqual([0, 0])
 })
 
 test('a leave whose document is missing or has ended is settled by an administrator', async () => {
@@ -399,7 +448,7 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   const proof = { amt: net, date: dayText(), way: '转账', serial: '', imgs: [PICTURE] }
   // The owner stands in for everybody: one agrees, and one pays.
   for (let step = 0; step < 2; step++) {
-    expect((await boss.call('POST /hr/pay/pay', { month, net })).msg).toContain('暂不能发放')
+    expect((await boss.call('POST /hr/pay/pay', { month, seen: { net } })).msg).toContain('暂不能发放')
     await boss.must('POST /approval/decide', { no, step, ok: true, op: '', proof })
   }
   // A head sees every document of the company, but this one's totals are a single person's pay.
@@ -414,13 +463,15 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
     [false, false],
   ])
   expect(await worker.must('GET /hr/pay/mine')).not.toHaveProperty('slip')
-  expect((await boss.call('POST /hr/pay/pay', { month, no: 'E004', net })).msg).toContain('暂不能发放')
-  expect(await boss.must('POST /hr/pay/pay', { month, net })).toEqual({ count: 1 })
+  expect((await boss.call('POST /hr/pay/pay', { month, no: 'E004', seen: { net } })).msg).toContain(
+    '暂不能发放',
+  )
+  expect(await boss.must('POST /hr/pay/pay', { month, seen: { net } })).toEqual({ count: 1 })
   await boss.must('POST /hr/pay/revoke', { month, no: 'E003' })
-  await boss.must('POST /hr/pay/pay', { month, net })
+  await boss.must('POST /hr/pay/pay', { month, seen: { net } })
   const payouts = await bookedFor(app, boss.token, `发放 ${month} 工资`)
   expect(payouts.map((lines) => Number(/1002 ([^,]+)/.exec(lines)![1]))).toEqual([-net, net, -net])
-  await worker.must('POST /hr/pay/confirm', { month, net })
+  await worker.must('POST /hr/pay/confirm', { month, seen: { net } })
   const { no: emp } = slip
   const raise = { month, no: emp, was: {}, now: { bonus: 1 } }
   expect((await boss.call('POST /hr/pay/edit', raise)).msg).toBe('已确认的工资条不可修改')
@@ -508,4 +559,36 @@ test('a type of assessment stays with its department, whatever that is called to
   expect(meta).toMatchObject({ deptId })
   await boss.must('POST /hr/assess/type/save', { id, was: { dept: '工装组' }, now: { dept: '全部' } })
   expect((await stored()).meta).toMatchObject({ dept: '全部', deptId: 0 })
+})
+
+test('whoever comes back goes on with their old record', async () => {
+  const row = { name: '老张', ph: '13700000077', dept: '后道车间', pos: '装订工', join: '', salary: 0 }
+  await boss.must('POST /hr/emp/import', { rows: [row] })
+  const people = async () => (await boss.must('GET /hr/emps')) as Employee[]
+  const old = (await people()).at(-1)!
+  // What the table didn't say isn't made up.
+  expect(old).toMatchObject({ join: '', cno: '', cst: '', salary: 0 })
+  await boss.must('POST /hr/emp/save', { no: old.no, was: { st: '在职' }, now: { st: '离职' } })
+  const again = { ...row, no: 'E099', cst: '试用', emg: '' }
+  expect((await boss.call('POST /hr/emp/add', again)).msg).toContain('请在原档案中办理复职')
+  await boss.must('POST /hr/emp/save', { no: old.no, was: { st: '离职' }, now: { st: '在职' } })
+  expect((await people()).at(-1)).toMatchObject({ away: [{ left: dayText(), back: dayText() }] })
+  await boss.must('POST /hr/emp/save', { no: old.no, was: { st: '在职' }, now: { st: '离职' } })
+})
+
+test('nobody but the owner decides about their own score', async () => {
+  const own = {
+    emps: ['E002'],
+    type: 1,
+    item: '奖励',
+    result: '奖励',
+    points: 50,
+    date: dayText(),
+    note: '',
+    imgs: [],
+  }
+  expect((await head.call('POST /hr/assess/add', own)).msg).toContain('不能考核自己')
+  const [penalty] = await boss.must('POST /hr/assess/add', { ...own, result: '处罚' })
+  expect((await head.call('POST /hr/assess/void', { no: penalty.id })).msg).toContain('企业负责人')
+  await boss.must('POST /hr/assess/void', { no: penalty.id })
 })

@@ -7,11 +7,13 @@ import { metresBetween, isCoord } from '../../api/hr/attendance-rules'
 import {
   type FieldPunch,
   FieldVerdict,
+  type FixCard,
   NewFieldPunch,
   NewFixCard,
   type PunchRequestsApi,
 } from '../../api/hr/punch-requests'
 import { Verdict } from '../../api/hr/requests'
+import { isEmployed } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { dayText, timeText } from '../../api/times'
 import { approvalRights } from '../approval/forms/lists'
@@ -155,8 +157,13 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       const date = checkedDay(change.body.date, '补卡日期')
       if (date > dayText()) refuse('补卡日期不能晚于今天')
       const own = await myself(change)
-      const id = await FIX_CARDS.newKey(change, monthly('BK'))
       const { period } = change.body
+      if (!isEmployed(own, date)) refuse(`${date} 你还未入职或不在职，不能补卡`)
+      const twin = (await FIX_CARDS.all(change, { of: own.no })).find(
+        (card) => card.date === date && stateOf(card.st).takes && isSamePunch(card.period, period),
+      )
+      if (twin) refuse(`${date} 的${twin.period}已申请过补卡（${twin.id}），不能重复申请`)
+      const id = await FIX_CARDS.newKey(change, monthly('BK'))
       await notify(
         change,
         await fixersOf(change, own),
@@ -188,6 +195,9 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
     },
   },
 }
+
+const isSamePunch = (one: FixCard['period'], other: FixCard['period']) =>
+  one === other || one === '上下班卡' || other === '上下班卡'
 
 export const waitingFieldPunches: Waiting<'field'> = {
   type: 'field',

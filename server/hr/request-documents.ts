@@ -7,6 +7,7 @@ import { departmentTree } from '../approval/documents/approvers'
 import { isBelow } from '../../api/org/departments'
 import { HIRING, INVITING } from '../../api/org/duties'
 import { inScope, isWorking } from '../../api/org/employee-rules'
+import type { Static } from '@sinclair/typebox'
 import {
   type ApprovalDocument,
   awaited,
@@ -19,6 +20,7 @@ import { EMPTY, HR_FIELDS } from '../../api/approval/templates'
 import type { Stamps } from '../../api/lists'
 import {
   type Leave,
+  type LeaveEnd,
   MOST_HOURS,
   type Overtime,
   type Personal,
@@ -226,4 +228,27 @@ export async function decide<Row extends Request>(
   const op = ok || doc.source ? '' : '不同意'
   const { st } = await carryOut(change, doc, { do: 'decide', seen: doc.step, ok, op })
   return { st }
+}
+
+/** Somebody came back early from a passed leave. The days that they didn't take are theirs again. */
+export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> }) {
+  const { no, days } = change.body
+  const leave = (await LEAVES.get(change, no)) ?? refuse('请假单不存在')
+  if (!stateOf(leave.st).passed) refuse(`该请假单${leave.st}，无需更正天数`)
+  if (days >= leave.days) refuse(`实际休假天数应少于 ${leave.days} 天`)
+  const own = await ownRecord(change)
+  if (leave.emp === own?.no && change.session.role !== 'admin') refuse('不能更正自己的请假单')
+  const marked = daysFrom(leave.from, leave.days)
+  await markLeave(change, leave.emp, marked.slice(days), '')
+  const taken: Leave = days
+    ? { ...leave, days, to: marked[days - 1]! }
+    : { ...leave, days: 0, to: leave.from, st: '已撤回' }
+  await LEAVES.put(change, taken)
+  const doc = await findDocument(change, no)
+  const approvers = doc?.nodes.flatMap(({ agreed = [] }) => agreed) ?? []
+  const told = `${leave.name} 的${leave.type}：原 ${leave.days} 天，实际 ${days} 天`
+  const employee = await employeeByNo(change, leave.emp)
+  await notify(change, [employee?.userId ?? [], approvers].flat(), '📝 请假天数已更正', told, 'pass', no)
+  await audit(change, '更正请假天数', `${no} ${told}`)
+  return taken
 }

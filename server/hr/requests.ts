@@ -5,6 +5,7 @@ import { HOURS_A_DAY, leaveKinds } from '../../api/hr/choices'
 import {
   Exchange,
   type Leave,
+  LeaveEnd,
   NewLeave,
   NewLoan,
   NewOvertime,
@@ -27,6 +28,7 @@ import {
   checkedLeave,
   checkedOvertime,
   decide,
+  endLeave,
   fileLeave,
   fileOvertime,
   fileTransfer,
@@ -97,6 +99,8 @@ export const requests: Endpoints<RequestsApi> = {
     body: Verdict,
     run: (change) => decide(change, LEAVE),
   },
+
+  'POST /hr/leave/end': { right: EDIT, body: LeaveEnd, run: endLeave },
 
   'POST /hr/leave/quota': {
     right: EDIT,

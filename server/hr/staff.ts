@@ -24,7 +24,7 @@ export const personOf = ({ no, name, dept }: Employee): Personal => ({ emp: no, 
 /** The caller's record, for something that only an employee can do. A new member gets theirs here. */
 export async function myself(change: Acting) {
   const own = (await ownRecord(change)) ?? (await enrolMembers(change), await ownRecord(change))
-  return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作')
+  return own && isWorking(own) ? own : refuse('你已办理离职，无法进行此操作；如已复工，请联系管理层办理复职')
 }
 
 /** What the caller has in one of these lists, newest first. */

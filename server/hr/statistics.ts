@@ -136,7 +136,7 @@ export async function monthOfPeople(reading: Acting, month: string) {
 }
 
 /** Where somebody stands in the shift that runs now. */
-interface Present extends Pick<Duty, 'group' | 'shift'> {
+interface Present extends Pick<Duty, 'group' | 'shift' | 'isJudged'> {
   employee: Employee
   day?: Day
   isExpected: boolean
@@ -152,20 +152,20 @@ async function presenceOf(reading: Acting, from: string) {
   )
   const dutyOf = await dutiesAt(reading)
   const people = employees.map((employee): Present => {
-    const { group, shift, planned } = dutyOf(employee.no)
+    const { group, shift, planned, isJudged } = dutyOf(employee.no)
     const day = recent.get(shift.day + employee.no)
     const isExpected = isEmployed(employee, shift.day) && isShiftDay(shift.day, planned)
-    return { employee, group, shift, day, isExpected }
+    return { employee, group, shift, isJudged, day, isExpected }
   })
   return { people, days }
 }
 
-const isMissing = ({ isExpected, day, shift, group }: Present) =>
-  isExpected && !hasCome(day) && !day?.on_leave && shift.sinceStart > group.flex
+const isMissing = ({ isExpected, isJudged, day, shift, group }: Present) =>
+  isExpected && isJudged && !hasCome(day) && !day?.on_leave && shift.sinceStart > group.flex
 
 /** An hour after the shift's end. */
-const forgotToLeave = ({ day, shift }: Present) =>
-  Boolean(day?.came && !day.went && !day.vouched_out && shift.untilEnd < -60)
+const forgotToLeave = ({ day, shift, isJudged }: Present) =>
+  Boolean(isJudged && day?.came && !day.went && !day.vouched_out && shift.untilEnd < -60)
 
 function anomaliesOf(present: Present): Anomaly[] {
   const { employee, group, day } = present

@@ -6,7 +6,13 @@ import { RUNS_COMPANY } from '../../api/rights'
 import { isWorking } from '../../api/org/employee-rules'
 import { type Edit, isEdit } from '../../api/edits'
 import { isBelow } from '../../api/org/departments'
-import { type DepartmentsApi, DeptFields, PostEdit, type ServerDept } from '../../api/org/people'
+import {
+  type DepartmentsApi,
+  DeptFields,
+  type Employee,
+  PostEdit,
+  type ServerDept,
+} from '../../api/org/people'
 import { isEmployee, type Who, whoIs } from '../../api/org/who'
 import { ById, Id, Saving } from '../../api/schemas'
 import type { Sql } from '../base/database'
@@ -54,9 +60,11 @@ export const departments: Endpoints<DepartmentsApi> = {
       const posts = [...dept.posts]
       const at = body.old === undefined ? posts.length : posts.indexOf(body.old)
       if (at < 0) refuse(`岗位「${body.old}」已不存在，请刷新后再试`)
-      posts.splice(at, 1, ...(body.name === undefined ? [] : [checkedName(body.name, '岗位名称')]))
+      const name = body.name === undefined ? undefined : checkedName(body.name, '岗位名称')
+      posts.splice(at, 1, ...(name === undefined ? [] : [name]))
       await sql`update departments set posts = ${JSON.stringify(posts)}
         where company = ${session.company} and id = ${dept.id}`
+      if (body.old !== undefined && name && name !== body.old) await renamePost(change, dept, body.old, name)
       await logOrg(
         sql,
         session,
@@ -186,6 +194,25 @@ async function rename(change: Acting, old: ServerDept, name: string) {
   await sql`update invites set dept = ${name} where company = ${company} and dept = ${old.name}`
   await sql`update invite_codes set dept = ${name} where company = ${company} and dept = ${old.name}`
   await sql`update applications set dept = ${name} where company = ${company} and dept = ${old.name}`
+}
+
+type Renaming = (change: Acting, from: string, to: string, isLeft: boolean) => Promise<unknown>
+const renamings: Renaming[] = []
+
+/** Tells a subsystem that asks for posts when one has a new name. `isLeft` says that other people still bear the old one. */
+export const onPostRenamed = (follow: Renaming) => void renamings.push(follow)
+
+async function renamePost(change: Acting, { id }: ServerDept, from: string, to: string) {
+  const { sql, session } = change
+  const people = await employeesOf(sql, session.company)
+  if (session.role !== 'admin' && people.some(({ pos }) => pos === to))
+    refuse(`已有员工担任「${to}」，合并岗位请联系管理层`)
+  const holds = ({ pos, deptId }: Employee) => pos === from && deptId === id
+  for (const employee of people)
+    if (holds(employee)) await keepEmployee(sql, session.company, { ...employee, pos: to })
+  await sql`update members set pos = ${to} where company = ${session.company} and dept_id = ${id} and pos = ${from}`
+  const isLeft = people.some((each) => each.pos === from && !holds(each))
+  for (const follow of renamings) await follow(change, from, to, isLeft)
 }
 
 function find(all: ServerDept[], id: number) {

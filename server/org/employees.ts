@@ -1,4 +1,5 @@
 /** The employee records, and how they go with the members. */
+import { digitsOf, personKey } from '../../api/hr/import-rules'
 import { DEMO_COMPANY } from '../../api/demo'
 import { demoEmployees } from '../../api/org/demo-employees'
 import { isWorking, nextEmpNo, type Scope, type Stay } from '../../api/org/employee-rules'
@@ -29,6 +30,16 @@ export async function changeState(change: Acting, record: Employee, st: Employee
   if (st === '离职') await refuseOwner(change, record)
   await keepEmployee(sql, session.company, { ...record, st })
   await logOrg(sql, session, '员工', st === '离职' ? '办理离职' : '办理复职', record.name)
+}
+
+/** A second record would belong to nobody's account: the account of whoever comes back goes with their old one. */
+export async function refuseReturner(
+  { sql, session }: InCompany,
+  { name, ph }: Pick<Employee, 'name' | 'ph'>,
+) {
+  const people = await employeesOf(sql, session.company)
+  const old = people.find((each) => !isWorking(each) && personKey(each) === personKey({ name, ph }))
+  if (old && digitsOf(ph)) refuse(`${name}（${old.no}）曾在本公司任职，请在原档案中办理复职`)
 }
 
 /** The owner stands in for whoever has left, and so can't leave before somebody else is the owner. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { shareTestApp } from '../testing/app'
 import { addCustomer } from '../sales/customers/parties'
+import { addDevice } from '../park/office/devices'
 import { openCompany } from '../testing/company'
 
 const app = await shareTestApp()
@@ -77,7 +78,9 @@ test('a department passes to somebody who has only just joined', async () => {
   expect((await get('/dept/list'))[0].heads).toMatchObject([{ name: '新人' }])
 })
 
-test('lines, patrols, customers and departments pass to the colleague who takes over', async () => {
+const LAMP = { name: '台灯', type: 'light', room: '办公室', protocol: 'demo', dev_id: '' } as const
+
+test('lines, patrols, customers, departments, visitors and devices pass to the colleague who takes over', async () => {
   const { post, get, inside } = await openCompany(app, 43)
   await post('/hr/emp/enrol')
   const people: any[] = await get('/hr/emps')
@@ -90,9 +93,19 @@ test('lines, patrols, customers and departments pass to the colleague who takes 
   const [dept] = await post('/dept/save', { name: '生产部' })
   await post('/dept/save', { id: dept.id, was: { heads: [] }, now: { heads: [owner.no, leaver.no] } })
   await inside((change) => addCustomer(change, { n: '远帆贸易', owner: leaver.name, ownerId: 2 }))
+  const visitor = { name: '王强', phone: '', org: '', reason: '', plate_no: '', idcard: '', host_id: 2 }
+  await post('/park/access/visitor/save', visitor)
+  await inside(({ sql }) => addDevice(sql, 43, { ...LAMP, owner_id: 2 }))
   const duties = async (no: string) =>
     (await get(`/hr/emp/duties?no=${no}`)).duties.map(({ what, names }: any) => `${what} ${names}`)
-  const all = ['客户 远帆贸易', '产线 甲线', '巡检点 配电房,锅炉房', '部门主管 生产部']
+  const all = [
+    '客户 远帆贸易',
+    '产线 甲线',
+    '巡检点 配电房,锅炉房',
+    '部门主管 生产部',
+    '待接待访客 王强',
+    '办公设备 台灯',
+  ]
   expect(new Set(await duties(leaver.no))).toEqual(new Set(all))
 
   const leave = { no: leaver.no, st: '离职', account: true }

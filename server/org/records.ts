@@ -24,6 +24,7 @@ import {
   enrolMembers,
   keepEmployee,
   refuseOwner,
+  refuseReturner,
   renameMember,
   scopeOf,
 } from './employees'
@@ -72,6 +73,7 @@ export const employees: Endpoints<EmployeesApi> = {
           demand(session, HIRING)
           if (before) refuse(`工号 ${body.no} 已属于${before.name}，请换一个工号`)
           const name = checkedName(body.name)
+          await refuseReturner(change, { name, ph: body.ph })
           await addEmployee(sql, company, { ...body, name })
           await logOrg(sql, session, '员工', '新增', name, `${body.no} · ${placeOf(body)}`)
         }

@@ -7,6 +7,9 @@ import { workersOf } from './floor/steps'
 import { demoLines } from './structure/demo-lines'
 import { demoRoutings } from './structure/demo-routings'
 import { LINES, ROUTINGS } from './structure/records'
+import type { WorkOrder } from '../../api/production/orders/work-orders'
+import { stockShelf } from '../testing/shelf'
+import { demoOrders, ORDERS } from '../sales/orders/orders'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
@@ -34,6 +37,18 @@ async function toLine(_: Call, database: Database) {
     by: '',
     note: '',
   }
+}
+
+/** A work order of 100 pieces that was picked, with an operation that runs, and enough material for another pick. */
+async function workOrder(database: Database, state: Partial<WorkOrder> = {}) {
+  const order = { ...demoWorkOrders()[0]!, qty: 100, done: 0, atLine: undefined, ...state }
+  const running = { ...order.ops[0]!, qty: 100, done: 0, st: '进行中' as const }
+  await database.change(async ({ sql }) => {
+    await WORKORDERS.put({ sql, session }, { ...order, ops: [running] })
+    const change = { sql, session: { ...session, user: 1, name: '岚峪' } }
+    await stockShelf(change, [{ sku: 'M-9', wh: 'WH-01', qty: 9, fresh: { name: '胶', unit: 'kg' } }])
+  })
+  return { no: order.no, id: running.id, qty: 1 }
 }
 
 export const samples: AccessSamples = {
@@ -71,6 +86,23 @@ export const samples: AccessSamples = {
     },
   },
   adding: {
+    async 'POST /prod/wo/save'(_, database) {
+      const order = { ...demoOrders()[1]!, id: 'A-9' }
+      await database.change(({ sql }) => ORDERS.put({ sql, session }, order))
+      return { order: order.id, qty: 5, unit: '副', machine: '', team: '', plan: '', due: '' }
+    },
+    async 'POST /prod/wo/pick'(_, database) {
+      return { ...(await workOrder(database)), sku: 'M-9', wh: 'WH-01', by: '' }
+    },
+    'POST /prod/wo/report': (_, database) => workOrder(database),
+    async 'POST /prod/wo/receive'(_, database) {
+      const { no } = await workOrder(database, { st: '已完工', done: 100 })
+      return { no, qty: 1, wh: 'WH-02', loc: '', quality: '合格' }
+    },
+    async 'POST /prod/op/add'(_, database) {
+      return { ...(await workOrder(database)), name: '裁切', machine: '', owner: '岚峪' }
+    },
+    'POST /prod/op/report': (_, database) => workOrder(database),
     async 'POST /proc/report'(_, database) {
       return { ...(await newRouting(database)), qty: 1, wo: '', by: nobody }
     },

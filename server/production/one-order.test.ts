@@ -232,9 +232,10 @@ test('two planners who hand out the same work at once are told, and may do it ag
   })
   const terms = { shift: '白班', by: '岚峪', note: '', steps: [step] }
   const op = { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 20 }
-  const { ops } = await post('/prod/op/add', { ...op, known: 0 })
-  await expect(post('/prod/op/add', { ...op, known: 0 }, 'manager')).rejects.toThrow(/刚.*请核对后再/)
-  await post('/prod/op/add', { ...op, known: ops.at(-1).id }, 'manager')
+  const unseen = { newest: 0 }
+  const { ops } = await post('/prod/op/add', { ...op, seen: unseen })
+  await expect(post('/prod/op/add', { ...op, seen: unseen }, 'manager')).rejects.toThrow(/刚.*请核对后再/)
+  await post('/prod/op/add', { ...op, seen: { newest: ops.at(-1).id } }, 'manager')
 
   for (const [path, list, work] of [
     ['/floor/dispatch/save', 'stepDispatches', { rt, step, qty: 20, hours: 0, plan: '', members: ['u3'] }],

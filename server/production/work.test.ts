@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Operation } from '../../api/production/orders/work-orders'
 import { dayText, timeText } from '../../api/times'
 import { ORDERS, demoOrders } from '../sales/orders/orders'
 import { shareTestApp } from '../testing/app'
@@ -237,4 +238,76 @@ test('what is reported after midnight belongs to the evening on which the shift 
   await post('/floor/end-report', { ...station(2), outQty: 35, bad: 0, inputs: [], energy: [] }, 'staff')
   const known = await inside((change) => knownAt(change, dayText(-1), `RTS-${rt}-2`))
   expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([30, 35, '装配'])
+})
+
+test('a dispatch by a routing brings its steps, and whoever is named takes over what nobody has', async () => {
+  const { inside, post, get, rt, route, ways, wages } = await openPlant()
+  const gauge = { ...demoOrders()[1]!, id: 'A-9', prod: '钢制货架', qty: '100 件', demo: undefined }
+  await inside((change) => ORDERS.put(change, gauge))
+  expect(await get('/prod/wo/draft?order=A-9')).toEqual({})
+  await route('钢制托盘')
+  const plan = { order: 'A-9', qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no, ops } = await post('/prod/wo/save', { ...plan, rt })
+  expect(ops.map((op: Operation) => `${op.seq} ${op.name} ${op.owner}`)).toEqual(['1 裁切 —', '2 装配 —'])
+  const named = { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 60 }
+  expect((await post('/prod/op/add', named)).ops).toMatchObject([
+    { seq: 1, name: '裁切', owner: '李小满', qty: 60 },
+    { seq: 2, name: '裁切', owner: '—', qty: 40 },
+    { seq: 3, name: '装配' },
+  ])
+  await ways.工序报工(100, undefined, 1)
+  expect(await wages()).toBe(50)
+})
+
+test('a dispatch takes over what the chain has planned, until somebody begins it there', async () => {
+  const { post, get } = await openPlant()
+  async function order() {
+    const line = { product_code: '', product_name: '货架', unit: '件', qty: 100, price: 3 }
+    const fields = { customer_id: 0, customer_name: '散客', order_date: '', deliver_date: '', items: [line] }
+    const { id, order_no } = await post('/so/save', fields)
+    await post('/so/to-wo', { order_id: id })
+    const { wos } = await get(`/so/detail?id=${id}`)
+    return { id, order_no, wo_id: wos[0].id }
+  }
+  const [idle, begun] = [await order(), await order()]
+  const plan = { qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', { ...plan, order: idle.order_no })
+  expect((await get(`/so/detail?id=${idle.id}`)).wos).toMatchObject([{ wo_no: no }])
+  await expect(post('/wo/finish', { wo_id: idle.wo_id, good_qty: 1, bad_qty: 0 })).rejects.toThrow('已关闭')
+
+  await post('/wo/finish', { wo_id: begun.wo_id, good_qty: 1, bad_qty: 0 })
+  // The planner is told before filling in the form.
+  for (const ask of [
+    () => post(`/prod/wo/draft?order=${begun.order_no}`, {}, 'admin', 'GET'),
+    () => post('/prod/wo/save', { ...plan, order: begun.order_no }),
+  ])
+    await expect(ask()).rejects.toThrow('转生产并开工')
+})
+
+test('goods are received in parts, and the rest can be given up', async () => {
+  const { inside, post, dispatch, order, pick } = await openPlant()
+  const no = await dispatch('货架', 100)
+  await pick(no)
+  await post('/prod/wo/report', { no, qty: 100 })
+  const receive = (qty: number) =>
+    post('/prod/wo/receive', { no, qty, wh: 'WH-02', loc: '', quality: '合格' })
+  const { sku } = await receive(60)
+  expect(await order(no)).toMatchObject({ inDone: false, receipt: { qty: 60 } })
+  await receive(30)
+  expect(await inside((change) => stockAt(change, sku, 'WH-02'))).toMatchObject({ qty: 90 })
+  await post('/prod/wo/received', { no })
+  expect(await order(no)).toMatchObject({ inDone: true, receipt: { qty: 90 } })
+  await expect(receive(10)).rejects.toThrow('该工单已入库')
+})
+
+test('a line isn’t deleted while one of its dispatches is open', async () => {
+  const { post, rt } = await openPlant()
+  const line = { name: '甲线', wsId: '', type: '', leader: WORKER, members: [] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { lineId, rt, qty: 5, shift: '白班', by: '', note: '', members: [WORKER], steps: [1] }
+  const [first, second] = [await post('/line/dispatch', terms), await post('/line/dispatch', terms)]
+  await post('/line/dispatch/report', { no: second.no, seq: 1, qty: 5, by: WORKER })
+  await expect(post('/line/del', { id: lineId })).rejects.toThrow(`派工单 ${first.no} 还没有完工`)
+  await post('/line/dispatch/report', { no: first.no, seq: 1, qty: 5, by: WORKER })
+  await post('/line/del', { id: lineId })
 })

@@ -5,6 +5,7 @@ import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
 import { stockRows, toldInStock } from '../warehouse/stock'
 import { awaitedLines } from './hub/records'
+import { sentBackGoods } from './orders/arrivals'
 import { purchased } from './orders/orders'
 
 interface Coming {
@@ -26,6 +27,9 @@ export async function goodsToCome(reading: InCompany) {
     else coming.set(sku, { qty: round(before + told, 6), untold })
   }
   for (const line of await purchased(reading)) await add(line.sku, stillToCome(line), line.unit)
+
+  // Until somebody has decided otherwise, rejected goods are exchanged. Bought anew, they would come twice.
+  for (const { sku, qty, unit } of await sentBackGoods(reading)) await add(sku, qty, unit)
 
   const named = byOwnName([...known.values()])
   for (const { sku, name, unit, toReceive } of await awaitedLines(reading)) {

@@ -9,7 +9,8 @@ import { FAN } from '../testing/devices'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 import { MATERIALS } from '../warehouse/materials'
-import { followMaster, stockRows } from '../warehouse/stock'
+import { followMaster } from '../warehouse/material-master'
+import { stockRows } from '../warehouse/stock'
 import { stockShelf } from '../testing/shelf'
 
 const app = await shareTestApp()

@@ -3,7 +3,7 @@ import { round, sum } from '../../api/money'
 import { ByNumber } from '../../api/schemas'
 import { dayText } from '../../api/times'
 import { type CountsApi, NewCount, Rejection, type StockCount } from '../../api/warehouse/counts'
-import { RAW_STORE, signed } from '../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE, signed } from '../../api/warehouse/rules'
 import { COUNT_STATES } from '../../api/warehouse/states'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { type InCompany, list } from '../base/lists'
@@ -12,6 +12,7 @@ import { audit } from '../base/audit'
 import { notify, settleNoticesOf } from '../messaging/notices'
 import { memberByName } from '../org/people'
 import { demoCounts } from './demo'
+import { freeAtLine } from './line-store'
 import { addDocument, type Booked, bookStock, stockAt } from './stock'
 import { keeperOf, warehouseOf, WAREHOUSES } from './warehouses'
 
@@ -96,6 +97,7 @@ export const counts: Endpoints<CountsApi> = {
         qty: diff,
         short: 'takeAll' as const,
       }))
+      for (const { sku, wh, qty } of corrections) if (wh === LINE_STORE) await freeAtLine(change, sku, -qty)
       const surplus = corrections.filter(({ qty }) => qty > 0)
       const lacking = corrections.filter(({ qty }) => qty < 0)
       const paper = {

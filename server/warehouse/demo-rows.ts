@@ -1,9 +1,17 @@
 /** Books the demonstration company's first rows as a user's actions would. */
 import { DEMO_COMPANY, DEMO_PEOPLE } from '../../api/demo'
-import { RAW_STORE } from '../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
 import type { Change } from '../base/database'
 import { demoDocuments, demoMaterials, demoStock } from './demo'
 import { addDocument, bookStock, documentNumber } from './stock'
+
+/** What was picked for the work orders, and waits at the line. */
+const AT_LINE = [
+  ['WO-2202', 'P-009', 4],
+  ['WO-2202', 'P-012', 6],
+  ['WO-2202', 'P-015', 8],
+  ['WO-2201', 'P-003', 12],
+] as const
 
 export async function stockTheDemo({ sql }: Change) {
   const { id: user, name } = DEMO_PEOPLE[0]!
@@ -16,6 +24,17 @@ export async function stockTheDemo({ sql }: Change) {
     return { sku, wh, qty, loc, fresh: { name, unit, cat, min, demo: true as const } }
   })
   await bookStock(change, lines, { as: 'opening', rel: '' })
+  for (const [wo, sku, qty] of AT_LINE) {
+    const laid = { sku, wh: LINE_STORE, qty }
+    await bookStock(
+      change,
+      [
+        { ...laid, qty: -qty },
+        { ...laid, wo },
+      ],
+      { as: 'opening', rel: '' },
+    )
+  }
   for (const document of demoDocuments()) await addDocument(change, { ...document, demo: true })
   // The next number follows those of the documents above.
   await documentNumber(change, 'W', 1190)

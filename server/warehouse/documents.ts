@@ -2,7 +2,7 @@
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import { sum } from '../../api/money'
 import { dayText, thisMonth } from '../../api/times'
-import { needOf } from '../../api/warehouse/rules'
+import { LINE_STORE, needOf } from '../../api/warehouse/rules'
 import {
   Booking,
   type DocumentsApi,
@@ -17,6 +17,7 @@ import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
 import { notify } from '../messaging/notices'
 import { ownerOf } from '../org/people'
+import { freeAtLine } from './line-store'
 import { VENDORS } from './vendors'
 import { addDocument, bookStock, documentNumber, stockAt, stockRowOf } from './stock'
 import { WAREHOUSES } from './warehouses'
@@ -157,6 +158,7 @@ async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, v
   } else {
     // What stays behind keeps its location.
     const line = kind === '入库' ? { qty, loc: typed || undefined } : { qty: -qty }
+    if (kind === '出库' && wh === LINE_STORE) await freeAtLine(change, sku, qty, rel)
     now = await bookStock(change, [{ sku, wh, unit, ...line }], { as: 'other', ...paper })
     await audit(change, `仓储${kind}`, `${name} ${kind === '入库' ? '+' : '-'}${qty}${unit}`)
   }

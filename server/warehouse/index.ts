@@ -15,8 +15,11 @@ import { lowStock, stockWarnings } from './low-stock'
 import { forgetMadeUpLines, materials, storeOneWording } from './material-master'
 import { LATER_FIELDS, MATERIALS } from './materials'
 import { priceRights } from './price-rights'
+import { shareTables } from './shares'
 import { stockTables } from './stock'
 import { transfers } from './transfers'
+import { batchesWithinStores, forgetLineSideLines, valueStock } from './upgrades'
+import { valueTables } from './values'
 import { forgetInventedCapacity, warehouses } from './warehouses'
 
 export const warehouse: Subsystem<WarehouseApi> = {
@@ -32,12 +35,15 @@ export const warehouse: Subsystem<WarehouseApi> = {
     carriers,
     shipments,
   ),
-  tables: { stock: stockTables, batches: batchTables },
+  tables: { stock: stockTables, batches: batchTables, stockShares: shareTables, stockValues: valueTables },
   demo: { stock: stockTheDemo, batches: demoBatches },
   upgrades: {
     forgetInventedCapacity,
     categoriesInOneWording: storeOneWording,
     forgetMadeUpLines,
+    forgetLineSideLines,
+    batchesWithinStores,
+    valueStock,
     ...filled('materials', MATERIALS, LATER_FIELDS),
   },
   waiting: [lowStock, waitingCounts],

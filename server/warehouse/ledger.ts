@@ -33,10 +33,14 @@ export const ledger: Endpoints<LedgerApi> = {
       const { sql, session, query } = reading
       const most = limitOf(query.limit, 200)
       const pattern = `%${(query.kw ?? '').trim().slice(0, 100).replace(/[!%_]/g, '!$&')}%`
+      const from = Math.max(0, Math.trunc(Number(query.from)) || 0)
+      const [all] = await sql<{ total: number }>`
+        select count(*) as total from stock where company = ${session.company}
+          and (lower(name) like lower(${pattern}) escape '!' or lower(sku) like lower(${pattern}) escape '!')`
       const rows = await sql<Omit<StockRow, 'demo'> & { demo: number }>`
         select * from stock where company = ${session.company}
           and (lower(name) like lower(${pattern}) escape '!' or lower(sku) like lower(${pattern}) escape '!')
-        order by place limit ${most}`
+        order by place limit ${most} offset ${from}`
       const places = new Map((await WAREHOUSES.all(reading)).map(({ id, name }) => [id, name]))
       const materials = session.seesPrices ? await materialsByCode(reading) : undefined
       const list = rows.map(({ name, sku, wh, loc, qty, unit, min, demo }): LedgerLine => ({
@@ -50,7 +54,7 @@ export const ledger: Endpoints<LedgerApi> = {
         price: materials && (materials.get(sku)?.price ?? 0),
         demo: demo ? ['name'] : undefined,
       }))
-      return { list, seePrice: session.seesPrices }
+      return { list, total: all!.total, seePrice: session.seesPrices }
     },
   },
 }

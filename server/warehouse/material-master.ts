@@ -1,16 +1,18 @@
 /** Entering and editing materials. */
 import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
-import { RAW_STORE } from '../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
+import type { StockRow } from '../../api/warehouse/stock'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
-import { isDemoCompany, nextVersion } from '../base/lists'
+import { type InCompany, isDemoCompany, nextVersion } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
+import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
 import { MATERIALS, materialsByCode } from './materials'
-import { bookStock, followMaster, stockRows } from './stock'
+import { bookStock, stockRows } from './stock'
 
 const right = { module: 'wms', edit: true } as const
 
@@ -23,7 +25,7 @@ export const materials: Endpoints<MaterialsApi> = {
       const { unit, min } = body
       const cat = CALLED[body.cat] ?? body.cat
       const vendor = await vendorName(change, body.vid)
-      const name = body.name.trim() || refuse('请输入物料名称')
+      const name = body.name.trim() ? checkedName(body.name, '物料名称') : refuse('请输入物料名称')
       if ((await MATERIALS.all(change, { of: name })).length) refuse(`该物料已存在：${name}`)
       const sku = await MATERIALS.newKey(change, (count) => `P-${padded(count - 1, 2)}`)
       const loc = body.loc.trim() || 'A-01'
@@ -55,6 +57,7 @@ export const materials: Endpoints<MaterialsApi> = {
       for (const text of ['name', 'spec', 'use', 'loc'] as const)
         edited[text] = edited[text].trim() || before[text]
       for (const figure of ['min', 'shelf'] as const) edited[figure] ||= before[figure]
+      if (edited.name !== before.name) checkedName(edited.name, '物料名称')
       edited.price ||= before.price
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
       await MATERIALS.put(change, edited)
@@ -64,6 +67,27 @@ export const materials: Endpoints<MaterialsApi> = {
     },
   },
 }
+
+/**
+ * Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that, and what was only
+ * taken to the line has none.
+ */
+export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
+  if (now.name === before.name && now.min === before.min) return
+  const { sql, session } = change
+  const rows = await sql<StockRow>`select * from stock where company = ${session.company} and sku = ${sku}`
+  for (const row of rows) {
+    const hasNone = row.wh === LINE_STORE && !row.min
+    const min = row.min === before.min && !hasNone ? now.min : row.min
+    // A typed name is never put into an industry's words.
+    const isDemo = Boolean(row.demo) && now.name === before.name
+    await sql`update stock set name = ${now.name}, min = ${min}, demo = ${isDemo},
+        version = ${await nextVersion(change, 'stock')}
+      where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
+  }
+}
+
+type Described = Pick<StockRow, 'name' | 'min'>
 
 /** Categories were once stored as each industry calls them, and a page that was opened before then still sends them so. */
 const CALLED: Record<string, string | undefined> = { 板材: '纸张', 切削液: '油墨', 锡膏: '油墨' }

@@ -92,10 +92,11 @@ test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
 test('several lines are booked whole or not at all', async () => {
   const foil = (qty: number, short?: 'takeAll'): StockLine => ({ sku: 'P-012', wh: 'WH-05', qty, short })
   const run = (...lines: StockLine[]) => app.database.change(({ sql }) => stockShelf({ sql, session }, lines))
-  await expect(run(foil(-8), foil(-8))).rejects.toThrow('库存不足：烫金箔 金色 仅 6 卷')
+  // Of the 14, 6 lie there for a work order.
+  await expect(run(foil(-5), foil(-5))).rejects.toThrow('库存不足：烫金箔 金色 仅 3 卷')
   expect((await run(foil(-0.1), foil(-0.2))).at(-1)!.row!.qty).toBe(13.7)
   expect(await run(foil(-20, 'takeAll'), { ...foil(-1, 'takeAll'), wh: 'WH-03' })).toMatchObject([
-    { moved: -13.7 },
+    { moved: -7.7 },
     { moved: 0, row: undefined },
   ])
 })

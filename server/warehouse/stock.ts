@@ -17,6 +17,8 @@ import type { Posted } from '../finance/ledger/vouchers'
 import { drawBatches, leftOfBatch, type NewBatch, receiveBatch } from './batches'
 import { inTransit } from './in-transit'
 import { MATERIALS } from './materials'
+import { freeFor, moveShare, sharedInAll } from './shares'
+import { revalue } from './values'
 import { WAREHOUSES } from './warehouses'
 import { weightOf } from './weights'
 
@@ -77,7 +79,7 @@ export interface StockLine {
   fresh?: Partial<Pick<StockRow, 'name' | 'unit' | 'cat' | 'min' | 'demo'>>
   /** When less is there than should go out: the words of the refusal, or 'takeAll' for what has been used up already. */
   short?: 'takeAll' | ((held: number) => string)
-  /** The work order for which it lies at the line. Its cost was booked when it went there, so only the quantity moves. */
+  /** The work order for which it lies at the line, so that nobody else uses it. Its cost was booked when it went there. */
   wo?: string
   /** What the line cost, in yuan; 0 for what the company has made. */
   paid?: number
@@ -144,15 +146,10 @@ export interface Booker extends InCompany {
  * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
-  const { log, post }: Move = MOVES[movement.as]
+  const { log, post, stays }: Move = MOVES[movement.as]
   const { rel, order, date, by, vid } = movement
   const booked: Booked[] = []
-  let gained = 0
-  for (const line of lines) {
-    const one = await bookLine(change, line, movement)
-    booked.push(one)
-    gained += await gainOf(change, line, one, movement)
-  }
+  for (const line of lines) booked.push(await bookLine(change, line, movement))
   let { no = '' } = movement
   for (const { row, moved } of log ? booked : []) {
     if (!row || !moved || isToldByStore(row, moved, booked)) continue
@@ -163,8 +160,9 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
     const goods = { mat, sku, qty: Math.abs(moved), unit, demo: Boolean(demo) }
     await addDocument(change, { ...goods, no, kind, loc, wh, by, rel, vid, st })
   }
+  const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
   const summary = movement.summary ?? `${no} ${rel}`.trim()
-  const voucher = await post?.(change, { gained: toCents(gained), summary, order, date })
+  const voucher = await post?.(change, { gained, summary, order, date })
   return { lines: booked, vno: voucher?.vno }
 }
 
@@ -172,8 +170,8 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
 const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[]) =>
   wh === LINE_STORE && booked.some((other) => other.row?.wh !== LINE_STORE && other.moved * moved < 0)
 
-async function bookLine(change: Booker, line: StockLine, { as, rel }: Movement): Promise<Booked> {
-  const { sku, wh, short, batch } = line
+async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Movement): Promise<Booked> {
+  const { sku, wh, short, batch, wo } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
   const before = await stockAt(change, sku, wh)
   const known = before ?? { ...(await stockRowOf(change, sku)), ...line.fresh, sku }
@@ -181,14 +179,15 @@ async function bookLine(change: Booker, line: StockLine, { as, rel }: Movement):
   if (typeof batch === 'number')
     qty = -Math.min(-qty, await leftOfBatch(change, sku, batch, await stored(change, sku)))
   const held = before?.qty ?? 0
-  const left = round(held + qty, 6)
-  if (left < 0 && short !== 'takeAll') {
+  const free = before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : held
+  if (round(free + qty, 6) < 0) {
     const { name = sku, unit = '' } = known
-    refuse(short?.(held) ?? `库存不足：${name} 仅 ${held} ${unit}`)
+    if (short !== 'takeAll') refuse(short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`)
+    qty = -free
   }
   if (!before && (qty < 0 || short)) return { row: undefined, moved: 0 }
 
-  const row = { ...(before ?? (await freshRow(change, line))), qty: Math.max(left, 0), upd: timeText() }
+  const row = { ...(before ?? (await freshRow(change, line))), qty: round(held + qty, 6), upd: timeText() }
   row.loc = line.loc ?? row.loc
   const version = await nextVersion(change, 'stock')
   await change.sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
@@ -197,6 +196,7 @@ async function bookLine(change: Booker, line: StockLine, { as, rel }: Movement):
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
+  if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
   if (moved < 0 && wh !== LINE_STORE && !stays)
@@ -206,19 +206,45 @@ async function bookLine(change: Booker, line: StockLine, { as, rel }: Movement):
 }
 
 /** What all stores hold of a code, with what is on its way between them. */
-async function stored(reading: InCompany, sku: string) {
+export async function stored(reading: InCompany, sku: string) {
   const rows = (await stockNamed(reading, { name: '', sku })).filter(({ wh }) => wh !== LINE_STORE)
   return sum(rows, ({ qty }) => qty) + (await inTransit(reading, sku))
 }
 
-/** What the stock gained by a line, in yuan: what was paid, else the master's price. */
-async function gainOf(change: InCompany, { wo, paid }: StockLine, { row, moved }: Booked, { as }: Movement) {
-  if (wo || !row || !moved) return 0
-  if (paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
-  if (paid !== undefined) return paid
-  const material = await MATERIALS.get(change, row.sku)
-  const qty = material && (await toldInStock(change, { qty: moved, unit: row.unit }, material))
-  return (qty ?? moved) * (material?.price ?? 0)
+/** What the stock gained in value, in cents. Goods that only change their warehouse leave it as it is. */
+async function valueOf(
+  change: InCompany,
+  lines: readonly StockLine[],
+  booked: readonly Booked[],
+  { as }: Movement,
+) {
+  const net = new Map<string, { qty: number; paid?: number }>()
+  for (const [at, { wo, paid }] of lines.entries()) {
+    const { row, moved } = booked[at]!
+    if (wo || !row || !moved) continue
+    if (paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
+    const { qty, paid: before } = net.get(row.sku) ?? { qty: 0 }
+    const told = await toldInStock(
+      change,
+      { qty: moved, unit: row.unit },
+      (await stockRowOf(change, row.sku))!,
+    )
+    const cents = paid === undefined ? before : (before ?? 0) + toCents(paid)
+    net.set(row.sku, { qty: round(qty + (told ?? moved), 6), paid: cents })
+  }
+  let gained = 0
+  for (const [sku, moved] of net) {
+    if (moved.qty) gained += await revalue(change, sku, { ...moved, price: await priceOf(change, sku) })
+  }
+  return gained
+}
+
+/** What the master says of one in the unit of the code's oldest row, in cents. */
+export async function priceOf(reading: InCompany, sku: string) {
+  const material = await MATERIALS.get(reading, sku)
+  if (!material?.price) return 0
+  const one = { qty: 1, unit: (await stockRowOf(reading, sku))?.unit }
+  return ((await toldInStock(reading, one, material)) ?? 1) * material.price * 100
 }
 
 /**
@@ -256,7 +282,9 @@ export async function toldInStock(
 async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
   const known = await stockRowOf(change, sku)
-  const { unit = given ?? '', cat = '—', min = 0, demo } = { ...known, ...fresh }
+  // What is only taken to the line has no safety line there.
+  const line = wh === LINE_STORE ? { min: 0 } : undefined
+  const { unit = given ?? '', cat = '—', min = 0, demo } = { ...known, ...line, ...fresh }
   return {
     sku,
     wh,
@@ -278,27 +306,6 @@ async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: Stoc
  */
 export const madeUpLine = ({ session }: InCompany, min: number) =>
   session.company === DEMO_COMPANY ? { min } : undefined
-
-/**
- * Gives a code's rows the master's new name and safety line. A row with a line of its own keeps that, and what was only
- * taken to the line has none.
- */
-export async function followMaster(change: InCompany, sku: string, before: Described, now: Described) {
-  if (now.name === before.name && now.min === before.min) return
-  const { sql, session } = change
-  const rows = await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku}`
-  for (const row of rows) {
-    const hasNone = row.wh === LINE_STORE && !row.min
-    const min = row.min === before.min && !hasNone ? now.min : row.min
-    // A typed name is never put into an industry's words.
-    const isDemo = Boolean(row.demo) && now.name === before.name
-    await sql`update stock set name = ${now.name}, min = ${min}, demo = ${isDemo},
-        version = ${await nextVersion(change, 'stock')}
-      where company = ${session.company} and sku = ${sku} and wh = ${row.wh}`
-  }
-}
-
-type Described = Pick<StockRow, 'name' | 'min'>
 
 /** A document for the log. Without a number it gets the next "W-" one, and without a handler the caller's name. */
 type NewDocument = Omit<StockDocument, 'id' | 'no' | 'wh' | 'by' | 'at' | 'demo'> &
@@ -338,6 +345,14 @@ export async function stockRows({ sql, session }: InCompany, wh = '') {
   const rows = await sql<Columns>`
     select * from stock where company = ${session.company} and (wh = ${wh} or ${wh} = '') order by place`
   return rows.map(rowOf)
+}
+
+/** The rows of each code, in all warehouses, without what lies at the line for a work order. */
+export async function stockByCode(reading: InCompany) {
+  const shared = await sharedInAll(reading)
+  const free = (row: StockRow) =>
+    row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (shared.get(row.sku) ?? 0), 6)) } : row
+  return groupBy((await stockRows(reading)).map(free), ({ sku }) => sku)
 }
 
 /** The oldest row of each code that has this name now. */

@@ -7,7 +7,7 @@ import { type InCompany, isDemoCompany, list } from '../base/lists'
 import { padded } from '../base/numbers'
 import { renewRows, type Upgrade } from '../base/upgrades'
 import { audit } from '../base/audit'
-import { memberById, memberByName, ownerOf } from '../org/people'
+import { checkedName, memberById, memberByName, ownerOf } from '../org/people'
 import { demoWarehouses } from './demo'
 
 export const WAREHOUSES = list('warehouses', {
@@ -41,7 +41,7 @@ export const warehouses: Endpoints<WarehousesApi> = {
       const body = declared(NewWarehouse, change.body)
       const warehouse = await WAREHOUSES.put(change, {
         ...body,
-        name: body.name.trim() || refuse('请填写仓库名称'),
+        name: checkedName(body.name, '仓库名称'),
         id: await WAREHOUSES.newKey(change, (count) => `WH-${padded(count, 2)}`),
         type: body.type.trim() || '其他',
         mgr: body.mgr.trim() || '—',

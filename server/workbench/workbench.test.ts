@@ -84,7 +84,7 @@ test.each<[what: string, key: typeof banner | typeof cards, body: object, msg: s
 test('what waits and what is counted comes from the records of the company', async () => {
   const { staff } = app
   const members = { label: '企业成员', value: 3, unit: '人', note: '9 个部门' }
-  const own = [{ title: '1 项设备保养逾期或临期' }, { title: '待我巡检' }]
+  const own = [{ lines: ['待我报工 4 项'] }, { title: '1 项设备保养逾期或临期' }, { title: '待我巡检' }]
   expect(await look(staff)).toMatchObject({
     reminders: own,
     figures: expect.arrayContaining([members]),
@@ -94,8 +94,9 @@ test('what waits and what is counted comes from the records of the company', asy
     body: { to: '李小满', title: '消防演练', body: '明早 8 点', category: 'info' },
   })
   expect((await look(staff)).reminders).toMatchObject([
+    own[0],
     { title: '1 条未读通知', lines: ['💬 同事「岚峪」：消防演练'] },
-    ...own,
+    ...own.slice(1),
   ])
   expect((await look(await app.signIn('staff', OTHER_COMPANY))).reminders).toEqual([])
 

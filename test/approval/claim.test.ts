@@ -178,13 +178,14 @@ test('a batch takes only what is shown, and a stale or offline device is told an
   await supervisor.context().setOffline(true)
   expect(await decide(supervisor, '✅ 通过', '同意加班')).toContain('网络错误')
   expect(await supervisor.getByLabel('审批意见').inputValue()).toBe('同意加班')
-  await supervisor.context().setOffline(false)
 
   await open(filer, 'vMytask')
   await filer.click('.tile:has-text("我的申请")')
   await press(filer, '撤回申请')
   await press(filer, '确定')
   await filer.waitForSelector('text=↻ 重新提交')
-  expect(await decide(supervisor, '✅ 通过')).toContain('该单据已撤回')
+  // What was decided without a network goes out by itself, and comes too late.
+  await supervisor.context().setOffline(false)
+  expect(await told(supervisor)).toContain('该单据已撤回')
   await supervisor.waitForSelector('text=审批结果')
 }, 120_000)

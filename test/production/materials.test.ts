@@ -50,8 +50,8 @@ test('a stale device tries to consume 100 of the 75 that remain, is refused, and
   await stale.context().setOffline(true)
   await tap(stale, '确认组装并入库')
   await sees(stale, '网络错误')
+  // It goes out by itself.
   await stale.context().setOffline(false)
-  await tap(stale, '确认组装并入库')
   await agree(stale, '组装完成并入库')
   await tap(stale, '半成品线边库台账')
   await sees(stale, '出入库流水（6）')
@@ -199,7 +199,7 @@ test('a raw material that the running jobs lack leads to the purchase orders', a
     ['WH-05', lineStock],
     ['WH-01', rawStock],
   ]) {
-    const data = { no: 'WO-2202', sku: 'P-003', wh, qty, by: '' }
+    const data = { no: 'WO-2202', sku: 'P-003', wh, qty, by: '', seen: { newest: Number.MAX_SAFE_INTEGER } }
     await page.request.post(api('/prod/wo/pick'), { headers, data })
   }
   await tap(page, '缺料预警')

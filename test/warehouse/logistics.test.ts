@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openHouse, sees, signIn } from '../browser'
+import { agree, openHouse, sees, signIn } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
@@ -42,13 +42,12 @@ test('a new company gets from nothing to a signed shipment', async () => {
   await type(page, '品名', '纸箱')
   await type(page, '运费（元）', '1,280')
 
-  // Without a network the form says so and keeps what was typed.
+  // Without a network the form says so and keeps what was typed, which then goes out by itself.
   await page.context().setOffline(true)
   await tap(page, '确认下单')
   await sees(page, '网络错误')
   await page.context().setOffline(false)
-  await tap(page, '确认下单')
-  await sees(page, /下单成功 · LG\d{6}001/)
+  await agree(page, /下单成功 · LG\d{6}001/)
   await sees(page, '共 1 单')
 
   await tap(page, '待接单，推进状态')

@@ -24,7 +24,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
     seen: { newest: 0 },
   })
   const plan = { order: order_no, qty: 2000, unit: '本', machine: '', team: '', plan: '', due: '' }
-  const { no: wo_no } = await owner.send('POST /prod/wo/save', plan)
+  const { no: wo_no } = await owner.send('POST /prod/wo/save', { ...plan, seen: { newest: 0 } })
   const output = { wo_no, op_seq: 0, op_name: '', good_qty: 640, bad_qty: 3, remark: '' }
   await worker.send('POST /prodreport/save', output)
   const [report] = (await worker.send('GET /prodreport/list')).list

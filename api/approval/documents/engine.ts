@@ -6,7 +6,7 @@ import { round } from '../../money'
 import { DAY, HOUR, instantOf } from '../../times'
 import { claimAmount } from '../claims'
 import { conditionsOf, evalConds } from '../conditions'
-import type { FlowNode, Group, Step } from '../model'
+import type { FlowNode, Group, Meant, Step } from '../model'
 import { headOf, isConditional, isPayout, namesOf, otherwiseOf, stopsAt, treeOf } from '../flows'
 import type { Who } from '../../org/who'
 import { isClaim } from '../templates'
@@ -33,8 +33,8 @@ export interface Decision extends Pick<LogEntry, 'ok' | 'op' | 'mentions' | 'sig
   seen: number
   /** New values of the node's editable fields. */
   vals?: Record<string, string>
-  /** Whom those of them mean that stand in fields for people and departments. */
-  means?: Record<string, Who>
+  /** Whom those of them mean that stand in fields for people, departments, customers and suppliers. */
+  means?: Record<string, Meant>
   /** The people of the following node. */
   next?: Who[]
   proof?: Omit<PayProof, 'by'>
@@ -151,7 +151,7 @@ function edit(
   { doc, actor, at }: Turn,
   node: DocumentNode,
   vals: Record<string, string>,
-  means: Record<string, Who> = {},
+  means: Record<string, Meant> = {},
 ) {
   const conditions = doc.nodes.flatMap(conditionsOf)
   for (const field of editableAt(doc, node)) {

@@ -9,6 +9,7 @@ export const Picture = (title: string) =>
 const Meant = Type.Object({
   id: Type.Integer({ minimum: 0, title: '所选人员' }),
   emp: Type.Optional(Text('工号', 20)),
+  party: Type.Optional(Text('档案编号', 20)),
 })
 
 export const NewDocument = Type.Object({
@@ -16,7 +17,7 @@ export const NewDocument = Type.Object({
   template: Filled('单据类型'),
   /** By label. A field that is missing was left empty. */
   vals: Type.Record(Type.String(), Text('填写内容', 10_000), { maxProperties: 200, title: '填写内容' }),
-  /** Who was chosen in fields for people and departments, by label. A name that was typed finds its one bearer. */
+  /** Who was chosen in fields for people, departments, customers and suppliers. A name that was typed finds its one bearer. */
   means: Type.Optional(Type.Record(Type.String(), Meant, { maxProperties: 200, title: '所选人员' })),
   coords: Type.Optional(Type.Record(Type.String(), Text('坐标', 60), { maxProperties: 200, title: '坐标' })),
   /** The addresses that `POST /files` answered, with the label of their field. */

@@ -1,6 +1,6 @@
 /** An approval document, and what the screens read from it. All times are whole time texts, "YYYY-MM-DD HH:MM:SS". */
 import { HOUR, instantOf } from '../../times'
-import type { FlowNode, FormField, TemplateRules } from '../model'
+import type { FlowNode, FormField, Meant, TemplateRules } from '../model'
 import type { Who } from '../../org/who'
 
 export type Status = '待审批' | '已通过' | '已驳回' | '已撤回'
@@ -53,8 +53,8 @@ export interface ApprovalDocument {
 
   /** The values by label, in the order of the fields. */
   vals: Record<string, string>
-  /** Whom the values of fields for people and departments mean, by label. */
-  means?: Record<string, Who>
+  /** Whom the values of fields for people, departments, customers and suppliers mean, by label. */
+  means?: Record<string, Meant>
   /** The form's fields as they were on that day. */
   form?: FormField[]
   /** "longitude,latitude" by the label of a location field. */

@@ -32,6 +32,13 @@ export const CONDITION = {
   val: Type.Union([Type.Number(), Type.String({ maxLength: 200 })], { title: '条件的值' }),
   people: Optional(People('条件里的人员')),
   depts: Optional(ListOf(Exact({ id: IdOf('部门'), name: Filled('部门', 60) }, '部门'), '条件里的部门', 500)),
+  parties: Optional(
+    ListOf(
+      Exact({ party: Filled('档案编号', 20), name: Filled('名称', 200) }, '客户或供应商'),
+      '条件里的客户和供应商',
+      500,
+    ),
+  ),
 }
 const Conditions = ListOf(Exact(CONDITION, '条件'), '条件', 20)
 const Logic = OneOf('条件关系', ['and', 'or'])

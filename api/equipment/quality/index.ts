@@ -90,7 +90,7 @@ export interface InspectionsApi {
       pending: number
       passed: number
       rejected: number
-      month: { rate: number }
+      month: { rate: number; checked: number }
       /** The pieces of all inspections and samplings, and how many of them were good. */
       ever: { total: number; pass: number }
     }

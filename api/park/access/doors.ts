@@ -56,7 +56,10 @@ export interface Passage {
   card_no: string
   door_name: string
   direction: 'in' | 'out'
+  /** What the door's controller did. */
   result: 'pass' | 'deny'
+  /** The card's authorisation had ended. */
+  stopped: Flag
   demo: Flag
 }
 

@@ -37,7 +37,7 @@ function fed(name: string, left: number | undefined, speed: number, ...uses: Par
     kind: '原料',
     perH: 14.4,
     stock: 300,
-    rawStock: 4,
+    elsewhere: 4,
     lineStock: 300,
     kg: 25,
   }
@@ -61,7 +61,7 @@ test('demand comes from unfinished jobs with a speed, and is merged by material'
 })
 
 test('what is weighed in tons is needed and picked to the kilogram', () => {
-  const tons = { unit: '吨', perH: 0.02, stock: 0.01, rawStock: 0.006, lineStock: 0.01 }
+  const tons = { unit: '吨', perH: 0.02, stock: 0.01, elsewhere: 0.006, lineStock: 0.01 }
   const lines = [fed('甲', 2, 1, tons)]
   expect(materialDemand(lines).merged).toMatchObject([{ need: 0.04, gap: 0.024 }])
   expect(pickRows(lines)).toMatchObject([{ suggest: 0.15 }])

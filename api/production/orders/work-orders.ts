@@ -1,7 +1,7 @@
 /** A work order is dispatched from a sales order, runs through its operations, and ends with the goods' receipt. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../lists'
-import { type Editing, Figure, Filled, OneOf, Text } from '../../schemas'
+import { Adding, type Editing, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { OperationState, WorkOrderState } from '../states'
 
 declare module '../../lists' {
@@ -41,11 +41,9 @@ export interface WorkOrder {
   st: WorkOrderState
   /** Material has been picked. */
   matDone: boolean
-  /** What its picks by recipe have put beside the line and nobody has used yet: by code, in the stock's unit. */
-  atLine?: Record<string, number>
-  /** The finished goods have been received. */
+  /** The finished goods have been received, and no more of them are awaited. */
   inDone: boolean
-  /** The stock document by which they were. */
+  /** What has been received so far, and the newest stock document by which it was. */
   receipt?: Receipt
   ops: Operation[]
   /** When it was dispatched. */
@@ -108,43 +106,61 @@ const no = Filled('工单号')
 /** The actions refuse 0 in words of their own. */
 const qty = Figure('数量')
 
-export const Dispatch = Type.Object({
-  order: Filled('订单'),
-  qty,
-  unit: Text('单位', 20),
-  machine: Text('机台', 40),
-  team: Text('班组', 40),
-  plan: Text('计划开工', 10),
-  due: Text('交期', 40),
-})
+export const Dispatch = Adding(
+  { newest: Newest },
+  Type.Object({
+    order: Filled('订单'),
+    /** The routing by which it is made. The work order begins with an operation for each of its steps. */
+    rt: Type.Optional(Text('工艺路线')),
+    qty,
+    unit: Text('单位', 20),
+    machine: Text('机台', 40),
+    team: Text('班组', 40),
+    plan: Text('计划开工', 10),
+    due: Text('交期', 40),
+  }),
+)
 export type Dispatch = Static<typeof Dispatch>
 
-export const NewPick = Type.Object({ no, sku: Text('物料'), wh: Text('仓库'), qty, by: Text('领料人', 40) })
+export const NewPick = Adding(
+  { newest: Newest },
+  Type.Object({ no, sku: Text('物料'), wh: Text('仓库'), qty, by: Text('领料人', 40) }),
+)
 export type NewPick = Static<typeof NewPick>
 
-export const Output = Type.Object({ no, qty, bad: Type.Optional(Figure('不良数')) })
+export const Output = Adding(
+  { done: Figure('已完成'), bad: Figure('不良数') },
+  Type.Object({ no, qty, bad: Type.Optional(Figure('不良数')) }),
+)
 export type Output = Static<typeof Output>
 
-export const NewReceipt = Type.Object({
-  no,
-  qty,
-  wh: Filled('入库仓库'),
-  loc: Text('库位', 40),
-  quality: OneOf('质检结果', ['合格', '让步接收', '不合格']),
-})
+export const NewReceipt = Adding(
+  { received: Figure('已入库') },
+  Type.Object({
+    no,
+    qty,
+    wh: Filled('入库仓库'),
+    loc: Text('库位', 40),
+    quality: OneOf('质检结果', ['合格', '让步接收', '不合格']),
+  }),
+)
 export type NewReceipt = Static<typeof NewReceipt>
 
-export const NewOperation = Type.Object({
-  no,
-  name: Filled('工序名称', 40),
-  machine: Text('机台', 40),
-  owner: Filled('负责人', 40),
-  /** The owner's user id, which tells namesakes apart. */
-  ownerId: Type.Optional(Type.Integer({ minimum: 0, title: '负责人' })),
-  qty,
-  /** The newest operation that the form's user has seen. A later one of that name is told before another is added. */
-  known: Type.Optional(Type.Integer({ minimum: 0, title: '已有工序' })),
-})
+export const ByWorkOrder = Type.Object({ no })
+
+export const NewOperation = Adding(
+  /** The highest id of the work order's operations. */
+  { newest: Newest },
+  Type.Object({
+    no,
+    name: Filled('工序名称', 40),
+    machine: Text('机台', 40),
+    owner: Filled('负责人', 40),
+    /** The owner's user id, which tells namesakes apart. */
+    ownerId: Type.Optional(Type.Integer({ minimum: 0, title: '负责人' })),
+    qty,
+  }),
+)
 export type NewOperation = Static<typeof NewOperation>
 
 const id = Type.Integer({ minimum: 0, title: '工序' })
@@ -152,7 +168,7 @@ const id = Type.Integer({ minimum: 0, title: '工序' })
 export const ByOperation = Type.Object({ no, id })
 export type ByOperation = Static<typeof ByOperation>
 
-export const OperationOutput = Type.Object({ no, id, qty })
+export const OperationOutput = Adding({ done: Figure('已完成') }, Type.Object({ no, id, qty }))
 export type OperationOutput = Static<typeof OperationOutput>
 
 const signed = (title: string) => Type.Number({ minimum: -1e6, maximum: 1e6, title })
@@ -169,11 +185,16 @@ export type OperationHours = Static<typeof OperationHours>
 type Changed = Stored<'workOrders'>
 
 export interface StepsApi {
+  /** `?order=`: the routing by which its product is made, where one is. Refuses for an order that can't be dispatched. */
+  'GET /prod/wo/draft': { data: { rt?: string } }
   /** `told` is how many people of the team have heard of it. */
   'POST /prod/wo/save': { body: Dispatch; data: Changed & { told: number } }
   'POST /prod/wo/pick': { body: NewPick; data: { left: number } }
   'POST /prod/wo/report': { body: Output; data: Changed }
+  /** Answers what was received now. */
   'POST /prod/wo/receive': { body: NewReceipt; data: Receipt & Pick<Stamps, 'demo'> }
+  /** Gives up the rest, which will never be received. */
+  'POST /prod/wo/received': { body: Static<typeof ByWorkOrder>; data: null }
 }
 
 export interface OperationsApi {

@@ -1,8 +1,8 @@
 /** The business chain: a sales order, its work orders, and its delivery. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
+import type { Question } from '../../question'
 import { Adding, Figure, Id, Newest, Text } from '../../schemas'
-import type { Question } from './desk'
 import type { ChainOrderStatus, ChainWorkStatus } from './states'
 
 declare module '../../lists' {
@@ -130,7 +130,10 @@ export const ByOrder = Type.Object({ order_id: Id })
 /** `close` gives up what hasn't been made, which may be all of it. */
 export const Delivery = Type.Object({ order_id: Id, close: Type.Optional(Type.Boolean()) })
 export const ByWorkOrder = Type.Object({ wo_id: Id })
-export const Finish = Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') })
+export const Finish = Adding(
+  { done_qty: Figure('已完工') },
+  Type.Object({ wo_id: Id, good_qty: Figure('完工数量'), bad_qty: Figure('不良数量') }),
+)
 
 export interface ChainOrdersApi {
   /** `?newest=`. The orders that are open come with them, however old they are. */

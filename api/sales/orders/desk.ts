@@ -1,6 +1,7 @@
 /** The sales desk: customers' accounts, shipments, receipts and invoices. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
+import type { Question } from '../../question'
 import { Adding, Figure, Filled, Newest, OneOf, type Saving, Text } from '../../schemas'
 import type { Customer } from '../customers/parties'
 import { PaidBack } from './receivables'
@@ -95,10 +96,6 @@ export interface Turnover extends Listed<'n' | 'term' | 'back'> {
 const Party = Text('客户', 20)
 /** The user has said yes to the `question` that the first try was answered with. */
 const confirmed = Type.Optional(Type.Boolean())
-/** Nothing was saved: the user has to agree first. */
-export interface Question {
-  question: string
-}
 
 export const CustomerForm = Type.Object({
   n: Text('客户名称'),

@@ -6,7 +6,7 @@ import { percent, round } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { asOptions, chips } from '../../kit/choices'
-import { barRow, fmt, kpi, kpis, tag } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, rateText, tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { minuteOf } from '../../kit/texts'
@@ -67,7 +67,13 @@ function volumes({ documents, pending, passed, rejected, hours, overdue, soon }:
     kpi('待审批', fmt(pending), '单', '处理中', pending ? 'wn' : ''),
     kpi('已通过', fmt(passed), '单', '归档生效'),
     kpi('已驳回', fmt(rejected), '单', '终止'),
-    kpi('驳回率', rate.toFixed(1), '%', handled ? `共 ${handled} 单已办` : '暂无已办', rate > 20 ? 'wn' : ''),
+    kpi(
+      '驳回率',
+      rateText(rate.toFixed(1), handled),
+      '',
+      handled ? `共 ${handled} 单已办` : '暂无已办',
+      rate > 20 ? 'wn' : '',
+    ),
     kpi('平均耗时', documents ? hours.toFixed(1) : 0, '小时', '提交到办结'),
     kpi('超时单据', fmt(overdue), '单', '超时限未办', overdue ? 'dn' : ''),
     kpi('临近超时', fmt(soon), '单', '剩余 ≤2 小时', soon ? 'wn' : ''),

@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import type { Case, Credentials, Verdict } from '../../../api/enterprise/decisions'
 import { STAGES } from '../../../api/enterprise/provider-rules'
-import { button } from '../../kit/buttons'
+import { button, decision } from '../../kit/buttons'
 import { ask, askText, say, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { card, empty, page } from '../../kit/page'
@@ -75,8 +75,7 @@ function caseRow(each: Case, reload: () => Promise<void>) {
     text: [...each.facts.map((fact) => fact.join('：')), `提交于 ${minuteOf(each.at)}`],
     buttons: [
       kind === 'person' ? nothing : button('查看证照', () => showPapers(each), 'small'),
-      button(stage === 'contract' ? '开通' : '通过', pass, 'small main'),
-      button('驳回', reject, 'small danger'),
+      decision(['驳回', reject], [stage === 'contract' ? '开通' : '通过', pass], 'small'),
     ],
   })
 }

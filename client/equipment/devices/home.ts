@@ -126,7 +126,7 @@ function categoryCard({ cat, devices }: { cat: string; devices: Device[] }) {
     document.querySelector('#devFilters')?.scrollIntoView({ block: 'center' })
   }
   return html`<button class="kpi dev-category" @click=${choose}>
-    <label>${categoryName({ cat })}</label><strong>${devices.length}<small> 台</small></strong>
+    <span class="label">${categoryName({ cat })}</span><strong>${devices.length}<small> 台</small></strong>
     <p>可用 ${devices.filter(isUsable).length} 台</p>
   </button>`
 }

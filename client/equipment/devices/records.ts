@@ -2,6 +2,8 @@
 import type { Device } from '../../../api/equipment/devices/records'
 import { DEVICE_CATEGORIES } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
+import { ask } from '../../kit/dialogs'
+import { LINES } from '../../production/structure/records'
 import { worded } from '../../shell/industry-words'
 import { countOf, mirror } from '../../shell/mirrors'
 
@@ -34,3 +36,9 @@ export function categories() {
 /** Requests for the numbers of repairs in each state that is open. */
 export const countOpenRepairs = () =>
   Object.entries(REPAIR_STATES).flatMap(([st, { open }]) => (open ? countOf('repairs', st) : []))
+
+/** A fault stops the line that its device stands in. So whoever types a line that doesn't exist is asked first. */
+export async function isLineMeant(typed: string) {
+  const isKnown = !typed || LINES.some(({ id, name }) => [id, name].includes(typed))
+  return isKnown || ask(`没有叫「${typed}」的产线，仍要这样保存吗？\n设备故障时，不会有产线随之停机`)
+}

@@ -6,7 +6,7 @@ import { RECTIFICATION_STATES } from '../../../api/equipment/states'
 import { daysBetween, dayText } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { say, sheet } from '../../kit/dialogs'
-import { kpi, kpis, kpisInLine, tag, toned } from '../../kit/figures'
+import { kpi, kpis, kpisInLine, rateText, tag, toned } from '../../kit/figures'
 import { saveCsv } from '../../kit/files'
 import { card, facts, page } from '../../kit/page'
 import { photoRow } from '../../kit/pictures'
@@ -113,7 +113,7 @@ export async function vInspectLog() {
         '本月统计',
         kpisInLine(
           kpi('巡检次数', month.count, '次', '本月累计'),
-          kpi('合格率', month.rate, '%', '正常项占比'),
+          kpi('合格率', rateText(month.rate, month.count), '', '正常项占比'),
           kpi('异常项', month.abnormal, '项', month.open ? `${month.open} 项未闭环` : '已全部闭环'),
         ),
       ),

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { QualityBoard } from '../../../api/equipment/quality'
 import { button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
-import { barRow, fmt, kpi, kpis, toned } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, rateText, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -49,8 +49,8 @@ export function vAIQC() {
 function totals({ days, total: { rate, batches, checked, ok, ng, ng_rate }, prod }: QualityBoard) {
   return [
     html`<div class="two">
-      ${kpi(`近 ${days} 天合格率`, rate, '%', `${batches} 批次 · 抽检 ${fmt(checked)} ${TOTAL_UNIT}`)}
-      ${card('', facts(['合格', fmt(ok)], ['不良', fmt(ng)], ['不良率', `${ng_rate}%`]))}
+      ${kpi(`近 ${days} 天合格率`, rateText(rate, checked), '', `${batches} 批次 · 抽检 ${fmt(checked)} ${TOTAL_UNIT}`)}
+      ${card('', facts(['合格', fmt(ok)], ['不良', fmt(ng)], ['不良率', rateText(ng_rate, checked)]))}
     </div>`,
     kpis(
       kpi('质检批次', batches, '批'),

@@ -6,7 +6,7 @@ import { DEFECT_TYPES } from '../../../api/equipment/quality/rules'
 import { INSPECTION_STATES, type InspectionResult } from '../../../api/equipment/states'
 import { asOptions, chips } from '../../kit/choices'
 import { type Layer, sheet } from '../../kit/dialogs'
-import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
+import { fmt, kpi, kpis, rateText, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { facts, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -53,7 +53,7 @@ function figures({ pending, passed, rejected, month }: DataOf<'GET /qc/insp/stat
     kpi('待检', toned(pending, 'amber')),
     kpi('已合格', toned(passed, 'green')),
     kpi('不合格', toned(rejected, 'red')),
-    kpi('本月合格率', toned(month.rate, 'blue'), '%'),
+    kpi('本月合格率', toned(rateText(month.rate, month.checked), 'blue')),
   )
 }
 

@@ -6,7 +6,7 @@ import type { BudgetBook, Status } from '../../../api/finance/expenses/budgets'
 import type { Expense, Expenses, OwnClaim } from '../../../api/finance/expenses/claims'
 import { DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
 import { sum, yuan } from '../../../api/money'
-import { button } from '../../kit/buttons'
+import { button, decision } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpisInLine } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -54,18 +54,18 @@ export function claimRows(
 }
 
 export function claimList(claims: Expenses, tab: Status | '全部', paging: Paging & { reload: Reload }) {
+  const reject = (no: string) => ['驳回', () => decideClaim(no, 'reject', paging.reload)] as const
   const line = ({ no, date, dept, item, amt, by, memo, st, own }: Expense) =>
     row({
       title: `${item} · ${yuan(amt)}`,
       mark: statusTag(st),
       text: [`${no} ｜ ${date} ｜ ${deptName(dept)} · ${by}`, memo],
-      buttons: stateOf(st).waits &&
-        may(BUDGETING) && [
-          button('驳回', () => decideClaim(no, 'reject', paging.reload), 'small danger'),
-          own
-            ? html`<span class="note">由其他主管审批</span>`
-            : button('通过', () => decideClaim(no, 'pass', paging.reload), 'small main'),
-        ],
+      buttons:
+        stateOf(st).waits &&
+        may(BUDGETING) &&
+        (own
+          ? [button(...reject(no), 'small danger'), html`<span class="note">由其他主管审批</span>`]
+          : decision(reject(no), ['通过', () => decideClaim(no, 'pass', paging.reload)], 'small')),
     })
   return card(`费用明细（${countOf(claims, tab)}）`, claimRows(claims, tab, paging, line, '暂无记录'))
 }

@@ -5,7 +5,7 @@ import { html } from 'lit-html'
 import type { BudgetBook, BudgetRequest, Excess, Place, Status } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, MONTHS } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, decision } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
@@ -74,11 +74,12 @@ export function vBudgetReq() {
 function requestRow(request: BudgetRequest, reload: Reload) {
   const { id, oldV, newV, by, byId, at, memo, st } = request
   const decides = may(BUDGET_KEEPING) && byId !== myUser().id
-  const decision = decides
-    ? [
-        button('驳回', () => decideRequest(request, 'reject', reload), 'small danger'),
-        button('通过并生效', () => decideRequest(request, 'pass', reload), 'small main'),
-      ]
+  const answers = decides
+    ? decision(
+        ['驳回', () => decideRequest(request, 'reject', reload)],
+        ['通过并生效', () => decideRequest(request, 'pass', reload)],
+        'small',
+      )
     : html`<span class="note">等待${byId === myUser().id ? '其他' : ''}管理层审批</span>`
   return row({
     title: `${periodOf(request)}预算 · ${placeName(request)}`,
@@ -89,7 +90,7 @@ function requestRow(request: BudgetRequest, reload: Reload) {
       `${id} ｜ ${by} ｜ ${at.slice(0, 16)}`,
       `事由：${memo}`,
     ],
-    buttons: stateOf(st).waits && decision,
+    buttons: stateOf(st).waits && answers,
   })
 }
 

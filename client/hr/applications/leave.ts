@@ -1,18 +1,22 @@
 /** Asking for leave, deciding on it, and the company's quotas. */
 import { html } from 'lit-html'
+import { stateOf } from '../../../api/approval/documents/record'
 import { leaveKinds, QUOTA_KEYS, type QuotaKey, QUOTAS } from '../../../api/hr/choices'
 import type { Leave, Totals } from '../../../api/hr/requests'
+import { typedNumber } from '../../../api/numbers'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { today } from '../../kit/dates'
+import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, tag, toned } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
-import { ifMay } from '../../shell/may'
+import { ifMay, may } from '../../shell/may'
 import { inWords, mirror, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
+import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
@@ -109,8 +113,32 @@ function leaveRow(leave: Leave) {
     title: `${name} · ${dept}`,
     mark: stateTag(st),
     text: [`${type}　${from} 至 ${to}　共 ${days} 天`, `事由：${reason}`, `单号 ${no}`],
-    buttons: verdictButtons(leave, decide),
+    buttons: verdictButtons(leave, decide) ?? endButton(leave),
   })
+}
+
+/** Somebody came back early, or came to work after all. */
+function endButton({ no, emp, name, st, days }: Leave) {
+  const mayEnd = may('hr.edit') && (emp !== myRecord().no || may({ module: 'hr', role: 'admin' }))
+  return (
+    stateOf(st).passed &&
+    mayEnd &&
+    button(
+      '更正天数',
+      async () => {
+        const answer = await askText(`${name} 实际休假几天？（原 ${days} 天，未休填 0）`)
+        if (!answer?.trim()) return
+        const taken = typedNumber(answer)
+        if (!Number.isInteger(taken) || taken < 0 || taken >= days)
+          return say(`请填写 0 到 ${days - 1} 的整数`)
+        await saved(apiPost('/hr/leave/end', { no, days: taken }), {
+          done: `已更正为 ${taken} 天，其余天数已退回额度`,
+          next: redraw,
+        })
+      },
+      'small',
+    )
+  )
 }
 
 const wholeDays = ({ annual = 0, personal = 0, sick = 0, comp = 0 }: Partial<Totals>) => ({

@@ -83,6 +83,7 @@ function recordRow(record: Assessment) {
     open: () => show('vAssessDetail', id),
     buttons:
       !st &&
+      (record.emp !== myRecord().no || state.permOwner) &&
       ifMay(
         'hr.edit',
         button('作废此单', () => voidAssess(record), 'small danger'),

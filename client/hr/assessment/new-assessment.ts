@@ -11,6 +11,7 @@ import { callout, card, empty, facts, note, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees } from '../../org/people/employees'
+import { myRecord } from '../../org/people/myself'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { c, here, show } from '../../shell/routing'
@@ -65,6 +66,7 @@ export async function vAssessNew() {
       emps: peopleField(
         '被考核员工',
         workingEmployees()
+          .filter(({ no }) => no !== myRecord().no)
           .slice(0, 1)
           .map(({ no }) => no),
         { required: '请从通讯录选择被考核员工', isMany: () => isMany },

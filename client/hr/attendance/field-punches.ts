@@ -5,7 +5,7 @@ import { isCoord } from '../../../api/hr/attendance-rules'
 import { FIELD_TYPES, PUNCH_KINDS } from '../../../api/hr/choices'
 import type { FieldPunch } from '../../../api/hr/punch-requests'
 import { shortDay } from '../../../api/times'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, button, decision } from '../../kit/buttons'
 import { today } from '../../kit/dates'
 import { askText, say } from '../../kit/dialogs'
 import { kpi, kpis, toned } from '../../kit/figures'
@@ -177,11 +177,10 @@ export async function vFieldConfirm(no: string) {
       done: `${ok ? '已通过，计入考勤' : '已驳回'}\n${no} · ${name} ${hm}`,
       next: () => nav('appr'),
     })
-  const decision = html`<div class="form">
+  const answers = html`<div class="form">
     ${said.fields()}
     ${actions(
-      button('✅ 通过，计入考勤', () => doFieldConfirm(true), 'main'),
-      button('驳回', () => doFieldConfirm(false), 'danger'),
+      decision(['驳回', () => doFieldConfirm(false)], ['✅ 通过，计入考勤', () => doFieldConfirm(true)]),
     )}
   </div>`
   c(
@@ -210,7 +209,7 @@ export async function vFieldConfirm(no: string) {
       st !== '待确认'
         ? callout(`该记录已处理（${st}），确认人 ${approver}`, 'gray')
         : punch.mayConfirm
-          ? card('确认操作', decision)
+          ? card('确认操作', answers)
           : nothing,
     ),
   )

@@ -47,7 +47,7 @@ export async function vAttStat() {
         scopeNotice((dept) => `仅显示【${shownName(dept)}】考勤数据（${day.expected} 人）`),
         kpis(
           kpi('应到', day.expected, '人', all ? '在职全员（不含离职）' : `${shownName(dept)}在职`),
-          kpi('实到', day.came, '人', `到岗率 ${rateOf(day)}%`),
+          kpi('实到', day.came, '人', day.expected ? `到岗率 ${rateOf(day)}%` : ''),
           kpi('迟到', day.late, '人', `较昨日 ${more < 0 ? more : `+${more}`}`, 'wn'),
           kpi('请假', day.leave.length, '人', kinds.join(' · ')),
         ),

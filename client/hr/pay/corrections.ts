@@ -8,6 +8,7 @@ import {
   type Figures,
   money,
   ofDept,
+  payTotals,
 } from '../../../api/hr/pay-rules'
 import type { PayChange, Payslip } from '../../../api/hr/payroll'
 import { round } from '../../../api/money'
@@ -18,9 +19,9 @@ import { field, form } from '../../kit/form'
 import { callout, card, empty, facts, note, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { ready } from '../../shell/ready'
-import { apiGet, apiPost } from '../../shell/rest'
+import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { distinct } from '../pieces'
 import { loadSheet, payrollMonth, totals } from './month'
@@ -119,7 +120,11 @@ export async function vPayLog(no: string) {
 
 export async function vPayBatch() {
   state.v = 'paybatch'
-  const [{ month, slips }] = await ready([], loadSheet())
+  let [{ month, slips }] = await ready([], loadSheet())
+  async function loadSlips() {
+    const reply = await settled(loadSheet())
+    if (reply.ok) ({ slips } = reply.data)
+  }
   const batch = form({
     dept: field.select('选择部门', deptOptions(distinct([ALL_DEPTS, ...slips.map(({ dept }) => dept)])), {
       value: ALL_DEPTS,
@@ -142,7 +147,8 @@ export async function vPayBatch() {
       card(
         '',
         batch.view('批量应用', async ({ amount = 0, ...values }) => {
-          const { length } = ofDept(slips, values.dept).filter(({ st, own }) => st === '待发放' && !own)
+          const adjusted = ofDept(slips, values.dept).filter(({ st, own }) => st === '待发放' && !own)
+          const { length } = adjusted
           if (!length) return say('没有可调整的工资条')
           const all = round(amount * length * (values.field === 'bonus' ? 1 : -1))
           if (
@@ -151,11 +157,12 @@ export async function vPayBatch() {
             ))
           )
             return
-          await saved(apiPost('/hr/pay/batch', { month, amount, ...values }), {
-            alert: true,
-            done: ({ count }) => `已调整 ${count} 人`,
-            next: toSheet,
-          })
+          const seen = { net: payTotals(adjusted).net }
+          await savedOrRefreshed(
+            apiPost('/hr/pay/batch', { month, amount, ...values, seen }),
+            { alert: true, done: ({ count }) => `已调整 ${count} 人`, next: toSheet },
+            loadSlips,
+          )
         }),
       ),
       notes(

@@ -15,7 +15,7 @@ import { companyName, myCompany } from '../../shell/company'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { figure } from '../pieces'
 import { minus, monthChips, payStateTag, seesPay } from './month'
@@ -94,11 +94,11 @@ function trend(recent: MyPay['recent']) {
 
 async function confirmPay(month: string, net: number) {
   if (await ask(`确认签收 ${month} 工资条？\n实发 ${money(net)}`))
-    await saved(apiPost('/hr/pay/confirm', { month, net }), {
-      alert: true,
-      done: '已确认签收',
-      next: () => show('vMyPayslip', month),
-    })
+    await savedOrRefreshed(
+      apiPost('/hr/pay/confirm', { month, seen: { net } }),
+      { alert: true, done: '已确认签收', next: () => show('vMyPayslip', month) },
+      () => show('vMyPayslip', month),
+    )
 }
 
 export function printPayslip(slip: Payslip) {

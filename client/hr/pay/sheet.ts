@@ -24,7 +24,7 @@ import { csvDownload } from '../../shell/reports'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
 import { backTo, c, redraw, show } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedOrRefreshed } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { buttons, over, scopeNotice } from '../pieces'
 import { chooseMonth, loadSheet, minus, monthChips, payStateTag, seesPay } from './month'
@@ -167,11 +167,12 @@ async function payAll(sheet: PaySheet) {
   const left = waiting.length - payable.length
   const question = `一键发放 ${payable.length} 人的工资条？\n合计实发 ${money(net)}${left ? `\n另有 ${left} 人的核算尚未通过或已有变动，本次不发放` : ''}`
   if (!(await ask(question))) return
-  await saved(apiPost('/hr/pay/pay', { month: sheet.month, net }), {
+  const paid = {
     alert: true,
-    done: ({ count }) => `已发放 ${count} 人，员工将收到通知`,
+    done: ({ count }: { count: number }) => `已发放 ${count} 人，员工将收到通知`,
     next: redraw,
-  })
+  }
+  await savedOrRefreshed(apiPost('/hr/pay/pay', { month: sheet.month, seen: { net } }), paid, redraw)
 }
 
 async function payOne(sheet: PaySheet, slip: Slip) {
@@ -179,11 +180,11 @@ async function payOne(sheet: PaySheet, slip: Slip) {
   const { month, no, name } = slip
   const { net } = payFigures(slip)
   if (await ask(`确认发放 ${name} 的工资条？\n实发 ${money(net)}`))
-    await saved(apiPost('/hr/pay/pay', { month, no, net }), {
-      alert: true,
-      done: `已发放给 ${name}`,
-      next: redraw,
-    })
+    await savedOrRefreshed(
+      apiPost('/hr/pay/pay', { month, no, seen: { net } }),
+      { alert: true, done: `已发放给 ${name}`, next: redraw },
+      redraw,
+    )
 }
 
 async function takeBack({ month, no, name }: Payslip) {

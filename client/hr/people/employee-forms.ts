@@ -83,12 +83,17 @@ export async function vEmpNew() {
             async ({ pos = '', deptId, ...values }) => {
               const dept = DEPTS.find(({ id }) => id === deptId)?.n ?? ''
               const done = `已新增员工\n${no} ｜ ${values.name} ｜ ${placeOf({ dept, pos })}`
-              const request = apiPost('/hr/emp/add', { no, pos, dept, ...values })
-              if (await here(saved(request, { alert: true, done, next: () => nav('hr') }))) return
-              // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
-              await here(reloadEmployees())
-              no = nextEmpNo(EMPLOYEES)
-              draw()
+              await saved(apiPost('/hr/emp/add', { no, pos, dept, ...values }), {
+                alert: true,
+                done,
+                next: () => nav('hr'),
+                // Somebody else may have taken the number. The next try gets a new one, and keeps what was typed.
+                async refused() {
+                  await here(reloadEmployees())
+                  no = nextEmpNo(EMPLOYEES)
+                  draw()
+                },
+              })
             },
             {
               live: () =>

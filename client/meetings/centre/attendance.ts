@@ -6,7 +6,7 @@ import { html, nothing } from 'lit-html'
 import type { Checkins, Door, Replies } from '../../../api/meetings/attendance'
 import type { Session } from '../../../api/meetings/sessions'
 import { backend } from '../../kit/backend'
-import { actionBar, actions, button } from '../../kit/buttons'
+import { actionBar, actions, button, decision } from '../../kit/buttons'
 import { askText, layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -47,8 +47,7 @@ function hostsView({ stats, list, invites }: Replies, reopen: () => unknown) {
     line(
       `${from_name} 邀请 ${to_name}`,
       html`<span class="buttons">
-        ${button('通过', () => decide(id, 'ok', '已通过'), 'small main')}
-        ${button('拒绝', () => decide(id, 'no', '已拒绝'), 'small danger')}
+        ${decision(['拒绝', () => decide(id, 'no', '已拒绝')], ['通过', () => decide(id, 'ok', '已通过')], 'small')}
       </span>`,
     )
   return block(`参会回执（已确认 ${stats.ok} · 代会 ${stats.delegate} · 待回复 ${stats.none}）`, [

@@ -4,7 +4,7 @@ import { groupBy } from '../../../api/groups'
 import type { Booking } from '../../../api/meetings/bookings'
 import type { Room } from '../../../api/meetings/rooms'
 import { BOOKING, clockText, coversHour, minuteText, usableSeats } from '../../../api/meetings/rules'
-import { actionBar, button } from '../../kit/buttons'
+import { actionBar, button, decision } from '../../kit/buttons'
 import { ask, type Layer, sheet } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -149,10 +149,7 @@ function bookingRow(centre: Centre, booking: Booking) {
 export function approvalButtons(centre: Centre, id: number) {
   const decide = (action: 'ok' | 'no', done: string) =>
     saved(apiPost('/meet/approve', { id, action }), { done, next: () => changed(centre) })
-  return [
-    button('同意', () => decide('ok', '已通过'), 'small main'),
-    button('拒绝', () => decide('no', '已拒绝'), 'small danger'),
-  ]
+  return decision(['拒绝', () => decide('no', '已拒绝')], ['同意', () => decide('ok', '已通过')], 'small')
 }
 
 async function cancelBooking(centre: Centre, id: number) {

@@ -3,7 +3,7 @@
  * it, and any of them delivers it, also when the window in which it was written has been closed.
  */
 import { backendAddress } from '../../kit/backend'
-import { unsaved } from '../../shell/storage/lists'
+import { unsaved } from '../../shell/storage/unsaved'
 import { type Chat, CHATS, chatsChanged } from './chats'
 import { saveMessages, type Message, MESSAGES, openMessages, ownerKey } from './messages'
 

@@ -1,7 +1,7 @@
 /** Friends in other companies: the list, the user's own code, and a scanned one. */
 import { html, nothing } from 'lit-html'
 import type { Friend, FriendCard } from '../../../api/messaging/friends'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, decision } from '../../kit/buttons'
 import { tag } from '../../kit/figures'
 import { card, page } from '../../kit/page'
 import { qrCanvas } from '../../kit/qr'
@@ -36,10 +36,7 @@ export async function vFriendList() {
                 icon: avatar({ name }),
                 title: name,
                 text: company,
-                buttons: [
-                  button('同意', () => accept(reqId), 'small main'),
-                  button('拒绝', () => reject(reqId), 'small'),
-                ],
+                buttons: decision(['拒绝', () => reject(reqId)], ['同意', () => accept(reqId)], 'small'),
               }),
             ),
           )

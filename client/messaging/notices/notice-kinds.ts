@@ -93,7 +93,9 @@ const KINDS = {
           : show('vInspect'),
   },
   dev: { open: () => show('vHome') },
+  办公报修: { open: () => show('vHome', 'ticket') },
   fire: { sign: '🔥', needs: 'park.view', open: () => show('vParkFire') },
+  门禁: { sign: '🚪', needs: 'park.view', open: () => show('vAccess', 'rec') },
   visitor: { sign: '🚪', open: () => (may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove')) },
   接待: { sign: '🚪', open: () => show('vVisitorApprove') },
 } satisfies Record<NoticeKind, About>

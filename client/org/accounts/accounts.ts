@@ -2,7 +2,7 @@
 import { ROLE_NAMES, RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import type { AccountRow, RoleText } from '../../../api/org/accounts'
-import { actions, button, link, links } from '../../kit/buttons'
+import { actions, button, decision, link, links } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, menu, say, sheet } from '../../kit/dialogs'
@@ -112,7 +112,7 @@ function rowActions(account: AccountRow) {
   if (account.isOwner) return '主管理员'
   const choices =
     account.st === '待审核'
-      ? [link('审核通过', () => approveAccount(account)), link('拒绝', () => deleteAccount(account))]
+      ? decision(['拒绝', () => deleteAccount(account)], ['审核通过', () => approveAccount(account)], 'link')
       : [
           account.id === myUser().id
             ? nothing

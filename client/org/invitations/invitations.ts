@@ -4,7 +4,7 @@ import { html } from 'lit-html'
 import { nameFault } from '../../../api/names'
 import type { Applicant, DirectInvite } from '../../../api/org/people'
 import { isPhone } from '../../../api/phones'
-import { actions, button } from '../../kit/buttons'
+import { actions, button, decision } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
 import { field, form } from '../../kit/form'
 import { copyText } from '../../kit/links'
@@ -175,8 +175,10 @@ function applicantCard(
       <b>✎ 帮他完善信息（通过后生效，均可修改）</b>
       <div class="form">${edit.fields()}</div>
       ${actions(
-        button('✕ 拒绝', () => decide({ id, action: 'reject' }), 'danger'),
-        button('✓ 通过', () => edit.submit((values) => decide({ id, action: 'approve', ...values })), 'main'),
+        decision(
+          ['✕ 拒绝', () => decide({ id, action: 'reject' })],
+          ['✓ 通过', () => edit.submit((values) => decide({ id, action: 'approve', ...values }))],
+        ),
       )}
     </div>`,
   )

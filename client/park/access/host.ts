@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { DECISIONS } from '../../../api/park/access/labels'
 import type { Visit } from '../../../api/park/access/visitors'
-import { button, link } from '../../kit/buttons'
+import { decision, link } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { card, empty, page, type View } from '../../kit/page'
@@ -35,10 +35,11 @@ export function visitsToDecide(): View {
       row({
         title: html`🚪 ${name} <small class="note">${org}</small>`,
         text: `事由：${reason || '—'} ｜ 来访：${visit_at || '—'}`,
-        buttons: [
-          button('✓ 同意接待', () => decide(id, 1, openAll), 'small main'),
-          button('✕ 不接待', () => decide(id, 0, openAll), 'small danger'),
-        ],
+        buttons: decision(
+          ['✕ 不接待', () => decide(id, 0, openAll)],
+          ['✓ 同意接待', () => decide(id, 1, openAll)],
+          'small',
+        ),
       }),
     ),
     link('查看全部 ›', openAll),
@@ -79,10 +80,11 @@ function visitRow(visit: Visit, reload: () => unknown) {
     ],
     buttons: !open
       ? undefined
-      : [
-          button('✓ 同意接待 · 通知门岗放行', () => decide(id, 1, reload), 'small main'),
-          button('✕ 不接待 · 拦截', () => decide(id, 0, reload), 'small danger'),
-        ],
+      : decision(
+          ['✕ 不接待 · 拦截', () => decide(id, 0, reload)],
+          ['✓ 同意接待 · 通知门岗放行', () => decide(id, 1, reload)],
+          'small',
+        ),
   })
 }
 

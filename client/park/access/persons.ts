@@ -6,7 +6,7 @@ import { button } from '../../kit/buttons'
 import { ask } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
-import { card, empty } from '../../kit/page'
+import { callout, card, empty } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay, may } from '../../shell/may'
 import { namesOfEmployees } from '../../org/people/choices'
@@ -63,9 +63,12 @@ async function editPerson(reload: Reload, person?: Person) {
   dialog(person ? '✎ 编辑授权' : '＋ 人员授权', (box) => {
     const next = () => (box.close(), reload())
     const removePerson = async (id: number) =>
-      (await ask('确认删除该人员授权？')) &&
+      (await ask('确认删除该人员授权？请在门禁控制器上也删除这张卡，否则它仍能开门。')) &&
       saved(apiPost('/park/access/person/del', { id }), { done: '已删除', failed: '失败', next })
     return [
+      person && !person.status && !person.demo
+        ? callout('该授权已停用。放行由门禁控制器决定：请在控制器上也删除这张卡，否则它仍能开门。', 'amber')
+        : nothing,
       entries.view('保存', () =>
         saved(apiPost('/park/access/person/save', body()), { done: '已保存', failed: '保存失败', next }),
       ),

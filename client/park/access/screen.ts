@@ -1,5 +1,5 @@
 /** Access control: today's figures, and six tabs. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { AccessStats, Passage } from '../../../api/park/access/doors'
 import { withoutThisYear } from '../../../api/times'
 import { button } from '../../kit/buttons'
@@ -103,7 +103,8 @@ function who(passage: Passage) {
   return html`${person_name || '未知'} ${demoMark(passage)}<small class="park-sub">${dept || card_no}</small>`
 }
 
-function result({ result, person_type }: Passage) {
-  if (result === 'deny') return tag('拒绝', 'red')
-  return person_type === '访客' ? tag('访客', 'pur') : tag('通过', 'green')
+function result({ result, person_type, stopped }: Passage) {
+  const ended = stopped ? tag('已停用', 'amber') : nothing
+  if (result === 'deny') return [tag('拒绝', 'red'), ended]
+  return [person_type === '访客' ? tag('访客', 'pur') : tag('通过', 'green'), ended]
 }

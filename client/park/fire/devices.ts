@@ -45,7 +45,7 @@ function deviceCard(device: FireDevice) {
   const { text, colour } = fireStatusOf(device)
   const weak = battery !== null && battery < 30 ? ` · 电量${battery}%` : ''
   return html`<button class="kpi park-card park-device ${colour}" @click=${() => showDevice(device)}>
-    <label>${name}</label>
+    <span class="label">${name}</span>
     <strong class="toned">${readingText(device)}</strong>
     <p>${TYPE_NAMES[type]} · ${location || '未设位置'}</p>
     <p><span class="toned">${text}${weak}</span> ${demoMark(device)}</p>

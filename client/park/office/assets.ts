@@ -4,7 +4,7 @@ import { percent, yuan } from '../../../api/money'
 import type { Asset, Board, Ledger } from '../../../api/park/office'
 import { actions, button, link } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
-import { barRow, kpi, kpisInLine, progress, tag } from '../../kit/figures'
+import { barRow, kpi, kpisInLine, progress, rateText, tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, empty, type View } from '../../kit/page'
 import { table } from '../../kit/table'
@@ -106,7 +106,7 @@ export function boardView(board: Board, goTo: (tab: 'asset' | 'ticket') => unkno
   const rooms = Object.entries(board.byRoom).sort(([, a], [, b]) => b - a)
   return html`${card('真实设备接入率', [
     html`<div class="office-rate">
-      <strong>${rate}%</strong>
+      <strong>${rateText(rate, total)}</strong>
       <p class="note">已接入 ${real} 台<br />演示/未配 ${demo} 台</p>
     </div>`,
     progress(rate),

@@ -40,10 +40,11 @@ let openTab: Tab = 'dev'
 let chosenScope: Scope = 'all'
 let chosenRoom = ALL_ROOMS
 
-/** With a scope it opens on those devices; otherwise it opens as it was left. */
-export function vHome(scope?: Scope) {
+/** It opens on the work orders or on the devices of a scope, or as it was left. */
+export function vHome(at?: Scope | 'ticket') {
   state.v = 'home'
-  if (scope) [openTab, chosenScope, chosenRoom] = ['dev', scope, ALL_ROOMS]
+  if (at === 'ticket') openTab = at
+  else if (at) [openTab, chosenScope, chosenRoom] = ['dev', at, ALL_ROOMS]
   let screen: Shown
   /** Draws the open tab, unless that is the devices'. */
   let tabBody: (devices: OfficeDevice[]) => View = () => nothing

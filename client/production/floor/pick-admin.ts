@@ -12,7 +12,7 @@ import { ifMay } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, here, redraw } from '../../shell/routing'
+import { backTo, c, redraw } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { WSTOCK } from '../../warehouse/stock/records'
@@ -83,11 +83,8 @@ function waitingCard(request: PickRequest) {
 }
 
 async function issue(no: string) {
-  const request = apiPost('/floor/pick/issue', { no })
   const done = ({ vno }: { vno: string }) =>
     `已发料：${no}，${vno ? `已自动生成凭证 ${vno}（已记账）` : '领料已发出（未匹配到单价，未自动记账）'}`
-  await here(saved(request, { done }))
   // After a refusal too: another storekeeper may have issued it, or the stock has moved.
-  const reply = await here(request)
-  if (reply.ok || !reply.offline) await redraw()
+  await saved(apiPost('/floor/pick/issue', { no }), { done, next: redraw, refused: redraw })
 }

@@ -15,7 +15,7 @@ import {
 import { shortTime, timeText } from '../../../api/times'
 import { stepUnit } from '../../../api/production/structure/routing-rules'
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
-import { button } from '../../kit/buttons'
+import { button, decision } from '../../kit/buttons'
 import { fmt, tag, toned } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import { toast } from '../../kit/toast'
@@ -64,7 +64,7 @@ export function decidedTag(status: ReportState | FieldRecordState) {
 }
 
 export function decisionButtons(pass: string, decide: (action: Decision['action']) => unknown) {
-  return [button('驳回', () => decide('reject'), 'small'), button(pass, () => decide('pass'), 'small main')]
+  return decision(['驳回', () => decide('reject')], [pass, () => decide('pass')], 'small')
 }
 
 /** Puts the demonstration texts of a reply's `list` into the device's industry words. */

@@ -16,6 +16,7 @@ import { card, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { typedNumber } from '../../../api/numbers'
 import { worded } from '../../shell/industry-words'
+import { DEVICES } from '../../equipment/devices/records'
 import { ifMay, may } from '../../shell/may'
 import { inWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
@@ -45,7 +46,7 @@ function operationNames({ prod }: WorkOrder, library: StandardOperation[]) {
 
 export async function vWoOps(woNo: string) {
   let [workOrder, { list: library }] = await ready(
-    [LINES, ROUTINGS],
+    [LINES, ROUTINGS, DEVICES],
     loadWorkOrder(woNo),
     apiGet('/routing/list'),
     loadWorkers(),
@@ -83,15 +84,17 @@ export async function vWoOps(woNo: string) {
             '添加工序',
             next.view('＋ 添加工序', ({ owner, ...values }) => {
               const worker = WORKERS.find(({ id }) => id === owner)!
-              const known = Math.max(0, ...workOrder.ops.map(({ id }) => id))
-              return addOperation(
-                { no: woNo, ...values, owner: worker.name, ownerId: userOf(worker), known },
-                act,
-              )
+              const whose = { owner: worker.name, ownerId: userOf(worker) }
+              const seen = { newest: newestOf(workOrder).id }
+              return addOperation({ no: woNo, ...values, ...whose, seen }, act)
             }),
           ),
         ),
-        notes('工序按顺序流转：前道完工后道才能开工', '全部工序完工后工单可报完工并成品入库'),
+        notes(
+          '工序按顺序流转：前道完工后道才能开工',
+          '全部工序完工后工单可报完工并成品入库',
+          '负责人为「—」的工序，在上面添加同名工序即可派给负责人',
+        ),
       ),
     )
   draw()
@@ -142,9 +145,13 @@ function route({ no, ops }: WorkOrder, act: Act) {
   )
 }
 
+/** The operation that was added last, wherever it stands. */
+const newestOf = ({ ops }: Pick<WorkOrder, 'ops'>) => ops.toSorted((a, b) => b.id - a.id)[0] ?? NO_OPERATION
+const NO_OPERATION = { id: 0, seq: 0, name: '', machine: '', owner: '' }
+
 function addOperation(operation: NewOperation, act: Act) {
   return act(apiPost('/prod/op/add', operation), ({ ops }) => {
-    const { seq, name, machine, owner } = ops.at(-1)!
+    const { seq, name, machine, owner } = newestOf({ ops })
     return `已添加工序\n第 ${seq} 道：${name}\n${worded('机台')}：${machine}\n负责人：${owner}`
   })
 }
@@ -165,7 +172,7 @@ async function reportOperation(no: string, { id, qty: planned, done }: Operation
   if (answer === null) return
   const qty = typedNumber(answer)
   if (!(Number.isFinite(qty) && qty > 0)) return say('请输入有效数量')
-  return act(apiPost('/prod/op/report', { no, id, qty }), (now) => {
+  return act(apiPost('/prod/op/report', { no, id, qty, seen: { done } }), (now) => {
     const op = opOf(now, id)
     const hint = OPERATION_STATES[op.st].open ? '' : `\n\n已达计划量，工序完工${ahead(now, op)}`
     return `报工成功\n${op.name} 本次 ${fmt(qty)}\n累计 ${fmt(op.done)} / ${fmt(op.qty)}（${percentDone(op)}%）${hint}`

@@ -8,6 +8,7 @@ import { tag } from '../../kit/figures'
 import { field } from '../../kit/form'
 import { locked } from '../../kit/page'
 import { entrances } from '../../kit/rows'
+import { DEVICES } from '../../equipment/devices/records'
 import { DEPTS } from '../../org/departments/departments'
 import { worded } from '../../shell/industry-words'
 import { backTo, show, type PlainScreen } from '../../shell/routing'
@@ -62,7 +63,7 @@ export function inOwnWords(words: readonly string[]) {
 export const machineChoices = () =>
   isDemoCompany()
     ? inOwnWords(['#01 胶印', '#02 烫金', '#03 模切', '#04 装订'])
-    : namedOr(LINES.flatMap(({ machines }) => machines))
+    : namedOr([...LINES.flatMap(({ machines }) => machines), ...DEVICES.map(({ name }) => name)])
 
 /** Work goes to the teams of the lines, or to a department. */
 export function teamChoices() {

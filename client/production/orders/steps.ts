@@ -1,28 +1,31 @@
 /** The forms of a work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING } from '../../../api/production/duties'
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
+import { round } from '../../../api/money'
 import { percentDone, quantityOf, spoiltOf, takesGoods } from '../../../api/production/orders/rules'
 import type { Dispatch, NewPick, NewReceipt, Output } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { shortDay } from '../../../api/times'
 import { button } from '../../kit/buttons'
 import { ymd } from '../../kit/dates'
-import { say } from '../../kit/dialogs'
+import { ask, say } from '../../kit/dialogs'
+import { seenOf } from '../../kit/edits'
 import { fmt } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, facts, locked, notes, page } from '../../kit/page'
+import { DEVICES } from '../../equipment/devices/records'
 import { loadDepts } from '../../org/departments/departments'
 import { handlerField, loadEmployees } from '../../org/people/choices'
 import { worded } from '../../shell/industry-words'
 import { may } from '../../shell/may'
-import { inWords, rowOf } from '../../shell/mirrors'
+import { inWords, newestIn, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
-import { apiPost } from '../../shell/rest'
+import { apiGet, apiPost } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { amount } from '../../warehouse/stock/pieces'
 import { keyOf, stockByKey, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from '../../warehouse/stock/records'
-import { LINES } from '../structure/records'
+import { LINES, ROUTINGS } from '../structure/records'
 import { firstOf, machineChoices, quantityField, teamChoices, titleLine, toList } from './pieces'
 import { loadWorkOrder } from './records'
 
@@ -30,11 +33,25 @@ const thenList = { alert: true, next: () => show('vWorkOrders') }
 
 export async function vDispatch(orderId: string) {
   if (!may(DISPATCHING)) return c(page({ back: toList() }, locked('只有管理层可以派工')))
-  const [order] = await ready([LINES], rowOf('orders', orderId), loadDepts())
+  const [order, { rt }, newest] = await ready(
+    [LINES, ROUTINGS, DEVICES],
+    rowOf('orders', orderId),
+    apiGet(`/prod/wo/draft?${new URLSearchParams({ order: orderId })}`),
+    newestIn('workOrders'),
+    loadDepts(),
+  )
   if (!order) return say('订单不存在')
+  const routings = ROUTINGS.map(
+    ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
+  )
   const { qty = 10_000, unit } = quantityOf(order.qty, order.unmade || undefined)
   const named = `${order.id} · ${order.prod}`
   const plan = form({
+    rt: field.select('工艺路线', routings, {
+      value: rt,
+      none: '不按工艺',
+      note: '工单按所选工艺带出工序，报工按其工价计薪',
+    }),
     qty: quantityField('计划生产数量', '请输入计划生产数量', { value: qty }),
     unit: field.text('单位', { value: unit, max: 20 }),
     machine: firstOf(worded('机台'), machineChoices()),
@@ -52,7 +69,9 @@ export async function vDispatch(orderId: string) {
       card('', facts(['订单 / 产品', named])),
       card(
         '',
-        plan.view('确认派工 · 生成工单', (values) => saveDispatch({ order: orderId, ...values })),
+        plan.view('确认派工 · 生成工单', (values) =>
+          saveDispatch({ order: orderId, ...values, seen: seenOf(newest, 'newest') }),
+        ),
       ),
     ),
   )
@@ -68,7 +87,12 @@ function saveDispatch(dispatch: Dispatch) {
 }
 
 export async function vPickNew(woNo: string) {
-  const [workOrder] = await ready([WSTOCK, WAREHOUSES], loadWorkOrder(woNo), loadEmployees())
+  const [workOrder, newest] = await ready(
+    [WSTOCK, WAREHOUSES],
+    loadWorkOrder(woNo),
+    newestIn('picks'),
+    loadEmployees(),
+  )
   const choices = WSTOCK.map(
     (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · 现 ${row.qty} ${row.unit}）`] as const,
   )
@@ -83,7 +107,7 @@ export async function vPickNew(woNo: string) {
   async function submit() {
     const chosen = await material.complete()
     const values = chosen && (await rest.complete())
-    if (values) await submitPick(chosen.key, { no: woNo, ...values })
+    if (values) await submitPick(chosen.key, { no: woNo, ...values, seen: seenOf(newest, 'newest') })
   }
   const draw = (): void =>
     c(
@@ -121,7 +145,8 @@ function submitPick(key: string, pick: Omit<NewPick, 'sku' | 'wh'>) {
 
 export async function vWoReport(woNo: string) {
   const [workOrder] = await ready([], loadWorkOrder(woNo))
-  const { done, unit } = workOrder
+  const { done, unit, bad = 0 } = workOrder
+  const shown = { done, bad }
   const spoilt = spoiltOf(workOrder)
   const output = form({
     qty: field.number('本次完成数量', { hint: '如 20000', min: 0 }),
@@ -142,7 +167,9 @@ export async function vWoReport(woNo: string) {
       ),
       card(
         '',
-        output.view('提交报工', ({ qty = 0, bad = 0 }) => submitReport({ no: woNo, qty, bad })),
+        output.view('提交报工', ({ qty = 0, bad = 0 }) =>
+          submitReport({ no: woNo, qty, bad, seen: seenOf(shown, 'done', 'bad') }),
+        ),
       ),
     ),
   )
@@ -161,8 +188,11 @@ function submitReport(output: Output) {
 
 export async function vFinishIn(woNo: string) {
   const [workOrder] = await ready([WAREHOUSES], loadWorkOrder(woNo))
+  const { done, unit, receipt: before } = workOrder
+  const shown = { received: before?.qty ?? 0 }
+  const rest = round(done - shown.received, 6)
   const receipt = form({
-    qty: quantityField('入库数量', '请输入入库数量', { value: workOrder.done }),
+    qty: quantityField('入库数量', '请输入入库数量', { value: rest }),
     wh: firstOf('入库仓库', warehouseChoices(WAREHOUSES.filter(takesGoods))),
     loc: field.text('库位 / 堆位', { hint: 'C-01', note: '留空时与已有库存放在一起', max: 40 }),
     quality: field.select('质检结果', ['合格', '让步接收', '不合格'], { value: '合格', required: true }),
@@ -170,13 +200,27 @@ export async function vFinishIn(woNo: string) {
   c(
     page(
       { back: toList(), title: '📥 成品入库', sub: titleLine(workOrder) },
-      card('', facts(['完工数量', `${fmt(workOrder.done)} ${workOrder.unit}`])),
       card(
         '',
-        receipt.view('确认入库', (values) => submitReceipt({ no: woNo, ...values })),
+        facts(
+          ['完工数量', `${fmt(done)} ${unit}`],
+          ['已入库', `${fmt(shown.received)} ${unit}${before ? `，余 ${fmt(rest)} ${unit}` : ''}`],
+        ),
       ),
+      card(
+        '',
+        receipt.view('确认入库', (values) =>
+          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }),
+        ),
+      ),
+      before ? button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)) : nothing,
     ),
   )
+}
+
+async function endReceipts(no: string, rest: string) {
+  if (!(await ask(`余下的 ${rest} 不再入库？\n工单到此结束`))) return
+  await saved(apiPost('/prod/wo/received', { no }), { ...thenList, done: '工单已结束，余量不再入库' })
 }
 
 function submitReceipt(receipt: NewReceipt) {

@@ -87,10 +87,14 @@ export async function vPoQC(iid: number) {
   draw()
 }
 
-function saveInspection({ unit }: Purchase, arrival: Arrival, refresh: () => Promise<void>) {
+async function saveInspection(line: Purchase, arrival: Arrival, refresh: () => Promise<void>) {
   const fault = arrivalFault(arrival)
   if (fault) return say(fault)
   const { total, good } = arrival
+  const { unit } = line
+  const awaited = rest(line.qty, line.got)
+  const far = `本次到货 ${fmt(total)} ${unit}，待收只有 ${fmt(awaited)} ${unit}\n确认按实到数量登记？`
+  if (total > 1.1 * awaited && !(await ask(far))) return
   const rejected = (no: string) =>
     `不合格 ${round(total - good, 6)} → 退货单 ${no}\n不合格率 ${rejectRate(arrival)}%`
   return savedOrRefreshed(

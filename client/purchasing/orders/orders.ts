@@ -9,7 +9,7 @@ import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api
 import { shortName } from '../../../api/warehouse/vendors'
 import { statesWith } from '../../../api/states'
 import { dayText, shortDay } from '../../../api/times'
-import { button, link, links, ways } from '../../kit/buttons'
+import { button, decision, link, links, ways } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
@@ -126,10 +126,7 @@ function nextStep(line: Purchase) {
     )
   if (!undecided) return tinted(placed ? '已完成' : line.st, 'gray')
   if (!may(APPROVING)) return tinted('等待审批', 'gray')
-  return links(
-    link('审批', () => approve(line)),
-    link('驳回', () => reject(line)),
-  )
+  return links(decision(['驳回', () => reject(line)], ['审批', () => approve(line)], 'link'))
 }
 
 function returnTable() {

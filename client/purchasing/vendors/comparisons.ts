@@ -15,7 +15,7 @@ import { RETURN_STATES } from '../../../api/purchasing/orders/states'
 import { shortDay } from '../../../api/times'
 import { shortName, VENDOR_STATES } from '../../../api/warehouse/vendors'
 import { button } from '../../kit/buttons'
-import { barRow, fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
+import { barRow, fmt, kpi, kpis, rateText, tag, tinted, toned } from '../../kit/figures'
 import { card, empty, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
@@ -57,7 +57,7 @@ export async function vQCTrend() {
       { back: back(), title: '📊 来料质量趋势', sub: '按供应商统计合格率与批次' },
       kpis(
         kpi('质检批次', fmt(sum(delivered, ({ batches }) => batches)), '批', '累计来料检验'),
-        kpi('整体合格率', passRate(all), '%', '加权平均'),
+        kpi('整体合格率', rateText(passRate(all), all.total), '', '加权平均'),
         kpi('不合格总数', fmt(all.bad), '单位', '已生成退货单'),
         kpi(
           '退货单',

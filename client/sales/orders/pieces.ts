@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { roundedYuan, sum } from '../../../api/money'
-import type { CustomerName, CustomerOrder, Question, Receipted } from '../../../api/sales/orders/desk'
+import type { CustomerName, CustomerOrder, Receipted } from '../../../api/sales/orders/desk'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { marketOf } from '../../../api/sales/orders/rules'
 import { RECEIVING } from '../../../api/sales/orders/duties'
@@ -97,20 +97,6 @@ export async function offerOrdersOf(party: string | undefined, offer: (orders: C
   const { ok, msg, data } = await newest('customer orders', loadOrdersOf(party))
   if (!ok) toast(`该客户的订单没有加载出来：${msg || '加载失败'}`, false)
   else if (party) offer(data)
-}
-
-/** Saves as `saved` does. Where the back end has a question first, the user is asked, and a yes sends it again. */
-export async function savedAfterAsking<Data extends object>(
-  send: (confirmed: boolean) => Promise<Reply<Data | Question>>,
-  saying: Parameters<typeof saved<Exclude<Data, Question>>>[1],
-) {
-  let request = send(false)
-  const { data } = await here(request)
-  if (data && 'question' in data) {
-    if (!(await ask(data.question))) return
-    request = send(true)
-  }
-  await saved(request as Promise<Reply<Exclude<Data, Question>>>, saying)
 }
 
 export type Reload = () => unknown

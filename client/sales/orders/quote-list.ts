@@ -7,7 +7,7 @@ import type { Stored } from '../../../api/lists'
 import { roundedYuan } from '../../../api/money'
 import { marginText } from '../../../api/sales/orders/quote-rules'
 import { loadDocument } from '../../approval/documents/detail/document'
-import { button } from '../../kit/buttons'
+import { decision } from '../../kit/buttons'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { callout, page } from '../../kit/page'
@@ -47,15 +47,16 @@ function quoteRow({ no, st, cus, prod, real, cost, by, demo }: Stored<'quotes'>)
   const decides = may(QUOTE_DECIDING)
   const { colour, waits } = stateOf(st)
   const margin = decides && cost !== undefined && `成本 ${roundedYuan(cost)} · 毛利 ${marginText(real, cost)}`
-  const decisions = [
-    button('通过', () => decideQuote(no, true), 'small main'),
-    button('驳回', () => decideQuote(no, false), 'small danger'),
-  ]
+  const answers = decision(
+    ['驳回', () => decideQuote(no, false)],
+    ['通过', () => decideQuote(no, true)],
+    'small',
+  )
   return row({
     title: no,
     mark: tag(st, colour),
     text: [`${cus} · ${prod}`, dotted(`实际报价 ${roundedYuan(real)}`, margin), `提交人：${by}`],
-    buttons: decides && waits ? decisions : undefined,
+    buttons: decides && waits ? answers : undefined,
     // The demonstration's decided quotes have no documents.
     open: demo === true ? undefined : () => show('vDocTrace', no),
   })

@@ -9,7 +9,7 @@ import { actions, button } from '../../kit/buttons'
 import { asOptions } from '../../kit/choices'
 import { ask, askText, sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
-import { kpi, kpis, progress, tinted } from '../../kit/figures'
+import { kpi, kpis, progress, rateText, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { card, page, spread } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
@@ -40,7 +40,7 @@ export function vAR() {
         kpi('应收余额', roundedYuan(sum.bal), '', `${sum.count} 笔`),
         kpi('已回款', roundedYuan(sum.received), '', '累计'),
         kpi('逾期金额', roundedYuan(sum.overdue), '', `${sum.overdue_cnt} 笔`, sum.overdue ? 'dn' : ''),
-        kpi('回款率', `${percent(sum.received, sum.total)}%`, '', '已收/总额'),
+        kpi('回款率', rateText(percent(sum.received, sum.total), sum.total), '', '已收/总额'),
       ),
       actions(
         ifMay(

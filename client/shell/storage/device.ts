@@ -15,6 +15,9 @@ export const VAULT_KEYS = [
   'ly_prod_v1',
   'ly_fin_v1',
 ]
+/** Changes that nobody has answered yet. They may hold any of these, so they are enciphered too. */
+export const UNSENT_CHANGES = 'ly_unsent_changes'
+const ENCIPHERED = [...VAULT_KEYS, UNSENT_CHANGES]
 
 export interface Cipher {
   encipher(text: string): string
@@ -124,7 +127,7 @@ export function personalKey(key: string) {
 }
 
 export function isProtected(key: string) {
-  return VAULT_KEYS.includes(key.split('@')[0]!) && !key.endsWith('.unreadable')
+  return ENCIPHERED.includes(key.split('@')[0]!) && !key.endsWith('.unreadable')
 }
 
 export function isEnciphered(text: string | null): text is string {

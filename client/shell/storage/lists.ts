@@ -8,6 +8,7 @@ import { myCompany } from '../company'
 import { isStopped } from '../rest'
 import { leaving } from '../routing'
 import { reword } from '../industry-words'
+import { unsaved } from './unsaved'
 
 export interface Rows<T> {
   /** Rows of the demonstration company, and of a device without a company. */
@@ -41,8 +42,6 @@ export function reloadLists() {
   for (const reload of reloads) reload()
 }
 
-/** What the device didn't take. Who leaves the page would lose it, and is asked. */
-export const unsaved = new Set<object>()
 addEventListener('beforeunload', (event) => {
   if (unsaved.size && !isStopped()) event.preventDefault()
 })

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import page from '../../local.html?raw'
 import { device } from '../storage/device'
-import { unsaved } from '../storage/lists'
+import { unsaved } from '../storage/unsaved'
 import { countFailedSignIn, forgetFailures } from './lockout'
 import { apiPost } from '../rest'
 import { useScreens } from '../routing'
@@ -125,6 +125,26 @@ describe('with an accepted password', () => {
     refuse()
     expect(await restored).toBe(false)
     expect([localStorage.getItem('ly_token'), $('dialog')]).toEqual(['t1', null])
+  })
+
+  test('the stored session is asked for until the back end answers, however slow the line', async () => {
+    vi.useFakeTimers()
+    device.set('ly_token', 't1')
+    state.auth = undefined
+    let replies = 0
+    vi.mocked(fetch).mockImplementation(async (address) => {
+      if (!String(address).endsWith('/me')) return Response.json({ ok: false })
+      await new Promise((go) => setTimeout(go, 9000))
+      if (!replies++) throw new TypeError('offline')
+      return Response.json({ ok: true, data: session })
+    })
+    const restored = tryAutoLogin()
+    await vi.advanceTimersByTimeAsync(8500)
+    // The page goes on with the card, and says what it waits for.
+    expect([await restored, $('#restoring').hidden]).toEqual([false, false])
+    await vi.advanceTimersByTimeAsync(13_000)
+    expect([$('#login').hidden, $('#restoring').hidden]).toEqual([true, true])
+    vi.useRealTimers()
   })
 
   test('a user of several companies enters one, once, and without the session before', async () => {

@@ -16,8 +16,8 @@ import { myCompany } from '../../shell/company'
 import { ifMay, may } from '../../shell/may'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
-import { apiPost, settled } from '../../shell/rest'
-import { backTo, c, here, redraw, show } from '../../shell/routing'
+import { apiPost } from '../../shell/rest'
+import { backTo, c, redraw, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { priceLine, whole } from './pieces'
@@ -170,11 +170,12 @@ async function advance({ id, st, trackingNo: known }: LogisticsOrder) {
   const trackingNo = status === '运输中' ? await askText('请输入运单号（可留空）', known) : known
   if (trackingNo === null) return
   if (status === '已签收' && !(await ask('确认客户已签收？签收后不可撤销。'))) return
-  const request = settled(apiPost('/logi/order/status', { id, status, trackingNo }))
-  if (await here(saved(request, { done: `已更新为「${status}」` }))) return toList()
-  // After a refusal, show where the shipment stands: a colleague may have taken the step already.
-  const refusal = await request
-  if (!refusal.ok && !refusal.offline) await redraw()
+  await saved(apiPost('/logi/order/status', { id, status, trackingNo }), {
+    done: `已更新为「${status}」`,
+    next: toList,
+    // A colleague may have taken the step already.
+    refused: redraw,
+  })
 }
 
 async function removeOrder(id: number) {

@@ -6,6 +6,7 @@ import type { LedgerLine, StockSummary } from '../../../api/warehouse/ledger'
 import { button } from '../../kit/buttons'
 import { search } from '../../kit/choices'
 import { fmt, kpi, kpis } from '../../kit/figures'
+import { toast } from '../../kit/toast'
 import { card, failed, loading, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { may } from '../../shell/may'
@@ -25,11 +26,18 @@ export function vStock() {
   let summary: StockSummary | undefined
   let lines: View = loading()
 
-  async function loadLines() {
-    const reply = await newest('ledger', apiGet(`/stock/list?limit=200&kw=${encodeURIComponent(query)}`))
-    lines = reply.ok
-      ? rows(reply.data.list.map(inIndustryWords), ledgerRow, '没有匹配的物料')
-      : failed('加载失败', load)
+  async function loadLines(shown: LedgerLine[] = []) {
+    const path = `/stock/list?limit=200&from=${shown.length}&kw=${encodeURIComponent(query)}` as const
+    const reply = await newest('ledger', apiGet(path))
+    if (reply.ok) {
+      const [all, { total }] = [[...shown, ...reply.data.list.map(inIndustryWords)], reply.data]
+      const more = `继续显示（已显示 ${fmt(all.length)} / ${fmt(total)} 行）`
+      lines = [
+        rows(all, ledgerRow, '没有匹配的物料'),
+        all.length < total ? button(more, () => loadLines(all)) : nothing,
+      ]
+    } else if (shown.length) toast(reply.msg || '加载失败', false)
+    else lines = failed('加载失败', load)
     draw()
   }
   async function loadSummary() {

@@ -19,13 +19,17 @@ export function amount({ qty, unit }: { qty: number; unit: string }) {
   return `${fmt(qty)} ${unit}`
 }
 
+/** The kinds of documents that bring goods or take them away. */
+const SIGNS: Partial<Record<string, '+' | '-'>> = { 入库: '+', 盘盈: '+', 出库: '-', 盘亏: '-', 报废: '-' }
+
 export function documentKindTag(kind: string) {
-  return tag(kind, kind === '入库' ? 'green' : kind === '出库' ? 'red' : 'pur')
+  const sign = SIGNS[kind]
+  return tag(kind, sign ? (sign === '+' ? 'green' : 'red') : 'pur')
 }
 
 /** A document's quantity with the sign of its direction. */
 export function movedAmount(document: StockDocument) {
-  return `${document.kind === '入库' ? '+' : document.kind === '出库' ? '-' : ''}${amount(document)}`
+  return `${SIGNS[document.kind] ?? ''}${amount(document)}`
 }
 
 /** The newest documents of the log that fit the query. */

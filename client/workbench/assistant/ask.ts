@@ -4,7 +4,7 @@ import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { state } from '../../shell/state'
 import { tellRanking, tellDay, tellStock, LOOKUPS } from './answers/figures'
-import { afterReading, enter, leaveFor, tell } from './conversation'
+import { afterReading, enter, leaveFor, tell, wayTo } from './conversation'
 import { aboutDevices } from './answers/devices'
 import { answerCommand } from './answers/filing'
 import { tellGuide } from './answers/guides'
@@ -28,8 +28,8 @@ export async function ask(said: string) {
   if (await answerCommand(text)) return
   await loading
   const reply = replyTo(text, state.role, vocabulary)
-  const { say, opens, guide, device, lookup } = reply
-  if (say) tell(worded(say))
+  const { say, offers, opens, guide, device, lookup } = reply
+  if (say) tell(worded(say), offers && [wayTo(...offers)])
   const q = Array.from(text).slice(0, 120).join('')
   void settled(apiPost('/ai/learn', { q, intent: opens?.[0] ?? '', ok: isUnderstood(reply) }))
   if (opens) afterReading(450, () => run(opens, text))

@@ -15,7 +15,7 @@ const EMPTY: Cockpit = {
   quality: { total: 0, pass: 0 },
   stock: { kinds: 0, value: 0, finishedGoods: 0, low: [] },
   people: { employees: 0, active: 0, depts: 0, activeDepts: 0 },
-  accounts: { count: 1, enabled: 1, admins: 1, staff: 0 },
+  accounts: { count: 1, enabled: 1, admins: 1, staff: 0, stopped: 0 },
   audit: { count: 0, ofDay: 0 },
   backups: { count: 0 },
 }
@@ -46,7 +46,7 @@ test.each<[Partial<Cockpit>, string, string, boolean]>([
   [{ accounts: { ...EMPTY.accounts, admins: 4 } }, '管理层账号', '4个', true],
 ])('%j shows %s as %s', async (figures, label, value, warns) => {
   const cards = [...(await open(figures)).querySelectorAll('.kpi')]
-  const card = cards.find((each) => each.querySelector('label')!.textContent === label)!
+  const card = cards.find((each) => each.querySelector('.label')!.textContent === label)!
   expect([card.querySelector('strong')!.textContent, card.matches('.wn')]).toEqual([value, warns])
 })
 
@@ -56,7 +56,7 @@ test('risks come in their order, and a real company is told nothing that nobody 
   const shown = await open({
     faultyDevices: [{ name: '冲床' }],
     stock: { ...EMPTY.stock!, low },
-    accounts: { ...EMPTY.accounts, count: 2 },
+    accounts: { ...EMPTY.accounts, stopped: 1 },
   })
   expect(shown.textContent).toMatch(/风险预警 3 项.*冲床.*纸、墨.*账号停用 1 个.*1箱 \/ 安全 5箱/s)
 })

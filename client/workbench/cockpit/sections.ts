@@ -33,12 +33,11 @@ export function risks({ faultyDevices, stock, contracts, accounts }: Cockpit) {
   const low = stock?.low ?? []
   const dueOnDevice = CONTRACTS.filter((contract) => isDueSoon(daysToEnd(contract)))
   const due = [...(contracts?.due ?? []), ...dueOnDevice]
-  const stopped = accounts.count - accounts.enabled
   const all = [
     [faultyDevices.length, `设备故障 ${faultyDevices.length} 台`, names(faultyDevices)],
     [low.length, `库存低于安全线 ${low.length} 项`, names(low)],
     [due.length, `合同 30 天内到期 ${due.length} 份`, names(due) + partly(dueOnDevice.length)],
-    [stopped, `账号停用 ${stopped} 个`, '请在账号管理中复核权限'],
+    [accounts.stopped, `账号停用 ${accounts.stopped} 个`, '请在账号管理中复核权限'],
   ] as const
   return all.filter(([count]) => count).map(([, title, text]) => ({ title, text }))
 }

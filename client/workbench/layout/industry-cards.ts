@@ -1,11 +1,12 @@
 /** The ways that a company of this industry uses most, at the head of the workbench. */
 import { html, nothing } from 'lit-html'
 import { type CardAction, isCardAction, navKey } from '../../../api/workbench/card-actions'
+import { GOODS_STORE } from '../../../api/warehouse/rules'
 import type { IndustryHome } from '../../../api/workbench/workbench'
 import { card, type View } from '../../kit/page'
 import { tiles } from '../../kit/rows'
 import { worded, INDUSTRY } from '../../shell/industry-words'
-import { nav, show } from '../../shell/routing'
+import { nav, type ScreenName, show } from '../../shell/routing'
 import { mayOpen } from '../../shell/screen-rights'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { VIEWS } from '../../shell/views'
@@ -32,5 +33,16 @@ export function opening(act: string): (() => unknown) | undefined {
     return Object.hasOwn(VIEWS, key) && mayOpen(VIEWS[key as keyof typeof VIEWS]) ? () => nav(key) : undefined
   if (!isCardAction(act)) return undefined
   const screen = act.slice(0, -2) as Named<CardAction>
+  const records = isDemoCompany() ? undefined : COMPANY_RECORDS[screen]
+  if (records) return mayOpen(records.screen) ? records.open : undefined
   return mayOpen(screen) ? () => show(screen) : undefined
+}
+
+/** The device's own lists have these names too. In a real company, a card leads to what its colleagues see. */
+const COMPANY_RECORDS: { [Screen in Named<CardAction>]?: { screen: ScreenName; open(): unknown } } = {
+  vSchedHome: { screen: 'vWorkOrders', open: () => show('vWorkOrders') },
+  vMatHome: { screen: 'vStock', open: () => show('vStock') },
+  vQCHome: { screen: 'vQCInsp', open: () => show('vQCInsp') },
+  vFinHome: { screen: 'vWhDetail', open: () => show('vWhDetail', GOODS_STORE) },
+  vSemiHome: { screen: 'vStock', open: () => show('vStock') },
 }

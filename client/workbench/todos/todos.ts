@@ -12,6 +12,7 @@ import { row, rows } from '../../kit/rows'
 import { service } from '../../shell/service'
 import { paintCount } from '../../shell/frame/frame'
 import { bringIntoSight } from '../../shell/in-sight'
+import { may } from '../../shell/may'
 import { inIndustryWords, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
 import { doNav, leaving, nav, show } from '../../shell/routing'
@@ -209,7 +210,10 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   task: {
     colour: 'pur',
-    open: (item) => (item?.code ? show('vStepScan', item.code) : toWaiting('vReport', item?.no ?? '')),
+    open: (item) =>
+      item?.code && may('mes.view')
+        ? show('vStepScan', item.code)
+        : bringIntoSight(show('vReport'), item?.no ?? ''),
     text(task) {
       const { no, step, left, unit } = inIndustryWords({ ...task })
       return [`${no} · ${step}`, `还要做 ${fmt(left)} ${unit}`]

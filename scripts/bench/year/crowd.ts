@@ -48,7 +48,7 @@ const WORKERS: Task[] = [
   [20, reads('/dashboard/cfg', COUNT, '/expense/mine', '/floor/tasks', '/hr/shift/today')],
   [15, reads('/corp/chats?since=0', '/notice/list', '/approval/inbox', COUNT)],
   [15, (person) => person.ask(`GET /prod/wo?no=${runningOrder()}`)],
-  [15, ({ ask }) => ask('POST /prod/wo/report', { no: runningOrder(), qty: 1 })],
+  [15, ({ ask }) => ask('POST /prod/wo/report', { no: runningOrder(), qty: 1, seen: { done: 0, bad: 0 } })],
   [10, chat],
   [6, reads('/att/mine')],
   [5, reads('/ann/list?newest=200')],

@@ -185,6 +185,60 @@ test('a role asks the holders of its posts, a connector the owner, and a bare na
   ])
 })
 
+test('a customer, a supplier and a post stay meant when they are renamed', async () => {
+  const add = async (kind: string, name: string) =>
+    (
+      await app.call('POST /archive/add' as string, {
+        token: admin,
+        body: { kind, name, contact: '张', tel: '13800000000', addr: '', tag: '' },
+      })
+    ).data
+  const party = await add('supplier', '顺达纸业')
+  const dept = (
+    await app.call('POST /dept/save' as string, { token: admin, body: { name: '品控部' } })
+  ).data.find(({ name }: { name: string }) => name === '品控部').id
+  const rename = (old: string | undefined, name: string) =>
+    app.call('POST /dept/post', { token: admin, body: { dept, old, name } })
+  await rename(undefined, '检验员')
+  await app.call('POST /hr/emp/enrol', { token: admin, body: {} })
+  const record = (await app.call('GET /hr/emps', { token: admin })).data!.find(
+    ({ userId }) => userId === worker.id,
+  )!
+  await saveEmployee(app, admin, { ...record, dept: '品控部', pos: '检验员' })
+
+  const field: Field = { l: '供应商', t: '供应商', req: true }
+  const conds = [{ field: '供应商', op: '=' as const, val: '顺达纸业' }]
+  const template = await draw(
+    [],
+    {},
+    { fields: [field], filers: { users: [], depts: [], positions: ['检验员'] } },
+  )
+  const nodes = [nodeOf('核价', chief, { conds }), nodeOf('检验', boss, { atype: 'role', posts: ['检验员'] })]
+  const flow = { nodes, readers: [], ccs: [], limit: 24 }
+  const was = { nodes: [], readers: [], ccs: [], limit: 24 }
+  expect(await post('flow/save', admin, { type: template, was, now: flow })).toMatchObject({ ok: true })
+
+  const asked = async (name: string) => {
+    const means = { 供应商: { id: 0, party: party.id } }
+    const doc = await file(template, staff, { vals: { 供应商: `${name}（张 13800000000）` }, means })
+    return doc.nodes.map(({ state, users }) => [state, users[0]!.id])
+  }
+  const wanted = [
+    ['open', chief.id],
+    [undefined, worker.id],
+  ]
+  expect(await asked('顺达纸业')).toEqual(wanted)
+  await rename('检验员', '质量工程师')
+  await app.call('POST /archive/save' as string, {
+    token: admin,
+    body: { id: party.id, was: { name: '顺达纸业' }, now: { name: '顺达集团' } },
+  })
+  await add('supplier', '顺达纸业')
+  expect([await asked('顺达集团'), await asked('顺达纸业')]).toEqual([wanted, wanted])
+  await saveEmployee(app, admin, record)
+  await as(admin, ({ sql }) => sql`delete from employees where company = ${OTHER_COMPANY}`)
+})
+
 test('a rejected document isn’t filed again past a condition on a field that it lacks', async () => {
   const id = await draw([nodeOf('审批', boss)])
   const doc = await file(id)

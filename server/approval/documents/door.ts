@@ -9,16 +9,15 @@
  *     await fileDocument(change, { source: 'leave', no: leave.no, template: 'leave', type: '请假', vals })
  */
 import { claimFault, claimFlow } from '../../../api/approval/claims'
-import { evalConds, formOf } from '../../../api/approval/conditions'
+import { evalConds, formOf, withoutContact } from '../../../api/approval/conditions'
 import { isUnasked, start } from '../../../api/approval/documents/engine'
 import { type ApprovalDocument, stateOf } from '../../../api/approval/documents/record'
-import type { FlowNode, Template } from '../../../api/approval/model'
+import type { FlowNode, Meant, Template } from '../../../api/approval/model'
 import { DEFAULT_LIMIT, flowOf, nodeOf } from '../../../api/approval/flows'
-import type { Who } from '../../../api/org/who'
 import { type BuiltInTemplate, isClaim } from '../../../api/approval/templates'
 import { timeText } from '../../../api/times'
 import { refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import { type Acting, isDemoCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
@@ -53,8 +52,8 @@ export interface Filing
   template?: string
   /** The type when there is no such template. The flow is found by the type. */
   type: string
-  /** Who was chosen in the form's fields for people and departments, by label. */
-  means?: Record<string, Pick<Who, 'id' | 'emp'>>
+  /** Who was chosen in the form's fields for people, departments, customers and suppliers, by label. */
+  means?: Record<string, Pick<Meant, 'id' | 'emp' | 'party'>>
   picks?: Picks
 }
 
@@ -73,8 +72,12 @@ export async function fileDocument(
   const fields = template?.fields ?? []
   const { deptId = change.session.deptId } = filing
   const means = await meantIn(change, fields, filing)
-  // The paper names those who were chosen as they are called today.
-  const names = Object.entries(means).map(([label, { name }]) => [label, name])
+  // The paper names those who were chosen as they are called today. A partner's contact may stand behind the name, and
+  // the demonstration's partners are called after the device's industry.
+  const names = Object.entries(means).map(([label, { name, party }]) => {
+    const text = filing.vals[label]!
+    return [label, party && (isDemoCompany(change) || withoutContact(text) === name) ? text : name]
+  })
   const vals = { ...filing.vals, ...Object.fromEntries(names) }
   const type = template?.name ?? filing.type
   const fault = isClaim({ id: filing.template ?? '', name: type }) && claimFault(vals)

@@ -1,13 +1,20 @@
-/** Whom a form's fields for people and departments mean: what was chosen, or the only bearer of a typed name. */
-import type { Field } from '../../../api/approval/model'
+/**
+ * Whom a form's fields for people, departments, customers and suppliers mean: what was chosen, or the only bearer of a
+ * typed name.
+ */
+import { withoutContact } from '../../../api/approval/conditions'
+import type { Field, Meant } from '../../../api/approval/model'
 import { EMPTY } from '../../../api/approval/templates'
-import type { Who } from '../../../api/org/who'
+import type { Party } from '../../../api/sales/customers/parties'
+import { partyName } from '../../../api/sales/customers/party-rules'
 import { refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { colleagues, theOneCalled } from '../../org/typed-names'
+import { SUPPLIERS } from '../../purchasing/suppliers'
+import { CUSTOMERS } from '../../sales/customers/parties'
 import { departmentTree } from './approvers'
 
-type Given = Record<string, Pick<Who, 'id' | 'emp'>>
+type Given = Record<string, Pick<Meant, 'id' | 'emp' | 'party'>>
 
 /** By label. A person whom nobody fits has the id 0; a department that doesn't exist is refused, as nobody heads it. */
 export async function meantIn(
@@ -18,7 +25,7 @@ export async function meantIn(
   const filled = (type: Field['t']) =>
     fields.flatMap(({ l, t }) => (t === type && vals[l] && vals[l] !== EMPTY ? l : []))
   const chosen = (label: string) => (Object.hasOwn(given, label) ? given[label] : undefined)
-  const means: Record<string, Who> = {}
+  const means: Record<string, Meant> = {}
 
   const [withDept, withPerson] = [filled('部门'), filled('人员')]
   const depts = withDept.length ? await departmentTree(reading) : []
@@ -36,5 +43,22 @@ export async function meantIn(
     means[label] = people.find((who) => (id ? who.id === id : emp !== undefined && who.emp === emp)) ??
       (id || emp ? undefined : theOneCalled(people, name)) ?? { id: 0, name }
   }
+  for (const kind of ['客户', '供应商'] as const) {
+    const labels = filled(kind)
+    const parties = labels.length ? await partiesOf(reading, kind) : []
+    for (const label of labels) {
+      const named = parties.filter(({ name }) => [vals[label], withoutContact(vals[label]!)].includes(name))
+      const party =
+        parties.find((each) => each.party === chosen(label)?.party) ??
+        (named.length === 1 ? named[0] : undefined)
+      if (party) means[label] = { id: 0, ...party }
+    }
+  }
   return means
+}
+
+/** The company's customers or suppliers, by the names of today. */
+export async function partiesOf(reading: InCompany, kind: '客户' | '供应商') {
+  const all: Party[] = await (kind === '客户' ? CUSTOMERS : SUPPLIERS).all(reading)
+  return all.map((party) => ({ party: party.id, name: partyName(party) }))
 }

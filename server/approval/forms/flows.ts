@@ -23,6 +23,7 @@ import { audit } from '../../base/audit'
 import { departmentNames } from '../../org/department-ids'
 import { checkedName, ownerOf } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
+import { partiesOf } from '../documents/meant'
 import { FLOWS, TEMPLATES } from './lists'
 import { guardFlow, peopleCheck } from './rights'
 
@@ -135,9 +136,20 @@ export async function conditionsMeant(
 ) {
   const people = await colleagues(reading)
   const all = [...(await departmentNames(reading))].map(([id, name]) => ({ id, name }))
+  const parties = { 客户: await partiesOf(reading, '客户'), 供应商: await partiesOf(reading, '供应商') }
   return (given: Condition, fields: readonly Field[] = []): Condition => {
-    const { people: before = [], depts = [], ...condition } = given
+    const { people: before = [], depts = [], parties: partners = [], ...condition } = given
     const type = fields.find(({ l }) => l === condition.field)?.t
+    if (type === '客户' || type === '供应商') {
+      // Namesakes are all meant, and so is a partner who is named only in part.
+      const isNamed = (each: { name: string }, name: string) =>
+        condition.op === '包含' ? each.name.includes(name) : each.name === name
+      const meant = namedBy(condition).flatMap((name) => {
+        const known = partners.filter((each) => isNamed(each, name))
+        return known.length ? known : parties[type].filter((each) => isNamed(each, name))
+      })
+      return meant.length ? { ...condition, parties: meant } : condition
+    }
     const isPerson = namesFiler(condition) || type === '人员'
     if (needsFigure(condition) || (!isPerson && !namesFilersDept(condition) && type !== '部门'))
       return condition

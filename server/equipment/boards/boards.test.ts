@@ -6,6 +6,8 @@ import { DOWNTIME } from '../../production/materials/running/running'
 import { WORKORDERS } from '../../production/orders/records'
 import { ROUTINGS } from '../../production/structure/records'
 import { bookShift, bookWork } from '../../production/work'
+import { boardOf, READINGS } from './energy'
+import { periodOf } from './period'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 
 // The other company has no demonstration rows.
@@ -98,6 +100,23 @@ test('the boards add up shifts, downtime and what is entered by hand', async () 
     by_op: [{ op: '裁切', kwh: 100, cost: 80 }],
     manual: [{ date: dayText(), area: '总表', cost: 80 }, { cost: 40 }],
   })
+})
+
+test('a reading stands for the days since its meter was last read, and the days add up to the totals', async () => {
+  const session = { company: 731 }
+  const area = '总表'
+  const read = (id: number, ago: number, kwh: number) =>
+    app.database.change(({ sql }) =>
+      READINGS.put({ sql, session }, { id, date: dayText(-ago), area, kwh, cost: kwh * 0.6, note: '' }),
+    )
+  const board = () => boardOf({ sql: app.database.sql, session }, periodOf({ days: '5' }))
+  await read(1, 9, 100)
+  await read(2, 3, 60)
+  await read(3, 1, 300)
+  const { total, trend } = await board()
+  // The second reading stands for six days, of which this period has two.
+  expect(trend.map(({ kwh }) => kwh)).toEqual([10, 10, 150, 150])
+  expect(total).toMatchObject({ kwh: 320, cost: 192 })
 })
 
 test('a crew runs its step once, and pieces that are paid and reported at the end of a shift count once', async () => {

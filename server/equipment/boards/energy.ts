@@ -7,7 +7,7 @@ import {
 } from '../../../api/equipment/boards'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
-import { dayText, monthBefore, thisMonth } from '../../../api/times'
+import { daysBetween, daysFrom, dayText, instantOf, monthBefore, thisMonth } from '../../../api/times'
 import type { Figure } from '../../../api/workbench/workbench'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -19,7 +19,7 @@ import { countedHours, finishedSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
 
-const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
+export const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
 
 export const energy: Endpoints<Pick<BoardsApi, 'GET /energy/board' | 'POST /energy/save'>> = {
   'GET /energy/board': { right: read, run: (reading) => boardOf(reading, periodOf(reading.query)) },
@@ -50,7 +50,7 @@ export const energyOfMonth: Teller<Figure> = {
   async tell(sql, session) {
     // A worker's own workbench shows no figures, and opens too often to reckon this one for nothing.
     if (session.role === 'staff') return undefined
-    const { kwh, cost } = usedIn(await electricitySince({ sql, session }, `${thisMonth()}-01`))
+    const { kwh, cost } = totalOf((await electricitySince({ sql, session }, `${thisMonth()}-01`)).used)
     return kwh ? { label: '本月能耗', value: kwh, unit: 'kWh', note: `电费 ¥${cost}` } : undefined
   },
 }
@@ -61,23 +61,65 @@ interface Use {
   cost: number
 }
 
-/** What production has reported since that day, by operation and day, and what was read from meters. */
+/** A meter that is read less often than this counts as one that is read for the first time. */
+const LONGEST_GAP = 92
+
+/** What production has reported since that day, by operation and day, and all that the plant has used since. */
 async function electricitySince(reading: InCompany, from: string) {
   const price = await kwhPriceOf(reading)
-  const ofShifts = await electricityOfShifts(reading, from)
-  const ofSegments = (await countedHours(reading, from)).map((run) => ({ ...run, cost: run.kwh * price }))
+  const metered = await since(READINGS, reading, dayText(-LONGEST_GAP, instantOf(from)))
+  const stretches = stretchesOf(metered).filter(({ end }) => end >= from)
+  // A reading may reach back beyond that day.
+  const begin = stretches.reduce((earliest, each) => (each.begin < earliest ? each.begin : earliest), from)
+  const ofShifts = await electricityOfShifts(reading, begin)
+  const ofSegments = (await countedHours(reading, begin)).map((run) => ({ ...run, cost: run.kwh * price }))
   const reported = [...ofShifts, ...ofSegments].map(({ day: date, ...run }) => ({ ...run, date }))
-  return { reported, metered: await since(READINGS, reading, from) }
+  const isAsked = ({ date }: { date: string }) => date >= from
+  return {
+    reported: reported.filter(isAsked),
+    metered: metered.filter(isAsked),
+    used: [...reported, ...stretches.flatMap((each) => restOf(each, reported))].filter(isAsked),
+  }
 }
-type Electricity = Awaited<ReturnType<typeof electricitySince>>
+
+interface Stretch {
+  begin: string
+  end: string
+  kwh: number
+  cost: number
+}
+
+/** A reading stands for the days since that meter's last one. Where those of several meters overlap, they are one stretch. */
+function stretchesOf(readings: MeterReading[]) {
+  const lastOf = new Map<string, string>()
+  const each = readings.map(({ area, date: end, kwh, cost }): Stretch => {
+    const last = lastOf.get(area)
+    lastOf.set(area, end)
+    return { begin: last && last < end ? dayText(1, instantOf(last)) : end, end, kwh, cost }
+  })
+  const stretches: Stretch[] = []
+  for (const next of each.toSorted((a, b) => a.begin.localeCompare(b.begin))) {
+    const before = stretches.at(-1)
+    if (!before || before.end < next.begin) stretches.push(next)
+    else {
+      if (next.end > before.end) before.end = next.end
+      before.kwh += next.kwh
+      before.cost += next.cost
+    }
+  }
+  return stretches
+}
 
 /**
- * The electricity of the days that `counts` picks. A main meter has also counted what production reports, so of the two
- * sums the larger holds.
+ * What the meters have counted beyond production's reports, day by day. A main meter has counted those too, so where
+ * they add up to more than it says, there is no rest.
  */
-function usedIn({ reported, metered }: Electricity, counts: (date: string) => boolean = () => true) {
-  const [worked, read] = [reported, metered].map((uses) => totalOf(uses.filter(({ date }) => counts(date))))
-  return read!.kwh > worked!.kwh ? read! : worked!
+function restOf({ begin, end, kwh, cost }: Stretch, reported: Use[]): Use[] {
+  const worked = totalOf(reported.filter(({ date }) => date >= begin && date <= end))
+  if (kwh <= worked.kwh) return []
+  const days = daysBetween(begin, end) + 1
+  const rest = { kwh: (kwh - worked.kwh) / days, cost: (cost - worked.cost) / days }
+  return daysFrom(begin, days).map((date) => ({ date, ...rest }))
 }
 
 function totalOf(uses: Use[]) {
@@ -90,7 +132,7 @@ function totalOf(uses: Use[]) {
   }
 }
 
-async function boardOf(
+export async function boardOf(
   reading: InCompany,
   { days, from }: ReturnType<typeof periodOf>,
 ): Promise<EnergyBoard> {
@@ -100,10 +142,11 @@ async function boardOf(
   const earliest = [from, `${lastMonth}-01`].sort()[0]!
 
   const all = await electricitySince(reading, earliest)
-  const covered = usedIn(all, (date) => date >= from)
-  const ofMonth = usedIn(all, (date) => date.startsWith(month))
+  const usedOn = (counts: (date: string) => boolean) => totalOf(all.used.filter(({ date }) => counts(date)))
+  const covered = usedOn((date) => date >= from)
+  const ofMonth = usedOn((date) => date.startsWith(month))
   // A month that has just begun is compared with as many days of the one before.
-  const before = usedIn(all, (date) => date.startsWith(lastMonth) && date.slice(8) <= today.slice(8)).cost
+  const before = usedOn((date) => date.startsWith(lastMonth) && date.slice(8) <= today.slice(8)).cost
   const run = all.reported.filter(({ date }) => date >= from)
   const output = await finishedSince(reading, from)
   return {
@@ -126,8 +169,8 @@ async function boardOf(
       .map(([op, rows]) => ({ op, ...totalOf(rows), demo: rows[0]!.demo ? ['op'] : undefined }))
       .filter(({ kwh }) => kwh)
       .sort((a, b) => b.kwh - a.kwh),
-    trend: byDay([...run, ...all.metered.filter(({ date }) => date >= from)]).map(({ d, ofDay }) => {
-      return { d, kwh: usedIn(all, (date) => date === ofDay[0]!.date).kwh }
+    trend: byDay(all.used.filter(({ date }) => date >= from)).map(({ d, ofDay }) => {
+      return { d, kwh: totalOf(ofDay).kwh }
     }),
     manual: all.metered
       .slice(-20)

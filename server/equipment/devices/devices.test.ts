@@ -2,6 +2,9 @@ import { expect, test } from 'vitest'
 import { dayText } from '../../../api/times'
 import { COMPANY, shareTestApp } from '../../testing/app'
 import { FAN } from '../../testing/devices'
+import { LINES } from '../../production/structure/records'
+import { linkDevicesToLines } from './ledger'
+import { DEVICES } from './records'
 import { stockAt } from '../../warehouse/stock'
 import { stockShelf } from '../../testing/shelf'
 
@@ -138,6 +141,40 @@ test('a sealed device stays out of use, and stops no line, until it is put back'
     '重新启用',
     '淡季',
   ])
+})
+
+test('a line that is typed by its name stops with its device', async () => {
+  const line = await rowOf('lines', 'L-03')
+  const { name } = line
+  const id = await newDevice({ line: name })
+  await app.database.change((change) =>
+    LINES.put({ ...change, session: { company: COMPANY } }, { ...line, st: '运行' }),
+  )
+  expect((await report(id)).data.stoppedLine).toBe('L-03')
+  await post('/device/transfer', { id, line: 'L-04' })
+  await app.database.change(async (change) => {
+    const within = { ...change, session: { company: COMPANY } }
+    await DEVICES.put(within, { ...(await DEVICES.get(within, id))!, line: name })
+    await linkDevicesToLines(within)
+  })
+  expect(await rowOf('devices', id)).toMatchObject({ line: 'L-03' })
+})
+
+test('the repair of somebody who has left waits for the head of equipment', async () => {
+  const { data } = await report(await newDevice())
+  await assign(data.fid)
+  const waiting = async () =>
+    (await get('/todo/board')).groups
+      .find(({ type }: any) => type === 'repair')
+      ?.items.some(({ no }: any) => no === data.fid) ?? false
+  expect(await waiting()).toBe(false)
+  const works = (is: number) =>
+    app.database.change(
+      ({ sql }) => sql`update members set works = ${is} where company = ${COMPANY} and user_id = 3`,
+    )
+  await works(0)
+  expect(await waiting()).toBe(true)
+  await works(1)
 })
 
 test('an edit neither undoes a fault nor passes over one that came meanwhile', async () => {

@@ -3,12 +3,13 @@ import { joined } from '../../../api/joined'
 import type { Subsystem } from '../../base/subsystem'
 import { runningDevices } from './figures'
 import { knowledge } from './knowledge'
-import { ledger } from './ledger'
+import { ledger, linkDevicesToLines } from './ledger'
 import { maintenance, maintenanceDue, maintenanceToDo } from './maintenance'
 import { ownRepairs, repairs, repairsToDo, unassignedRepairs } from './repairs'
 
 export const devices: Subsystem<DevicesApi> = {
   endpoints: joined(ledger, repairs, maintenance, knowledge),
+  upgrades: { deviceLines: linkDevicesToLines },
   waiting: [unassignedRepairs, repairsToDo, maintenanceToDo],
   reminders: [ownRepairs, maintenanceDue],
   figures: [runningDevices],

@@ -12,7 +12,10 @@ import { newId } from '../../base/ids'
 import type { InCompany } from '../../base/lists'
 import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
+import { byOwnName, theOneNamed } from '../../base/references'
+import { renewRows, type Upgrade } from '../../base/upgrades'
 import { checkedName } from '../../org/people'
+import { LINES } from '../../production/structure/records'
 import { DEVICE_EVENTS, deviceOf, DEVICES, edit, move } from './records'
 
 /** The days from one point check to the next. */
@@ -41,7 +44,7 @@ export const ledger: Endpoints<LedgerApi> = {
         brand: device.brand.trim(),
         model: device.model.trim(),
         step: device.step.trim(),
-        line: device.line.trim(),
+        line: await lineMeant(change, device.line),
         y: device.y.trim(),
         val: round(device.val, 0),
         cycle: device.cycle || USUAL_CYCLE,
@@ -70,7 +73,7 @@ export const ledger: Endpoints<LedgerApi> = {
     body: Transfer,
     async run(change) {
       const device = await deviceOf(change, change.body.id)
-      const line = change.body.line.trim() || refuse('请填写产线')
+      const line = (await lineMeant(change, change.body.line)) || refuse('请填写产线')
       if (line === device.line) refuse(`设备已在产线 ${line}`)
       await DEVICES.put(change, { ...device, line })
       const from = device.line || '—'
@@ -103,6 +106,23 @@ export const ledger: Endpoints<LedgerApi> = {
       return null
     },
   },
+}
+
+/** The id of the line that is typed by its id or its name, so that a fault stops it. Any other text stays as it is. */
+async function lineMeant(reading: InCompany, typed: string) {
+  const [text, lines] = [typed.trim(), await LINES.all(reading)]
+  const line = lines.find(({ id }) => id === text) ?? theOneNamed(lines, text, '条产线')
+  return line?.id ?? text
+}
+
+/** Lines were once kept as they had been typed. */
+export const linkDevicesToLines: Upgrade = async (change) => {
+  const lines = await LINES.all(change)
+  const named = byOwnName(lines)
+  await renewRows(change, DEVICES, (device) => {
+    const line = lines.some(({ id }) => id === device.line) ? undefined : named.get(device.line)
+    return line && { ...device, line: line.id }
+  })
 }
 
 function logEvent(change: InCompany, dev: string, type: LifeEvent['type'], note: string) {

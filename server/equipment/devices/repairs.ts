@@ -23,7 +23,7 @@ import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
 import { departmentOfDuty } from '../../org/department-ids'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
+import { activeMembers, checkedName, headsOf, memberById, membersByRole, ownerOf } from '../../org/people'
 import { colleagues, theOneCalled } from '../../org/typed-names'
 import { LINES } from '../../production/structure/records'
 import { bookStock } from '../../warehouse/stock'
@@ -252,6 +252,14 @@ async function supervisors(reading: InCompany) {
 /** The name of a device, or the code of one that the ledger lacks. */
 const nameOf = async (reading: InCompany, dev: string) => (await DEVICES.get(reading, dev))?.name ?? dev
 
+/** A repair is nobody's until somebody is named for it, and again when that person has left. */
+async function nobodysRepairs(reading: InCompany) {
+  const open = await REPAIRS.open(reading)
+  const isAssigned = open.some(({ assigneeId }) => assigneeId)
+  const members = new Set(isAssigned ? (await activeMembers(reading)).map(({ id }) => id) : [])
+  return open.filter(({ st, assigneeId }) => st === '待维修' || (assigneeId && !members.has(assigneeId)))
+}
+
 export const unassignedRepairs: Waiting<'repair'> = {
   type: 'repair',
   icon: '🛠',
@@ -260,7 +268,7 @@ export const unassignedRepairs: Waiting<'repair'> = {
   sub: '去指派维修人',
   right: edit,
   async find(sql, session, most) {
-    const waiting = await REPAIRS.all({ sql, session }, { of: '待维修' })
+    const waiting = await nobodysRepairs({ sql, session })
     const items = []
     for (const { id, dev, fault, level } of waiting.slice(0, most))
       items.push({ no: id, dev: await nameOf({ sql, session }, dev), fault, level })

@@ -50,7 +50,7 @@ export const inspections: Endpoints<InspectionsApi> = {
         pending: judged('待检'),
         passed: judged('合格'),
         rejected: judged('不合格'),
-        month: { rate: totalOf(month.map(inPieces)).rate },
+        month: totalOf(month.map(inPieces)),
         ever: await inspectedEver(reading),
       }
     },

@@ -49,7 +49,7 @@ test('the figures and the board add up orders and samplings of their period', as
     pending: 1,
     passed: 1,
     rejected: 1,
-    month: { rate: 95 },
+    month: { rate: 95, checked: 200, ok: 190, ng: 10, ng_rate: 5 },
     ever: { total: 800, pass: 285 },
   })
   expect((await app.call('GET /aiqc/board?days=30', { token })).data).toMatchObject({

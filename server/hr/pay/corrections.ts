@@ -1,4 +1,5 @@
 /** Correcting one payslip or a whole department's, and the log of corrections. */
+import type { Static } from '@sinclair/typebox'
 import { stateOf } from '../../../api/approval/documents/record'
 import { groupBy } from '../../../api/groups'
 import {
@@ -8,6 +9,7 @@ import {
   haveSameFigures,
   ofDept,
   payFigures,
+  payTotals,
   type Typed,
 } from '../../../api/hr/pay-rules'
 import { Adjustment, OfSlip, type PayChange, type PayrollApi, SlipFields } from '../../../api/hr/payroll'
@@ -18,7 +20,7 @@ import { timeText } from '../../../api/times'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
-import { isDemoCompany, list } from '../../base/lists'
+import { type Acting, isDemoCompany, list } from '../../base/lists'
 import type { Upgrade } from '../../base/upgrades'
 import { audit } from '../../base/audit'
 import { employeeByNo } from '../../org/employees'
@@ -90,12 +92,10 @@ export const corrections: Endpoints<CorrectionsApi> = {
   'POST /hr/pay/batch': {
     right: EDIT,
     body: Adjustment,
+    stands: async (change) => ({ net: payTotals(await adjustable(change)).net }),
     async run(change) {
-      const { month, dept, field, amount, note } = change.body
-      const touches = await mayTouch(change)
-      const slips = ofDept((await payrollOf(change, month)).slips, dept).filter(
-        (slip) => isOpen(slip) && touches(slip),
-      )
+      const { dept, field, amount, note } = change.body
+      const slips = await adjustable(change)
       if (!slips.length) refuse('没有可调整的工资条')
       for (const slip of slips)
         await keepTyped(
@@ -112,6 +112,12 @@ export const corrections: Endpoints<CorrectionsApi> = {
       return { count: slips.length }
     },
   },
+}
+
+async function adjustable(change: Acting & { body: Pick<Static<typeof Adjustment>, 'month' | 'dept'> }) {
+  const { month, dept } = change.body
+  const touches = await mayTouch(change)
+  return ofDept((await payrollOf(change, month)).slips, dept).filter((slip) => isOpen(slip) && touches(slip))
 }
 
 /** What stands typed after these changes. Whoever types what is reckoned lets it be reckoned again. */

@@ -115,6 +115,16 @@ test('no order of the buttons changes a slip', async () => {
   expect((await slipOf('E002')).typed).not.toHaveProperty('base')
 })
 
+test('a bonus for all, pressed by two, is paid once', async () => {
+  const { slips }: { slips: Payslip[] } = await boss.must(`GET /hr/pay/sheet?month=${month}`)
+  const net = sum(slips, (slip) => payFigures(slip).net)
+  const bonus = { month, dept: '全部部门', field: 'bonus', amount: 500, note: '' }
+  await boss.must('POST /hr/pay/batch', { ...bonus, seen: { net } })
+  expect((await boss.call('POST /hr/pay/batch', { ...bonus, seen: { net } })).msg).toContain('请核对')
+  expect((await slipOf('E002')).bonus).toBe(500)
+  await boss.must('POST /hr/pay/batch', { ...bonus, amount: -500 })
+})
+
 test('a stored slip keeps what was typed, and what was submitted', async () => {
   const figures = {
     base: 9000,
@@ -187,11 +197,13 @@ test('only what was approved is paid, and nobody but the owner touches their own
   ]
   await boss.must('POST /fin/voucher', { id: 0, period: month, vdate: '', attach: 0, summary: '', items })
   const net = payFigures(await slipOf('E002')).net
-  const own = { month, no: 'E002', net }
+  const own = { month, no: 'E002', seen: { net } }
   expect((await head.call('POST /hr/pay/pay', own)).msg).toContain('自己的工资条')
 
   await raise(boss, 'E002', 50_000)
-  expect((await boss.call('POST /hr/pay/pay', { ...own, net: net + 50_000 })).msg).toContain('重新提交核算')
+  expect((await boss.call('POST /hr/pay/pay', { ...own, seen: { net: net + 50_000 } })).msg).toContain(
+    '重新提交核算',
+  )
   await raise(boss, 'E002', 0, 50_000)
   expect(await boss.must('POST /hr/pay/pay', own)).toEqual({ count: 1 })
   expect((await raise(boss, 'E002', 1)).msg).toContain('请先撤回')
@@ -200,7 +212,7 @@ test('only what was approved is paid, and nobody but the owner touches their own
 
   // Whose people report work is a workshop, though its name doesn't tell.
   const rest = [await slipOf('E001'), await slipOf('E003')]
-  await boss.must('POST /hr/pay/pay', { month, net: sum(rest, (slip) => payFigures(slip).net) })
+  await boss.must('POST /hr/pay/pay', { month, seen: { net: sum(rest, (slip) => payFigures(slip).net) } })
   expect(await accrued()).toMatchObject([
     { subject_code: '6602', debit: 22_000 },
     { subject_code: '5101', debit: 50.2 },

@@ -1,4 +1,5 @@
 /** The pay sheet, paying, and each employee's own payslip. */
+import type { Static } from '@sinclair/typebox'
 import { WAGES_OWED, wageSubject } from '../../../api/finance/ledger/subjects'
 import { haveSameFigures, money, payFigures, payTotals } from '../../../api/hr/pay-rules'
 import { OfSlip, Payment, type PayrollApi, type PaySheet, Receipt } from '../../../api/hr/payroll'
@@ -8,6 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { postWages } from '../../finance/ledger/automatic'
 import { firstMonth } from '../../finance/ledger/balances'
 import { audit } from '../../base/audit'
+import type { Acting } from '../../base/lists'
 import { notify } from '../../messaging/notices'
 import { departmentNames } from '../../org/department-ids'
 import { ownRecord } from '../../org/employees'
@@ -71,21 +73,10 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
   'POST /hr/pay/pay': {
     right: EDIT,
     body: Payment,
+    stands: async (change) => ({ net: payTotals((await slipsToPay(change)).waiting).net }),
     async run(change) {
-      const { month, no, net } = change.body
-      const { slips, employees } = await payrollOf(change, month)
-      const approved = await approvedIn(change, month)
-      const touches = await mayTouch(change)
-      const wanted = slips.filter((slip) => no === undefined || slip.no === no)
-      if (no && !wanted.every(touches)) refuse('自己的工资条请由企业负责人发放')
-      const covered = wanted.filter((slip) => approved.has(slip.no))
-      if (!covered.length) refuse('暂不能发放\n请先由主管完成部门工资核算并提交审批，核算通过后才能发放。')
-      const payable = covered.filter((slip) => haveSameFigures(slip, approved.get(slip.no)!) && touches(slip))
-      if (!payable.length) refuse('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
-      const waiting = payable.filter(isOpen)
-      if (!waiting.length)
-        refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
-      if (payTotals(waiting).net !== net) refuse('工资条刚有变动，请核对后再发放')
+      const { month, no } = change.body
+      const { waiting, slips, employees, approved } = await slipsToPay(change)
       const paidAt = timeText()
       const workshops = await workshopsIn(change, month, slips, [...employees.values()])
       const begin = (await firstMonth(change)) ?? thisMonth()
@@ -107,7 +98,7 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
           month,
         )
       }
-      if (no) await audit(change, '发放工资条', `${waiting[0]!.name} ${money(net)}`)
+      if (no) await audit(change, '发放工资条', `${waiting[0]!.name} ${money(payFigures(waiting[0]!).net)}`)
       else await audit(change, '批量发放工资', `${waiting.length} 人`)
       return { count: waiting.length }
     },
@@ -151,14 +142,38 @@ export const payments: Endpoints<Omit<PayrollApi, keyof (CalculationsApi & Corre
   'POST /hr/pay/confirm': {
     right: 'member',
     body: Receipt,
+    async stands(change) {
+      const slip = await ownSlip(change)
+      return slip && { net: payFigures(slip).net }
+    },
     async run(change) {
-      const own = await ownRecord(change)
-      const slip = own && (await paidSlipsOf(change, own.no)).find(({ month }) => month === change.body.month)
+      const slip = await ownSlip(change)
       if (slip?.st !== '已发放') return refuse('当前状态不可签收')
-      if (payFigures(slip).net !== change.body.net) refuse('工资条刚有变动，请核对后再签收')
       await keepSlip(change, { ...slip, st: '已确认', confirmAt: timeText() })
       await audit(change, '确认签收工资条', slip.name)
       return null
     },
   },
+}
+
+/** What the caller may pay now of what they ask for: one slip, or all of the month. */
+async function slipsToPay(change: Acting & { body: Pick<Static<typeof Payment>, 'month' | 'no'> }) {
+  const { month, no } = change.body
+  const { slips, employees } = await payrollOf(change, month)
+  const approved = await approvedIn(change, month)
+  const touches = await mayTouch(change)
+  const wanted = slips.filter((slip) => no === undefined || slip.no === no)
+  if (no && !wanted.every(touches)) refuse('自己的工资条请由企业负责人发放')
+  const covered = wanted.filter((slip) => approved.has(slip.no))
+  if (!covered.length) refuse('暂不能发放\n请先由主管完成部门工资核算并提交审批，核算通过后才能发放。')
+  const payable = covered.filter((slip) => haveSameFigures(slip, approved.get(slip.no)!) && touches(slip))
+  if (!payable.length) refuse('暂不能发放\n工资条在核算通过后有变动，请重新提交核算，通过后才能发放。')
+  const waiting = payable.filter(isOpen)
+  if (!waiting.length) refuse(no ? `该员工工资条状态为「${payable[0]!.st}」，无需发放` : '没有待发放的工资条')
+  return { waiting, slips, employees, approved }
+}
+
+async function ownSlip(change: Acting & { body: Pick<Static<typeof Receipt>, 'month'> }) {
+  const own = await ownRecord(change)
+  return own && (await paidSlipsOf(change, own.no)).find(({ month }) => month === change.body.month)
 }

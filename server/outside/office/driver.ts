@@ -32,9 +32,12 @@ export interface Driver {
   read?(target: Target, settings: Settings): Promise<Reading | undefined>
 }
 
-/** A command that the protocol has no words for. It says nothing about whether the device is online. */
-export class Unsupported extends Refusal {
-  constructor(msg = '该接入方式不支持这项操作') {
+/**
+ * The protocol has no words for the command, or the other side has answered that it wasn't carried out. That doesn't
+ * make the device offline.
+ */
+export class NotDone extends Refusal {
+  constructor(msg: string) {
     super(msg, 200)
   }
 }

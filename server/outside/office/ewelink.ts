@@ -1,13 +1,13 @@
 /** Single-channel eWeLink switches on the local network, in DIY mode. Tried against a stand-in only. */
 import { refuse } from '../../base/endpoints'
 import { fetchTyped } from '../addresses'
-import { type Driver, jsonOf, Unsupported } from './driver'
+import { type Driver, jsonOf, NotDone } from './driver'
 
 export const ewelink: Driver = {
   check: hostOf,
 
   async send({ dev_id }, { fn, value }) {
-    if (fn !== 'onoff') throw new Unsupported('易微联 DIY 模式只支持开和关')
+    if (fn !== 'onoff') throw new NotDone('易微联 DIY 模式只支持开和关')
     await ask(dev_id, 'switch', { switch: value ? 'on' : 'off' })
   },
 
@@ -30,5 +30,6 @@ async function ask(dev_id: string, what: string, data: object) {
     body: JSON.stringify({ deviceid: '', data }),
   })
   const reply = await jsonOf(response, '设备')
-  return reply.error === 0 ? reply.data : refuse(`设备拒绝了指令（错误 ${Number(reply.error)}）`)
+  if (reply.error === 0) return reply.data
+  throw new NotDone(`设备拒绝了指令（错误 ${Number(reply.error)}）`)
 }

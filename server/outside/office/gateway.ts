@@ -1,7 +1,7 @@
 /** A company's own HTTP gateway: `POST /devices/{id}/cmd` carries a command, `GET /devices/{id}` asks for the state. */
 import { refuse } from '../../base/endpoints'
 import { fetchTyped } from '../addresses'
-import { type Driver, functionOf, jsonOf, readingOf, type Settings } from './driver'
+import { type Driver, functionOf, jsonOf, NotDone, readingOf, type Settings } from './driver'
 
 export const gateway: Driver = {
   check: (dev_id) => /^\.+$/.test(dev_id) && refuse('网关内设备编号格式不正确'),
@@ -11,7 +11,8 @@ export const gateway: Driver = {
     const response = await ask(settings, dev_id, { action, ...rest, code: codes[functionOf(command)] })
     if (!response.ok) refuse(`网关拒绝了指令（HTTP ${response.status}）`)
     const reply = await jsonOf(response, '网关')
-    if (reply.ok !== true) refuse(`网关未执行：${String(reply.msg ?? '没有说明原因').slice(0, 100)}`)
+    if (reply.ok !== true)
+      throw new NotDone(`网关未执行：${String(reply.msg ?? '没有说明原因').slice(0, 100)}`)
     return readingOf(reply.state)
   },
 

@@ -1,15 +1,7 @@
 /** The REST interface of a Home Assistant server. Tried against a stand-in only. */
 import { refuse } from '../../base/endpoints'
 import { fetchTyped } from '../addresses'
-import {
-  type Command,
-  type Driver,
-  jsonOf,
-  readingOf,
-  type Settings,
-  type Target,
-  Unsupported,
-} from './driver'
+import { type Command, type Driver, jsonOf, readingOf, type Settings, type Target, NotDone } from './driver'
 
 export const homeAssistant: Driver = {
   check: domainOf,
@@ -74,7 +66,7 @@ function serviceOf({ fn, value }: Command): [service: string, data?: object] {
 /** Each key of a panel is an entity of its own; the first is the device's. */
 function keyEntity({ dev_id, codes }: Target, key: number) {
   const entity = codes[`key${key + 1}`] ?? (key === 0 && dev_id)
-  if (!entity) throw new Unsupported(`请在 DP 映射里填写这个键的实体，如 {"key${key + 1}":"switch.xxx"}`)
+  if (!entity) throw new NotDone(`请在 DP 映射里填写这个键的实体，如 {"key${key + 1}":"switch.xxx"}`)
   return String(entity)
 }
 

@@ -2,7 +2,7 @@
 import { MODES } from '../../../api/park/office/catalogue'
 import { refuse } from '../../base/endpoints'
 import { allowedAddress } from '../addresses'
-import { type Command, type Driver, functionOf, type Target, Unsupported } from './driver'
+import { type Command, type Driver, functionOf, type Target, NotDone } from './driver'
 
 const PATIENCE = 3000
 
@@ -47,7 +47,7 @@ function registerOf({ dev_id, codes }: Target, command: Command) {
     command.fn === 'key' ? own + command.key : ['onoff', 'pos', 'lock'].includes(command.fn) ? own : NaN
   const register = Number(codes[functionOf(command)] ?? usual)
   if (Number.isInteger(register) && register >= 0 && register <= 65535) return register
-  throw new Unsupported(`请在 DP 映射里填写该功能的寄存器，如 {"${functionOf(command)}":${own + 1}}`)
+  throw new NotDone(`请在 DP 映射里填写该功能的寄存器，如 {"${functionOf(command)}":${own + 1}}`)
 }
 
 type Client = InstanceType<typeof import('modbus-serial').default>
@@ -65,9 +65,8 @@ async function talk<T>(dev_id: string, work: (client: Client) => Promise<T>): Pr
     return await Promise.race([client.connectTCP(ip, { port }).then(() => work(client)), late])
   } catch (error) {
     const { modbusCode } = error as { modbusCode?: number }
-    return refuse(
-      modbusCode ? `Modbus 设备拒绝了请求（异常码 ${modbusCode}）` : `Modbus 设备 ${host}:${port} 没有响应`,
-    )
+    if (modbusCode) throw new NotDone(`Modbus 设备拒绝了请求（异常码 ${modbusCode}）`)
+    return refuse(`Modbus 设备 ${host}:${port} 没有响应`)
   } finally {
     clearTimeout(timer)
     client.destroy(() => {})

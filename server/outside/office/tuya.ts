@@ -8,6 +8,7 @@ import {
   type Driver,
   functionOf,
   jsonOf,
+  NotDone,
   type Reading,
   readingOf,
   type Settings,
@@ -38,7 +39,7 @@ export const tuya: Driver = {
     const [usual, value] = pointOf(target, command)
     const commands = [{ code: target.codes[functionOf(command)] ?? usual, value }]
     const done = await ask(settings, `/v1.0/devices/${checkId(target.dev_id)}/commands`, { commands })
-    if (done !== true) refuse('涂鸦云未执行该指令')
+    if (done !== true) throw new NotDone('涂鸦云未执行该指令')
   },
 }
 

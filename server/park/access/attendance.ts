@@ -96,7 +96,8 @@ async function attendees(sql: Sql, company: number, from: string, before: string
     select person_id as id, substr(at, 1, 10) as day, max(person_name) as person_name, max(dept) as dept,
       min(at) filter (where direction = 'in') as first_in, max(at) filter (where direction = 'out') as last_out
     from access_passages
-    where company = ${company} and at >= ${from} and at < ${before} and result = 'pass' and person_id > 0
+    where company = ${company} and at >= ${from} and at < ${before} and result = 'pass' and stopped = 0
+      and person_id > 0
       and person_type <> '访客' and demo <= ${withDemo}
     group by 1, 2 order by 1, 2`
   const people = new Map<number, Attendee>(

@@ -53,7 +53,7 @@ test('demonstration data is marked, stays out of attendance, and can be cleared'
   ])
 })
 
-test('a gateway reports passages: unknown and disabled cards are refused, and one told twice counts once', async () => {
+test('a gateway reports passages: they are kept as the controller tells them, and one told twice counts once', async () => {
   await admin.must('POST /park/access/door/save', { ...DOOR, code: 'D1' })
   expect(
     await admin.call('POST /park/access/door/save', { ...DOOR, name: '后门', code: 'D1' }),
@@ -71,19 +71,20 @@ test('a gateway reports passages: unknown and disabled cards are refused, and on
     door_code: 'D1',
     card_no,
     event_id: `e${card_no}`,
-    result: 'pass',
+    result: card_no === 'C3' ? 'deny' : 'pass',
   }))
   const { data } = await gateway('/access/report', {
     items: [...items, { door_code: 'D9' }, { door_code: 'D1', at: '2099-01-01' }],
   })
   expect(data.skipped).toMatchObject([{ index: 5 }, { index: 6 }])
-  expect((await newest(9)).map(({ person_name, result }) => `${person_name} ${result}`)).toEqual([
-    ' deny',
-    ' deny',
-    '停用 deny',
-    '王强 pass',
+  const told = (await newest(9)).map((passage) => [passage.person_name, passage.result, passage.stopped])
+  expect(told).toEqual([
+    ['', 'pass', 0],
+    ['', 'deny', 0],
+    ['停用', 'pass', 1],
+    ['王强', 'pass', 0],
   ])
-  expect(await admin.must('GET /park/access/stats')).toMatchObject({ doors: 1, online: 1, today: 1, deny: 3 })
+  expect(await admin.must('GET /park/access/stats')).toMatchObject({ doors: 1, online: 1, today: 3, deny: 1 })
 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 })
   expect((await doorOf('正门')).online).toBe(0)

@@ -18,8 +18,8 @@ const employ = (no: string, name: string) =>
   )
 async function pass(card_no: string) {
   await gateway('/access/report', { items: [{ door_code: 'D1', card_no }] })
-  const [{ person_name, dept, result } = {}] = await admin.must('GET /park/access/logs?limit=1')
-  return { person_name, dept, result }
+  const [{ person_name, dept, stopped } = {}] = await admin.must('GET /park/access/logs?limit=1')
+  return { person_name, dept, stopped }
 }
 const rename = (name: string) => staff.must('POST /me/profile', { name })
 
@@ -57,7 +57,7 @@ test('a card, a visit and an alarm stay with the person who is renamed while ano
   )
   await employ('E900', '李小满')
 
-  expect(await pass('C1')).toEqual({ person_name: '李满仓', dept: '安保部', result: 'pass' })
+  expect(await pass('C1')).toEqual({ person_name: '李满仓', dept: '安保部', stopped: 0 })
   expect(await holderOf('C1')).toMatchObject({ name: '李满仓', dept: '安保部' })
   expect((await admin.must('GET /park/access/visitors'))[0]).toMatchObject({ host: '李满仓' })
   expect((await admin.must('GET /park/fire/notify')).targets).toBe('李满仓')
@@ -106,18 +106,22 @@ test('a card that was withdrawn stays so when a colleague saves a form that was 
   await manager.must('POST /park/access/person/save', { id, was: { status: 1 }, now: { status: 0 } })
   await admin.must('POST /park/access/person/save', { id, was: { phone: '' }, now: { phone: '13900000000' } })
   expect(await holderOf('C2')).toMatchObject({ status: 0, phone: '13900000000' })
-  expect(await pass('C2')).toMatchObject({ result: 'deny' })
+  expect(await pass('C2')).toMatchObject({ stopped: 1 })
 })
 
-test('the card of who has left opens no door, until they come back', async () => {
+test('the gate hears once a day that the card of who has left still opens a door', async () => {
   await authorise({ name: '陈国梁', card_no: 'C8' })
   const { emp: no } = await holderOf('C8')
   const change = (st: string) => admin.must('POST /hr/emp/state', { no, st, account: false })
   await change('离职')
   expect(await holderOf('C8')).toMatchObject({ status: 0 })
-  expect(await pass('C8')).toMatchObject({ result: 'deny' })
+  const warned = async () =>
+    (await admin.notices('门禁')).filter(({ content }) => content.includes('C8')).length
+  const before = await warned()
+  for (let times = 0; times < 2; times++) expect(await pass('C8')).toMatchObject({ stopped: 1 })
+  expect([before, await warned()]).toEqual([0, 1])
   await change('在职')
-  expect(await pass('C8')).toMatchObject({ result: 'pass' })
+  expect(await pass('C8')).toMatchObject({ stopped: 0 })
 })
 
 test('older authorisations are linked where only one employee fits', async () => {

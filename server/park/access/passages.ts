@@ -1,8 +1,10 @@
 /** The one way into the access records, whichever device tells of a passage. */
 import type { Passage, Person } from '../../../api/park/access/doors'
+import { HOUR, timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { newId } from '../../base/ids'
 import { asToday, type Joined } from './holders'
+import { tellGate } from './visits'
 
 export const passagesTables = [
   `create table access_passages (
@@ -11,6 +13,7 @@ export const passagesTables = [
     dept text not null, card_no text not null, direction text not null, result text not null, demo bigint not null,
     primary key (company, id), unique (company, door_id, event));
   create index access_passages_by_time on access_passages (company, at, id)`,
+  `alter table access_passages add column stopped bigint not null default 0`,
 ]
 
 export interface DoorAt {
@@ -26,11 +29,16 @@ export interface Told extends Pick<Passage, 'at' | 'direction' | 'result'> {
   event?: string
   card_no?: string
   job_no?: string
+  /** The authorisation had ended. */
+  stopped?: boolean
 }
 
 type Who = Pick<Person, 'id' | 'name' | 'dept' | 'card_no'> & { person_type: string }
 
-/** Whoever has no valid authorisation is recorded as refused. Answers whether the passage was new. */
+/**
+ * Keeps what the controller says that it did. Only it decides who gets through, so it may still let in a card whose
+ * authorisation has ended here: the gate hears of that. Answers whether the passage was new.
+ */
 export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
   const { card_no = '', job_no = '' } = told
   // Real doors know only real people, and demonstration doors only theirs.
@@ -43,19 +51,31 @@ export async function recordPassage(sql: Sql, door: DoorAt, told: Told) {
     order by p.status desc, case when p.job_no = ${job_no || null} then 0 else 1 end, p.id desc limit 1`
   const person = found && asToday(found)
   const stranger = { id: 0, name: '', dept: '', person_type: '', card_no: card_no || job_no }
-  return storePassage(sql, door, person ?? stranger, {
-    ...told,
-    result: person?.status ? told.result : 'deny',
-  })
+  const stopped = person?.status === 0
+  const isNew = await storePassage(sql, door, person ?? stranger, { ...told, stopped })
+  if (isNew && stopped && told.result === 'pass') await warnGate(sql, door, person, told.at)
+  return isNew
+}
+
+/** Once a day for each card, and not of what a controller tells late. */
+async function warnGate(sql: Sql, door: DoorAt, { id, name, card_no }: Who, at: string) {
+  if (at < timeText(Date.now() - HOUR)) return
+  const [{ passes } = { passes: 0 }] = await sql<{ passes: number }>`
+    select count(*) as passes from access_passages where company = ${door.company} and at >= ${at.slice(0, 10)}
+      and person_id = ${id} and stopped = 1 and result = 'pass'`
+  if (passes > 1) return
+  const text = `${name}${card_no && `（卡号 ${card_no}）`}于 ${at.slice(11, 16)} 通过${door.name}，其授权已停用。请在门禁控制器上删除该卡`
+  await tellGate(sql, { company: door.company, registered_by: 0 }, '⚠️ 已停用的卡仍能开门', text, '门禁')
 }
 
 export async function storePassage(sql: Sql, door: DoorAt, who: Who, told: Told) {
   const id = newId()
   const added = await sql`
     insert into access_passages (company, id, door_id, door_name, event, at, person_id, person_name, person_type, dept,
-      card_no, direction, result, demo)
+      card_no, direction, result, stopped, demo)
     values (${door.company}, ${id}, ${door.id}, ${door.name}, ${told.event ?? `own ${id}`}, ${told.at}, ${who.id},
-      ${who.name}, ${who.person_type}, ${who.dept}, ${who.card_no}, ${told.direction}, ${told.result}, ${door.demo})
+      ${who.name}, ${who.person_type}, ${who.dept}, ${who.card_no}, ${told.direction}, ${told.result},
+      ${told.stopped ?? false}, ${door.demo})
     on conflict (company, door_id, event) do nothing returning id`
   return added.length > 0
 }
@@ -72,5 +92,6 @@ export function firstPasses(sql: Sql, company: number, door: number, from: strin
     join access_persons p on p.company = l.company and p.id = l.person_id
     join employees e on e.company = p.company and e.no = p.emp
     where l.company = ${company} and l.at >= ${from} and l.at <= ${to} and l.door_id = ${door} and l.result = 'pass'
+      and l.stopped = 0
       and e.user_id is not null group by e.user_id`
 }

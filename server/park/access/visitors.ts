@@ -18,7 +18,9 @@ import type { Sql } from '../../base/database'
 import type { Waiting } from '../../base/subsystem'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
 import { settleNoticesOf } from '../../messaging/notices'
+import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import {
@@ -192,3 +194,21 @@ async function letIn(sql: Sql, { company, id, host, status, approve_status }: St
   await sql`update visitors set status = '在厂', in_time = ${timeText()} where company = ${company} and id = ${id}`
   return null
 }
+
+const visitsTo = ({ sql, session }: InCompany, { userId }: Leaver) =>
+  sql<StoredVisit>`select * from visitors
+    where company = ${session.company} and host_id = ${userId ?? 0} and host_id > 0 and approve_status = 0 order by id`
+
+dependOnPeople('待接待访客', {
+  find: async (reading, person) => (await visitsTo(reading, person)).map(({ name }) => name),
+  pass: {
+    right: 'member',
+    async to(change, { id, name }, person) {
+      for (const visit of await visitsTo(change, person)) {
+        await change.sql`update visitors set host = ${name}, host_id = ${id}
+          where company = ${visit.company} and id = ${visit.id}`
+        if (!visit.demo) await tellHost(change.sql, { ...visit, host: name, host_id: id })
+      }
+    },
+  },
+})

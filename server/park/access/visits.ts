@@ -1,5 +1,6 @@
 /** A visit's record, and the people who hear of it: its host and the gate. */
 import { randomInt } from 'node:crypto'
+import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import { WHEREABOUTS } from '../../../api/park/access/labels'
 import type { Visit, Visitor, VisitorFields } from '../../../api/park/access/visitors'
 import { instantOf, timeText } from '../../../api/times'
@@ -108,19 +109,24 @@ export async function tellHost(sql: Sql, visit: StoredVisit) {
  * The gate is whoever registered the visit, and the members whose role the company has given the park to run, such
  * as its guards. Where there is nobody of either kind, the administrators stand in.
  */
-export async function tellGate(sql: Sql, visit: StoredVisit, title: string, text: string) {
-  const { company, registered_by } = visit
+export async function tellGate(
+  sql: Sql,
+  { company, registered_by }: Pick<StoredVisit, 'company' | 'registered_by'>,
+  title: string,
+  text: string,
+  kind: NoticeKind = 'visitor',
+) {
   const gate = await sql<{ id: number }>`
     select m.user_id as id from members m left join roles r on r.company = m.company and r.id = m.role_id
     where m.company = ${company} and m.status = 1 and (m.user_id = ${registered_by} or r.perms like '%"park.edit"%')`
   const change = { sql, session: { company } }
-  if (!gate.length) return notifyAdmins(change, title, text, 'visitor')
+  if (!gate.length) return notifyAdmins(change, title, text, kind)
   return notify(
     change,
     gate.map(({ id }) => id),
     title,
     text,
-    'visitor',
+    kind,
   )
 }
 

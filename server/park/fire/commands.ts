@@ -5,6 +5,7 @@
 import { type Static, Type } from '@sinclair/typebox'
 import { StoredId } from '../../../api/park/fields'
 import { FireCommand, type FireCommandsApi, type FireDevice } from '../../../api/park/fire'
+import { timeText } from '../../../api/times'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
@@ -109,9 +110,9 @@ async function carriedOut(sql: Sql, { company, id, device_id, action }: Command)
   const [newer] = await sql`select id from fire_commands
     where company = ${company} and id > ${id} and device_id = ${device_id} and state = 'done' limit 1`
   if (newer) return
-  // A device without any reading shows no state, so its first receipt gives it one.
+  // Who has obeyed is online. A device without any reading shows no state, so its first receipt gives it one.
   await sql`update fire_devices set ctrl_state = ${action === 'start' ? 'on' : 'off'},
-    val1 = coalesce(val1, ${action === 'start'}) where company = ${company} and id = ${device_id}`
+    val1 = coalesce(val1, ${action === 'start'}), online = 1, last_report = ${timeText()} where company = ${company} and id = ${device_id}`
 }
 
 /** Whoever sent a command hears when nothing came of it. */

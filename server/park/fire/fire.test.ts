@@ -137,7 +137,7 @@ test('a fan runs only after the receipt of its own gateway', async () => {
   expect(fetched).toMatchObject([{ code: 'FN-1', action: 'start' }])
   expect(await deviceOf('FN-1')).toMatchObject({ ctrl_state: 'off', awaited: 1 })
   await gateway('/fire/cmd/ack', { id: fetched[0].id, ok: true })
-  expect(await deviceOf('FN-1')).toMatchObject({ ctrl_state: 'on', awaited: 0, val1: 1 })
+  expect(await deviceOf('FN-1')).toMatchObject({ ctrl_state: 'on', awaited: 0, val1: 1, online: 1 })
 
   await send('stop')
   await gateway('/fire/cmd/ack', { id: (await pull())[0].id, ok: false, msg: '处于手动挡' })

@@ -14,7 +14,7 @@ import { type Endpoints, Refusal, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import { notify, notifyAdmins } from '../../messaging/notices'
 import { DRIVERS } from '../../outside/office'
-import { type Reading, type Target, Unsupported } from '../../outside/office/driver'
+import { type Reading, type Target, NotDone } from '../../outside/office/driver'
 import { commandsFor, effectOf, type Order, stateAfter } from './commands'
 import { codesOf, type DeviceRow, deviceSeenBy, devicesSeenBy, findDevice, seesAll } from './devices'
 import { settingsOf } from './settings'
@@ -115,7 +115,7 @@ export async function controlDevice({ sql, change, session }: Acting, device: De
       .catch(async (error) => {
         if (error instanceof Refusal)
           await change(async ({ sql }) => {
-            if (!(error instanceof Unsupported)) await noteState(sql, device, false)
+            if (!(error instanceof NotDone)) await noteState(sql, device, false)
             await log(sql, error.msg)
           })
         throw error

@@ -18,6 +18,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Teller } from '../../base/subsystem'
 import { audit } from '../../base/audit'
+import { dependOnPeople } from '../../org/duties'
 import { DRIVERS } from '../../outside/office'
 
 export const devicesTables = [
@@ -241,3 +242,16 @@ async function dropEmptyScenes(sql: Sql, company: number, deleted: number) {
       await sql`delete from office_scenes where company = ${company} and id = ${id}`
   }
 }
+
+dependOnPeople('办公设备', {
+  async find({ sql, session }, { userId }) {
+    const own = await sql<DeviceRow>`select name from office_devices
+      where company = ${session.company} and owner_id = ${userId ?? 0} and owner_id > 0 order by id`
+    return own.map(({ name }) => name)
+  },
+  pass: {
+    right: 'member',
+    to: ({ sql, session }, { id }, { userId }) =>
+      sql`update office_devices set owner_id = ${id} where company = ${session.company} and owner_id = ${userId!}`,
+  },
+})

@@ -106,8 +106,10 @@ test('HTTP gateway: only its "ok" changes the state, and each try is logged', as
       headers: { authorization: 'Bearer gate' },
     },
   ])
-  for (answer of [{ ok: false, msg: '总线超时' }, '<html>', new Status(500)])
-    expect((await ac.send('off')).ok).toBe(false)
+  answer = { ok: false, msg: '总线超时' }
+  expect((await ac.send('off')).ok).toBe(false)
+  expect(await ac.now()).toMatchObject({ online: true, state: { on: true } })
+  for (answer of ['<html>', new Status(500)]) expect((await ac.send('off')).ok).toBe(false)
   expect(await ac.now()).toMatchObject({ online: false, state: { on: true } })
   expect((await get('logs')).data!.slice(2, 4)).toMatchObject([
     { action: 'off', src: 'http_gw', result: '网关未执行：总线超时' },

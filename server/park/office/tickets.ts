@@ -6,6 +6,7 @@ import { type Caller, mayUse } from '../../base/caller'
 import type { Sql } from '../../base/database'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
+import { notify, notifyThoseWho, settleNoticesOf } from '../../messaging/notices'
 import { deviceSeenBy, MANAGE } from './devices'
 
 export const ticketsTables = [
@@ -43,14 +44,18 @@ export const tickets: Endpoints<TicketsApi> = {
   'POST /home/ticket/create': {
     right: 'member',
     body: NewTicket,
-    async run({ sql, session, body }) {
+    async run(change) {
+      const { sql, session, body } = change
       const title = body.title.trim() || refuse('请填写故障描述')
       const { name, room } = body.device_id
         ? await deviceSeenBy(sql, session, body.device_id)
         : { name: '', room: '' }
+      const id = newId()
       await sql`insert into office_tickets (company, id, title, content, level, device_name, room, reporter_id, reporter_name, created_at)
-        values (${session.company}, ${newId()}, ${title}, ${body.content.trim()}, ${body.level}, ${name}, ${room},
+        values (${session.company}, ${id}, ${title}, ${body.content.trim()}, ${body.level}, ${name}, ${room},
           ${session.user}, ${session.name}, ${timeText()})`
+      const told = `${name && `${name}（${room}）：`}${title}（${body.level}级）\n${session.name} 报修`
+      await notifyThoseWho(change, MANAGE, '🔧 办公设备报修', told, '办公报修', id)
       return null
     },
   },
@@ -58,9 +63,11 @@ export const tickets: Endpoints<TicketsApi> = {
   'POST /home/ticket/handle': {
     right: 'member',
     body: TicketMove,
-    async run({ sql, session, body: { id, status, note } }) {
+    async run(change) {
+      const { sql, session } = change
+      const { id, status, note } = change.body
       const [ticket] = await sql<Ticket & { reporter_id: number }>`
-        select status, handle_note, reporter_id from office_tickets where company = ${session.company} and id = ${id}`
+        select title, status, handle_note, reporter_id from office_tickets where company = ${session.company} and id = ${id}`
       if (!ticket) refuse('工单不存在')
       const withdraws = ticket.reporter_id === session.user && status === '已关闭'
       if (!withdraws && !mayUse(session, MANAGE)) refuse('没有处理工单的权限，请联系管理员')
@@ -68,6 +75,10 @@ export const tickets: Endpoints<TicketsApi> = {
         refuse(`该工单状态为「${ticket.status}」，不能改为「${status}」`)
       await sql`update office_tickets set status = ${status}, handle_note = ${note.trim() || ticket.handle_note},
         handler_id = ${session.user}, handler = ${session.name} where company = ${session.company} and id = ${id}`
+      await settleNoticesOf(change, '办公报修', id)
+      if (ticket.reporter_id === session.user) return null
+      const told = `${ticket.title}\n${session.name}${note.trim() && `：${note.trim()}`}`
+      await notify(change, ticket.reporter_id, `🔧 你的报修${status}`, told, '办公报修', id)
       return null
     },
   },

@@ -9,10 +9,11 @@ import { picks, pickTables, waitingPicks } from './picks'
 import { reports, reportTables, waitingReports } from './reports'
 import { shifts, shiftTables } from './shifts'
 import { stepDispatches } from './step-dispatches'
+import { ownTasks } from './tasks'
 
 export const floor: Subsystem<FloorApi> = {
   endpoints: joined(duty, shifts, picks, stepDispatches, reports, fieldRecords),
   tables: { shifts: shiftTables, pickRequests: pickTables, reports: reportTables, fieldRecords: fieldTables },
   demo: { pickRequests: requestForTheDemo },
-  waiting: [waitingReports, waitingFieldRecords, waitingPicks],
+  waiting: [ownTasks, waitingReports, waitingFieldRecords, waitingPicks],
 }

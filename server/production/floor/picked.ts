@@ -3,14 +3,14 @@
  * the raw store or charge it again; it only leaves the line-side store, where a pick by recipe has put it. What no step
  * has reported leaves there when the order is finished.
  */
-import { round } from '../../../api/money'
 import type { Consumed } from '../../../api/production/structure/process-logs'
 import type { StepInput } from '../../../api/production/structure/routings'
 import { rowsOf } from '../../../api/production/floor/needs'
 import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
+import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
-import { PICKS, WORKORDERS } from '../orders/records'
+import { PICKS } from '../orders/records'
 
 /** The codes that were picked for a work order. */
 export async function pickedFor(reading: InCompany, wo: string) {
@@ -25,31 +25,22 @@ export async function pickedFor(reading: InCompany, wo: string) {
 export async function useAtLine(change: Booker, wo: string, step: string, inputs: StepInput[]) {
   const held = inputs.length ? await stockRows(change, LINE_STORE) : []
   const picked = await pickedFor(change, wo)
-  const workOrder = wo ? await WORKORDERS.get(change, wo) : undefined
-  const atLine = { ...workOrder?.atLine }
+  const laid = new Set((await sharesFor(change, wo)).map(({ sku }) => sku))
   const uses = []
   for (const input of inputs) {
     const { name, unit, qty } = input
     const [row] = rowsOf(held, input)
     const sku = row?.sku ?? input.sku
-    const own = picked.has(sku) ? (atLine[sku] ?? 0) : Infinity
-    if (!own) continue
+    if (picked.has(sku) && !laid.has(sku)) continue
     const told = row
       ? { unit: row.unit, used: await inStockUnit(change, { qty, unit }, row) }
       : { unit, used: qty }
-    const going = Math.min(told.used, own)
-    if (own < Infinity) atLine[sku] = round(own - going, 6)
-    const line = {
-      sku,
-      wh: LINE_STORE,
-      qty: -going,
-      short: 'takeAll',
-      wo: picked.has(sku) ? wo : '',
-    } as const
-    uses.push({ line, use: { sku, name, ...told } })
+    uses.push({ sku, name, ...told })
   }
-  if (workOrder?.atLine) await WORKORDERS.put(change, { ...workOrder, atLine })
-  const lines = uses.map(({ line }) => line)
+  const lines = uses.map(({ sku, used }) => {
+    const own = picked.has(sku) ? wo : undefined
+    return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: own } as const
+  })
   const booked = await bookStock(change, lines, { as: 'line', rel: `耗材消耗 ${step}` })
-  return uses.map(({ use }, at): Consumed => ({ ...use, taken: Math.abs(booked.lines[at]!.moved) }))
+  return uses.map((use, at): Consumed => ({ ...use, taken: Math.abs(booked.lines[at]!.moved) }))
 }

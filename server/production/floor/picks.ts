@@ -53,6 +53,12 @@ export const picks: Endpoints<PicksApi> = {
       const { routing, step, code, inputs } = await stepWithInputs(change, change.body)
       const { id: worker, name: by } = await workerOf(change, change.body.worker, '请选择领料人')
       if (!inputs.length) refuse('请填写领用数量')
+      const items = []
+      for (const input of inputs) {
+        const line = lineOf(input)
+        // The routing may still call it by an older name.
+        items.push({ ...line, name: (await rowServing(change, line, line.wh))?.name ?? line.name })
+      }
       const { no } = await addPickRequest(change, {
         code,
         rt: routing.code,
@@ -61,7 +67,7 @@ export const picks: Endpoints<PicksApi> = {
         by,
         at: timeText(),
         st: '待发料',
-        items: inputs.map(lineOf),
+        items,
         demo: copiedFrom(routing, 'step', 'items'),
       })
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
@@ -214,7 +220,7 @@ export async function pickWithReport(
   const picks = []
   for (const [at, { input, row, asked }] of wanted.entries()) {
     const { sku, wh, unit } = row ?? lineOf(input)
-    const pick = { sku, name: input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
+    const pick = { sku, name: row?.name ?? input.name, qty: Math.abs(taken.lines[at]!.moved), unit, wh }
     picks.push({ ...pick, asked })
     if (row && pick.qty && input.kind === '半成品') {
       await logStepIssue(change, {

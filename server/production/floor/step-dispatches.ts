@@ -3,16 +3,14 @@ import { PLANNING } from '../../../api/production/duties'
 import { round, sum } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dispatchedStep, dispatchOf } from '../../../api/production/floor/dispatch-rules'
-import { isOpenFor } from '../../../api/production/floor/crews'
 import { stepCode } from '../../../api/production/floor/step-codes'
 import {
   NewStepDispatch,
   type StepDispatch,
   type StepDispatchesApi,
   type StepOrder,
-  type Task,
 } from '../../../api/production/floor/step-dispatches'
-import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
+import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { ByNumber } from '../../../api/schemas'
 import { dayText, instantOf } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -20,14 +18,14 @@ import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { ordersAt } from '../orders/at-step'
-import { workOrdersInWork } from '../orders/records'
 import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
 import { ROUTINGS } from '../structure/records'
 import { pickedFor } from './picked'
 import { workersUnpaidAt } from './unpaid'
 import { dutyKey, ON_DUTY, STEP_DISPATCHES } from './records'
-import { copiedFrom, findStep, floorNumber, isLeaver, isWorker, replaced, workerId, workersOf } from './steps'
+import { tasksOf } from './tasks'
+import { copiedFrom, findStep, floorNumber, isLeaver, replaced, workerId, workersOf } from './steps'
 
 const summed = STEP_DISPATCHES.telling(({ st, wage, members }) => {
   return { isOpen: STEP_DISPATCH_STATES[st].open, wage, people: members.map(({ id }) => id) }
@@ -118,45 +116,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
 
   'GET /floor/tasks': {
     right: { module: 'mes' },
-    async run(reading) {
-      const { user: id, name } = reading.session
-      const tasks: Task[] = (await workOrdersInWork(reading)).flatMap((order) =>
-        order.ops
-          .filter((op) => isOpenFor(op, { id, name }))
-          .map(({ name: step, machine, qty, done, st }) => {
-            const { no, prod, unit } = order
-            return {
-              no,
-              prod,
-              step,
-              machine,
-              qty,
-              done,
-              unit,
-              isStarted: Boolean(OPERATION_STATES[st].begun) || done > 0,
-              demo: order.demo && ['prod', 'step', 'machine'],
-            }
-          }),
-      )
-      for (const order of await unfinishedOf(reading)) {
-        const { no, stepName: step, line: machine, qty, reported: done, unit } = order
-        const routing = await ROUTINGS.get(reading, order.rt)
-        const demo = order.demo && ['prod', 'step']
-        tasks.push({
-          no,
-          prod: routing?.prod ?? order.rt,
-          step,
-          machine,
-          qty,
-          done,
-          unit,
-          isStarted: Boolean(STEP_DISPATCH_STATES[order.st].begun) || done > 0,
-          code: stepCode(order.rt, { id: order.stepId }),
-          demo,
-        })
-      }
-      return tasks
-    },
+    run: tasksOf,
   },
 
   'GET /floor/step-orders': {
@@ -172,14 +132,6 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       return orders
     },
   },
-}
-
-async function unfinishedOf(reading: Acting) {
-  const { user, name } = reading.session
-  const isCaller = await isWorker(reading, { id: workerId(user), name })
-  return (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
-    members.some(isCaller),
-  )
 }
 
 /** Logs what nobody has reported, shared evenly by the workers and at the pay that was promised. */

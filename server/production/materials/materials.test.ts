@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { FedLine } from '../../../api/production/materials/running/lines'
 import { dayText, instantOf } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { freeAtLine } from '../../warehouse/line-store'
 import { storeOneWording } from '../../warehouse/material-master'
 import { stockAt } from '../../warehouse/stock'
 import { stockShelf } from '../../testing/shelf'
@@ -23,7 +24,10 @@ const twice = async (path: string, body: object) =>
 
 async function setStock(sku: string, wh: string, qty: number) {
   const difference = qty - (await held(sku, wh))!
-  await app.database.change(({ sql }) => stockShelf({ sql, session }, [{ sku, wh, qty: difference }]))
+  await app.database.change(async ({ sql }) => {
+    if (wh === 'WH-05') await freeAtLine({ sql, session }, sku, -difference)
+    await stockShelf({ sql, session }, [{ sku, wh, qty: difference }])
+  })
 }
 
 test('downtime stops its step only when it has a length', async () => {

@@ -31,7 +31,6 @@ export function demoWorkOrders(): WorkOrder[] {
       due: dayText(6),
       st: '生产中',
       matDone: true,
-      atLine: { 'P-009': 4, 'P-012': 6, 'P-015': 8 },
       inDone: false,
       at: `${dayText(-4)} 09:00:00`,
       ops: planned(80_000, [
@@ -62,7 +61,6 @@ export function demoWorkOrders(): WorkOrder[] {
       due: dayText(9),
       st: '待开工',
       matDone: false,
-      atLine: { 'P-003': 12 },
       inDone: false,
       at: `${dayText(-3)} 09:00:00`,
       ops: planned(50_000, [

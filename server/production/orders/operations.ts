@@ -17,10 +17,11 @@ import {
 } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import { stepOfOperation } from '../../../api/production/structure/routing-rules'
+import type { Routing } from '../../../api/production/structure/routings'
 import { Editing } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { Acting } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
@@ -42,13 +43,18 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/add': {
     right: edit,
     body: NewOperation,
+    async stands(change) {
+      const { no, name, seen } = change.body
+      const ops = (await WORKORDERS.get(change, no))?.ops ?? []
+      const twin = ops.find((op) => op.id > seen.newest && isNamed(op) && op.name === name.trim())
+      if (!twin) return seen
+      return { newest: twin.id, why: `同事刚添加了工序「${twin.name}」（负责人：${twin.owner}）` }
+    },
     async run(change) {
-      const { no, name, machine, owner, ownerId, qty, known = Infinity } = change.body
+      const { no, name, machine, owner, ownerId, qty } = change.body
       const workOrder = await workOrderOf(change, no)
       if (qty <= 0) refuse('请输入计划数量')
       if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
-      const twin = workOrder.ops.find((op) => op.id > known && op.name === name.trim())
-      if (twin) refuse(`同事刚添加了工序「${twin.name}」（负责人：${twin.owner}），请核对后再添加`)
       const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
       const called = checkedName(name, '工序名称')
       const found = stepOfOperation(await ROUTINGS.all(change), { prod: workOrder.prod, name: called })
@@ -65,9 +71,16 @@ export const operations: Endpoints<OperationsApi> = {
         done: 0,
         st: '待开始',
       }
-      workOrder.ops.push(op)
-      await audit(change, '添加工序', `${reference(workOrder, op)} ${op.name}`)
-      return save(change, workOrder)
+      const ops = withOperation(workOrder.ops, op)
+      await audit(
+        change,
+        '添加工序',
+        `${reference(
+          workOrder,
+          ops.find(({ id }) => id === op.id)!,
+        )} ${op.name}`,
+      )
+      return save(change, { ...workOrder, ops })
     },
   },
 
@@ -114,6 +127,11 @@ export const operations: Endpoints<OperationsApi> = {
   'POST /prod/op/report': {
     right: edit,
     body: OperationOutput,
+    async stands(change) {
+      const { no, id } = change.body
+      const op = (await WORKORDERS.get(change, no))?.ops.find((each) => each.id === id)
+      return op && { done: op.done }
+    },
     async run(change) {
       const { qty } = change.body
       const { workOrder, op } = await runningOperationOf(change, change.body)
@@ -165,6 +183,39 @@ export const operations: Endpoints<OperationsApi> = {
       return save(change, { ...workOrder, rates: { ...workOrder.rates, [op.id]: rates } })
     },
   },
+}
+
+/** An operation for each step of the routing, for which nobody is responsible yet. */
+export async function operationsOf(change: InCompany, { code, steps }: Routing, qty: number) {
+  const ops: Operation[] = []
+  for (const { id, name } of steps)
+    ops.push({
+      id: await nextCount(change, 'operations', FIRST_ID),
+      seq: ops.length + 1,
+      name,
+      step: { rt: code, id },
+      machine: '—',
+      owner: '—',
+      qty,
+      done: 0,
+      st: '待开始',
+    })
+  return ops
+}
+
+/** Whether somebody is responsible for it. */
+const isNamed = ({ owner, ownerId }: Operation) => Boolean(ownerId || bareName(owner) !== '—')
+
+/**
+ * The operations with another one. It takes over as much of the plan as nobody is responsible for at the operation of its
+ * name, and otherwise comes last.
+ */
+function withOperation(ops: Operation[], added: Operation) {
+  const at = ops.findIndex((op) => op.name === added.name && !isNamed(op) && !op.done && !isRunning(op))
+  const rest = at < 0 ? 0 : exact(ops[at]!.qty - added.qty)
+  const next =
+    at < 0 ? [...ops, added] : ops.toSpliced(at, 1, added, ...(rest > 0 ? [{ ...ops[at]!, qty: rest }] : []))
+  return next.map((op, place) => ({ ...op, seq: place + 1 }))
 }
 
 async function operationOf(change: Acting, { no, id }: ByOperation) {

@@ -6,24 +6,22 @@ import type { MaterialPick, Operation, WorkOrder } from '../../../api/production
 import { OPERATION_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { ORDER_STATES } from '../../../api/sales/orders/states'
 import { dayText, timeText } from '../../../api/times'
-import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { Acting, InCompany } from '../../base/lists'
 import { ORDERS } from '../../sales/orders/orders'
-import { type Booker, bookStock } from '../../warehouse/stock'
+import { useUp } from '../../warehouse/line-store'
+import type { Booker } from '../../warehouse/stock'
 import { PICKS, workOrderOf, WORKORDERS } from './records'
 
 /**
  * Records a pick under the next number, and marks the work order as picked and started. The caller moves the stock by
- * `bookStock`, says what of it lies beside the line now, and writes the audit entry.
+ * `bookStock`, and writes the audit entry.
  */
 export async function bookPick(
   change: Acting,
   no: string,
-  { items, by = change.session.name, laid = {} }: NewPicked,
+  { items, by = change.session.name }: Pick<MaterialPick, 'items'> & Partial<Pick<MaterialPick, 'by'>>,
 ) {
   const workOrder = await workOrderOf(change, no)
-  const atLine = { ...workOrder.atLine }
-  for (const [sku, qty] of Object.entries(laid)) atLine[sku] = sum([atLine[sku] ?? 0, qty])
   const { matDone, inDone, done, qty } = workOrder
   // Whoever picks for the first time after the operations were finished still has pieces to report, but not once the
   // sales order has ended.
@@ -31,7 +29,6 @@ export async function bookPick(
   await keepMoved(change, {
     ...(resumes ? { ...workOrder, st: '生产中' } : started(workOrder)),
     matDone: true,
-    atLine,
   })
   return PICKS.put(change, {
     no: await PICKS.newKey(change, (count) => `PL-${1101 + count}`),
@@ -49,21 +46,10 @@ async function isWanted(reading: InCompany, workOrder: WorkOrder) {
   return !order || ORDER_STATES[order.st].open
 }
 
-interface NewPicked extends Pick<MaterialPick, 'items'>, Partial<Pick<MaterialPick, 'by'>> {
-  laid?: WorkOrder['atLine']
-}
-
-/**
- * Stores a work order that has moved on. Once it is finished, all that was put beside the line for it has been used up,
- * so a short row there ends at 0.
- */
+/** Stores a work order that has moved on. Once it is finished, all that was laid at the line for it has been used up. */
 export async function keepMoved(change: Booker, workOrder: WorkOrder & Pick<Stamps, 'demo'>) {
-  if (WORK_ORDER_STATES[workOrder.st].open) return WORKORDERS.put(change, workOrder)
-  const { atLine = {}, ...finished } = workOrder
-  const used = Object.entries(atLine).map(([sku, qty]) => ({ sku, wh: LINE_STORE, qty: -qty }))
-  const lines = used.map((line) => ({ ...line, short: 'takeAll' as const, wo: workOrder.no }))
-  await bookStock(change, lines, { as: 'line', rel: `${workOrder.no} 完工` })
-  return WORKORDERS.put(change, finished)
+  if (!WORK_ORDER_STATES[workOrder.st].open) await useUp(change, workOrder.no)
+  return WORKORDERS.put(change, workOrder)
 }
 
 export interface WorkReport {

@@ -1,9 +1,10 @@
 /** A work order's way: dispatch, pick, report and receipt. */
 import { DISPATCHING } from '../../../api/production/duties'
-import { exact } from '../../../api/money'
+import { exact, sum } from '../../../api/money'
 import { figureText } from '../../../api/numbers'
 import { firstWord, takesGoods, unitPrice } from '../../../api/production/orders/rules'
 import {
+  ByWorkOrder,
   Dispatch,
   NewPick,
   NewReceipt,
@@ -12,20 +13,23 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
+import { routingsOf } from '../../../api/production/structure/routing-rules'
 import { dayText, instantOf, shortDay, timeText, wholeDate } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
-import { orderDispatched, orderReceived } from '../../sales/orders/dispatch'
+import { dispatchable, orderDispatched, orderReceived } from '../../sales/orders/dispatch'
 import { ORDERS } from '../../sales/orders/orders'
 import { bookStock, documentNumber, madeUpLine, stockAt, stockRowOf } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
+import { ROUTINGS } from '../structure/records'
 import { bookWork } from '../work'
 import { bookPick } from './progress'
 import { tellReceived } from './received'
-import { forCaller, workOrderOf, WORKORDERS } from './records'
+import { operationsOf } from './operations'
+import { forCaller, PICKS, workOrderOf, WORKORDERS } from './records'
 import { membersOfTeam } from './team'
 
 export const goodsCodeTables = [
@@ -36,9 +40,25 @@ export const goodsCodeTables = [
 const edit = { module: 'mes', edit: true } as const
 
 export const steps: Endpoints<StepsApi> = {
+  'GET /prod/wo/draft': {
+    right: DISPATCHING,
+    async run(reading) {
+      const order = (await ORDERS.get(reading, reading.query.order ?? '')) ?? refuse('订单不存在')
+      await dispatchable(reading, order)
+      const [only, another] = routingsOf(await ROUTINGS.all(reading), order.prod)
+      return { rt: another ? undefined : only?.code }
+    },
+  },
+
   'POST /prod/wo/save': {
     right: DISPATCHING,
     body: Dispatch,
+    stands: (change) =>
+      WORKORDERS.sameSince(
+        change,
+        ({ no, order, qty, unit }) =>
+          order === change.body.order && `刚有人为该订单派过工：${no}（${figureText(qty)}${unit}）`,
+      ),
     async run(change) {
       const { qty, machine, team } = change.body
       const order = (await ORDERS.get(change, change.body.order)) ?? refuse('订单不存在')
@@ -46,11 +66,14 @@ export const steps: Endpoints<StepsApi> = {
       const plan = change.body.plan || dayText()
       if (!instantOf(plan)) refuse('计划开工不是有效的日期')
       const unit = change.body.unit.trim() || '件'
+      const { rt } = change.body
+      const routing = rt ? ((await ROUTINGS.get(change, rt)) ?? refuse('工艺不存在')) : undefined
       const workOrder = await WORKORDERS.put(change, {
         no: await WORKORDERS.newKey(change, (count) => `WO-${2202 + count}`),
         order: order.id,
         cus: order.cus,
         prod: order.prod,
+        rt: routing?.code,
         qty,
         done: 0,
         unit,
@@ -61,7 +84,7 @@ export const steps: Endpoints<StepsApi> = {
         st: '待开工',
         matDone: false,
         inDone: false,
-        ops: [],
+        ops: routing ? await operationsOf(change, routing, qty) : [],
         at: timeText(),
         price: unitPrice(order, unit),
         demo: order.demo,
@@ -79,6 +102,11 @@ export const steps: Endpoints<StepsApi> = {
   'POST /prod/wo/pick': {
     right: edit,
     body: NewPick,
+    stands: (change) =>
+      PICKS.sameSince(change, ({ no, wo, items, by }) => {
+        const same = wo === change.body.no && items.find(({ sku }) => sku === change.body.sku)
+        return same && `该工单刚领过 ${same.name} ${figureText(same.qty)}${same.unit}：${no}（${by}）`
+      }),
     async run(change) {
       const { no, sku, wh, qty } = change.body
       const by = change.body.by ? checkedName(change.body.by, '领料人') : change.session.name
@@ -102,6 +130,10 @@ export const steps: Endpoints<StepsApi> = {
   'POST /prod/wo/report': {
     right: edit,
     body: Output,
+    async stands(change) {
+      const order = await WORKORDERS.get(change, change.body.no)
+      return order && { done: order.done, bad: order.bad ?? 0 }
+    },
     async run(change) {
       const { no, qty, bad = 0 } = change.body
       const workOrder = await workOrderOf(change, no)
@@ -117,6 +149,10 @@ export const steps: Endpoints<StepsApi> = {
   'POST /prod/wo/receive': {
     right: edit,
     body: NewReceipt,
+    async stands(change) {
+      const order = await WORKORDERS.get(change, change.body.no)
+      return order && { received: order.receipt?.qty ?? 0 }
+    },
     async run(change) {
       const { no, qty, wh, quality } = change.body
       const workOrder = await workOrderOf(change, no)
@@ -139,13 +175,32 @@ export const steps: Endpoints<StepsApi> = {
         no: receipt.no,
         rel: `${no} 完工入库`,
       })
-      await WORKORDERS.put(change, { ...workOrder, inDone: true, receipt })
+      const received = sum([workOrder.receipt?.qty ?? 0, qty])
+      await WORKORDERS.put(change, {
+        ...workOrder,
+        inDone: received >= workOrder.done,
+        receipt: { ...receipt, qty: received },
+      })
       await tellReceived(change, workOrder, receipt)
       await orderReceived(change, workOrder.order, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)
       await notify(change, keeper.id, '📥 成品已入库', `${mat} ${qty} ${unit} → ${warehouse.name}`, '仓储')
       return { ...receipt, demo: workOrder.demo && ['mat'] }
+    },
+  },
+
+  'POST /prod/wo/received': {
+    right: edit,
+    body: ByWorkOrder,
+    async run(change) {
+      const workOrder = await workOrderOf(change, change.body.no)
+      const { no, done, unit, receipt, inDone } = workOrder
+      if (inDone) refuse('该工单已入库')
+      if (!receipt) refuse('该工单还没有入库')
+      await WORKORDERS.put(change, { ...workOrder, inDone: true })
+      await audit(change, '不再入库', `${no} 余 ${exact(done - receipt.qty)} ${unit}`)
+      return null
     },
   },
 }

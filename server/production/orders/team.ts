@@ -5,6 +5,7 @@ import type { Acting, InCompany } from '../../base/lists'
 import { notify } from '../../messaging/notices'
 import { departmentNamed } from '../../org/department-ids'
 import { activeMembers } from '../../org/people'
+import { giveBack } from '../../warehouse/line-store'
 import { LINES } from '../structure/records'
 import { WORKORDERS } from './records'
 
@@ -23,7 +24,7 @@ export async function membersOfTeam(change: InCompany, team: string) {
 
 /**
  * Stops what is still being made for a sales order, and tells whoever works on it. What has been made can be received, and
- * what lies beside the line for it stays there. With `idle`, only work that hasn't begun is stopped.
+ * what lies at the line for it is free again. With `idle`, only work that hasn't begun is stopped.
  */
 export async function stopWorkFor(change: Acting, order: string, { idle }: { idle: boolean }) {
   for (const workOrder of await WORKORDERS.open(change)) {
@@ -31,7 +32,8 @@ export async function stopWorkFor(change: Acting, order: string, { idle }: { idl
     const { no, prod, team, ops } = workOrder
     const owners = ops.flatMap(({ ownerId, st }) => (ownerId && OPERATION_STATES[st].open ? ownerId : []))
     const ended = ops.map((op) => ({ ...op, st: '已完成' as const }))
-    await WORKORDERS.put(change, { ...workOrder, atLine: undefined, ops: ended, st: '已完工' })
+    await giveBack(change, no)
+    await WORKORDERS.put(change, { ...workOrder, ops: ended, st: '已完工' })
     const people = new Set([...owners, ...(await membersOfTeam(change, team))])
     await notify(
       change,

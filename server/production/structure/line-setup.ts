@@ -2,6 +2,7 @@
 import { DISPATCHING } from '../../../api/production/duties'
 import { round } from '../../../api/money'
 import type { Worker } from '../../../api/production/floor/steps'
+import { LINE_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
 import { lineCapacity } from '../../../api/production/structure/line-rules'
 import {
   ByPlace,
@@ -23,10 +24,11 @@ import { padded } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { workersMeant } from '../floor/steps'
+import { WORKORDERS } from '../orders/records'
 import { retyped } from './demo-marks'
 import { doneAt } from './line-steps'
 import { addLine, FIRST_WORKSHOP, lineOf, nameOf } from './lines'
-import { LINES, WORKSHOPS } from './records'
+import { LINE_DISPATCHES, LINES, WORKSHOPS } from './records'
 
 const right = DISPATCHING
 const SPEED_UNIT = '件/小时'
@@ -93,8 +95,13 @@ export const lineSetup: Endpoints<LineSetupApi> = {
     right,
     body: ByPlace,
     async run(change) {
-      const { id, name, cur } = await lineOf(change, change.body.id)
+      const { id, name, cur, wo } = await lineOf(change, change.body.id)
       if (cur) refuse('该产线在产中，不能删除')
+      const dispatches = await LINE_DISPATCHES.all(change, { of: id })
+      const dispatch = dispatches.find(({ st }) => LINE_DISPATCH_STATES[st].open)
+      if (dispatch) refuse(`该产线的派工单 ${dispatch.no} 还没有完工，不能删除`)
+      const order = await WORKORDERS.get(change, wo)
+      if (order && WORK_ORDER_STATES[order.st].open) refuse(`该产线的工单 ${wo} 还没有完工，不能删除`)
       await LINES.remove(change, id)
       await audit(change, '删除产线', name)
       return null

@@ -59,9 +59,10 @@ test('a report pays by the routing, takes what the line-side store holds, and te
 
   const { log, consumed } = (await report('RT-CL28', 3, 50_000)).data
   expect(log).toMatchObject({ no: expect.stringMatching(/^PR-\d{4}-004$/), wage: 1500, out: 48_500 })
-  expect(consumed).toEqual([{ sku: 'P-012', name: '烫金箔 金色', unit: '卷', used: 15, taken: 14 }])
-  expect(await bookedFor(app, app.admin, '耗材消耗')).toEqual(['5001 3640, 1403 -3640'])
-  expect((await stockAt(plant, 'P-012', 'WH-05'))!.qty).toBe(0)
+  // Another work order's 6 stay.
+  expect(consumed).toEqual([{ sku: 'P-012', name: '烫金箔 金色', unit: '卷', used: 15, taken: 8 }])
+  expect(await bookedFor(app, app.admin, '耗材消耗')).toEqual(['5001 2080, 1403 -2080'])
+  expect((await stockAt(plant, 'P-012', 'WH-05'))!.qty).toBe(6)
   expect((await report('RT-3C28', 2, 10_000, { wo: '' })).data.consumed).toMatchObject([
     { used: 1.2, taken: 0 },
   ])

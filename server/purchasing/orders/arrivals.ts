@@ -35,6 +35,11 @@ import { PURCHASES } from './orders'
 
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
 
+/** What was sent back, and hasn't been decided on: usually the supplier sends it once more. */
+export const sentBackGoods = RETURNS.telling(({ sku, qty, unit, st }) =>
+  RETURN_STATES[st].open ? { sku, qty, unit } : undefined,
+)
+
 /** They hold no prices, and production traces its materials by them. */
 export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
   key: 'no',

@@ -191,6 +191,25 @@ test('a supplier is rated by weight, not by the number of tons and kilograms', a
   expect(rated.find(({ vid }) => vid === vendor.id)).toMatchObject({ batches: 2, total: 5150, good: 5140 })
 })
 
+test('rejected goods are on their way again until somebody decides otherwise', async () => {
+  const coming = async () => (await goodsToCome(within)).get('P-001')?.qty ?? 0
+  const awaited = await coming()
+  const [line] = await linesOf((await order(100, 10)).data.id)
+  const arrival = {
+    iid: line!.iid,
+    seen: { got: 0 },
+    total: 100,
+    good: 90,
+    why: '外观破损',
+    wh: 'WH-03',
+    loc: '',
+  }
+  const { returnNo: no } = (await post('/pur/receipt/create', arrival)).data
+  expect(await coming()).toBe(awaited + 10)
+  await post('/pur/return/close', { no, way: '退款' })
+  expect(await coming()).toBe(awaited)
+})
+
 test('the rest of an order that never comes is given up: the plan, its supplier and the buyer know', async () => {
   const before = (await VENDORS.get(within, 'S-002'))!
   const coming = async () => (await goodsToCome(within)).get('P-001')?.qty ?? 0

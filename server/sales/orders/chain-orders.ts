@@ -27,11 +27,11 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopWorkFor } from '../../production/orders/team'
-import { inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { inStockUnit, stockByCode, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
 import { usualUnit } from '../../shell/industries'
-import { addShipment, heldIn, stockByCode, takeGoods } from './goods'
+import { addShipment, heldIn, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
 import { overCredit, raiseReceivable } from './bills'
@@ -164,13 +164,14 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       const items = close ? sent.map((line) => ({ ...line, amount: deliveredWorth(line) })) : sent
       const worth = sum(items, deliveredWorth)
       const amount = round(worth - (order.billed ?? 0))
+      // Before the bill, whose cost is what the order bears by then.
+      if (close || isWhole) await closeWork(change, order, isWhole)
       if (amount) {
         const due_date = dayText(Math.min(daysOfTerm(customer?.term ?? USUAL_TERM), 3650))
         const rest = round(sum(items, (line) => line.amount) - (order.billed ?? 0))
         await raiseReceivable(change, { party, customer: cus, order_no, due_date }, amount, amount / rest)
       }
       const after = { ...order, items, billed: worth }
-      if (close || isWhole) await closeWork(change, order, isWhole)
       if (close && !isWhole) {
         await addToTotals(change, party, { amt: round(worth - order.amount) })
         after.amount = worth

@@ -11,9 +11,9 @@ import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
 import { bookWork } from '../../production/work'
 import { LINES } from '../../production/structure/records'
-import { bookStock } from '../../warehouse/stock'
+import { bookStock, stockByCode } from '../../warehouse/stock'
 import { goodsOf, leftOf, orderOf, storeOrder, withProduced, workSummary } from './chain-orders'
-import { heldIn, stockByCode, takeGoods } from './goods'
+import { heldIn, takeGoods } from './goods'
 import { CHAIN, CHAIN_EDIT, CHAIN_WORK, newestAndOpen } from './records'
 
 export const chainWork: Endpoints<ChainWorkApi> = {
@@ -75,6 +75,10 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'POST /wo/finish': {
     right: CHAIN_EDIT,
     body: Finish,
+    async stands(change) {
+      const work = await CHAIN_WORK.get(change, change.body.wo_id)
+      return work && { done_qty: work.done_qty }
+    },
     async run(change) {
       const { wo_id, bad_qty } = change.body
       const work = await workOf(change, wo_id)

@@ -87,8 +87,9 @@ function inChain({ items }: ChainOrder, work: readonly ChainWorkOrder[] = []): P
 }
 
 const unreceived = WORKORDERS.telling((workOrder) => {
-  const { no, order, done, inDone } = workOrder
-  return inDone ? undefined : { no, order, done, spoilt: spoiltOf(workOrder) }
+  const { no, order, done, inDone, receipt } = workOrder
+  const received = Math.min(done, receipt?.qty ?? 0)
+  return inDone ? undefined : { no, order, done, received, spoilt: spoiltOf(workOrder) }
 })
 
 /**
@@ -116,7 +117,8 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
       addNeeds(used, bills, product_code, produced_qty - order.items[item]!.produced_qty)
     for (const [sku, qty] of used) add(atHand, sku, -qty)
     // What has been reported, but not received yet, needn't be made again.
-    found.set(order.id, { unmade: filled(order, done).map(unmadeOf), atHand })
+    const awaited = done - sum(own, (each) => each.received)
+    found.set(order.id, { unmade: filled(order, awaited).map(unmadeOf), atHand })
   }
   return found
 }

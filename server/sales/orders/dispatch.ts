@@ -6,22 +6,35 @@ import { round } from '../../../api/money'
 import type { ChainOrder } from '../../../api/sales/orders/chain'
 import type { SalesOrder } from '../../../api/sales/orders/orders'
 import { perPiece, unmadeOf } from '../../../api/sales/orders/rules'
-import { SO, SO_STATES } from '../../../api/sales/orders/states'
+import { SO, SO_STATES, WO } from '../../../api/sales/orders/states'
 import { clearerUnit, inUnit } from '../../../api/warehouse/units'
 import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { goodsOf, storeOrder, withProduced } from './chain-orders'
 import { ORDERS } from './orders'
-import { chainOrderOf } from './records'
+import { CHAIN_WORK, chainOrderOf } from './records'
 
-/** Production has dispatched a work order that counts in `unit`. A refusal here undoes the dispatch. */
-export async function orderDispatched(change: InCompany, row: SalesOrder, unit: string) {
-  const order = await chainOrderOf(change, row)
-  if (!order) return void (await ORDERS.put(change, { ...row, st: '生产中' }))
-  const { status, dispatched = { unit } } = order
-  const { name, open } = SO_STATES[status]
+/** The chain's order, and those of its work orders that nobody has begun. Refuses where production can't make it. */
+export async function dispatchable(reading: InCompany, row: SalesOrder) {
+  const order = await chainOrderOf(reading, row)
+  if (!order) return { idle: [] }
+  const { name, open } = SO_STATES[order.status]
   if (!open) refuse(`该订单${name}，不能再派工`)
-  if (status !== SO.taken && !order.dispatched) refuse('该订单已在「业务全链路」转生产，不能再派工')
+  const work = order.dispatched ? [] : await CHAIN_WORK.all(reading, { of: order.id })
+  if (work.some(({ issued, status }) => issued || status !== WO.waiting))
+    refuse('该订单已在「业务全链路」转生产并开工，不能再派工')
+  return { order, idle: work }
+}
+
+/**
+ * Production has dispatched a work order that counts in `unit`. It takes over what the chain hasn't begun. A refusal here
+ * undoes the dispatch.
+ */
+export async function orderDispatched(change: InCompany, row: SalesOrder, unit: string) {
+  const { order, idle } = await dispatchable(change, row)
+  if (!order) return void (await ORDERS.put(change, { ...row, st: '生产中' }))
+  for (const work of idle) await CHAIN_WORK.put(change, { ...work, status: WO.closed })
+  const { status, dispatched = { unit } } = order
   if (unit !== dispatched.unit) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
   const apart = order.items.find((line) => !inUnit(1, unit, line.unit))
   if (apart) refuse(`订单按「${apart.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)

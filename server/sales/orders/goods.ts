@@ -1,25 +1,11 @@
 /** How the chain counts and takes goods. The one stock decides what is there; batches follow it. */
-import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
-import { LINE_STORE } from '../../../api/warehouse/rules'
-import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
-import type { Acting, InCompany } from '../../base/lists'
-import { unfinishedWorkOrders } from '../../production/orders/records'
-import { bookStock, inStockUnit, type Movement, type StockLine, stockRows } from '../../warehouse/stock'
+import type { Acting } from '../../base/lists'
+import { bookStock, inStockUnit, type Movement, stockByCode, type StockLine } from '../../warehouse/stock'
 import { SHIPMENTS } from './records'
-
-/** The rows of each code, in all warehouses. What lies beside the line for a work order is that order's. */
-export async function stockByCode(reading: InCompany) {
-  const taken = new Map<string, number>()
-  for (const { atLine = {} } of await unfinishedWorkOrders(reading))
-    for (const [sku, qty] of Object.entries(atLine)) taken.set(sku, (taken.get(sku) ?? 0) + qty)
-  const free = (row: StockRow) =>
-    row.wh === LINE_STORE ? { ...row, qty: Math.max(0, round(row.qty - (taken.get(row.sku) ?? 0), 6)) } : row
-  return groupBy((await stockRows(reading)).map(free), ({ sku }) => sku)
-}
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
 

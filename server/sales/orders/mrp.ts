@@ -24,9 +24,9 @@ import { audit } from '../../base/audit'
 import { goodsToCome } from '../../purchasing/coming'
 import { needsApproval, raisePurchase } from '../../purchasing/orders/orders'
 import { materialsByCode } from '../../warehouse/materials'
+import { stockByCode } from '../../warehouse/stock'
 import { VENDORS } from '../../warehouse/vendors'
 import { type Demand, openDemand, typedDemand } from './demand'
-import { stockByCode } from './goods'
 import { PRODUCT_BILLS } from './product-bills'
 
 export const planTables = [

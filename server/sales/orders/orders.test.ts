@@ -224,8 +224,9 @@ const dispatch = (order: string, qty: number, unit = '本') =>
 test('an order is made by the chain or by production, never by both, and is delivered either way', async () => {
   const [customer, { code, sku }] = [await newCustomer(), await newProduct(10)]
   const chained = await inProduction(customer.rid)
+  await chained.finish(300)
   expect((await dispatch(chained.order_no, 800)).msg).toContain('不能再派工')
-  await chained.finish(800)
+  await chained.finish(500)
 
   const { id: order_id, order_no } = await send('POST /so/save', orderOf(customer.rid, code))
   async function make(qty: number) {

@@ -132,12 +132,16 @@ async function leave(reading: Acting) {
 }
 
 async function accounts(reading: Acting) {
-  const all = await accountsOf(reading)
+  // An application to join is no account yet.
+  const all = (await accountsOf(reading)).filter(({ st }) => st !== '待审核')
+  const [stopped] = await reading.sql<{ count: number }>`select count(*) as count from members
+    where company = ${reading.session.company} and status <> 1 and works = 1`
   return {
     count: all.length,
     enabled: all.filter(({ st }) => st === '启用').length,
     admins: all.filter(({ r }) => r === '管理层').length,
     staff: all.filter(({ r }) => r === '员工').length,
+    stopped: stopped!.count,
   }
 }
 

@@ -178,7 +178,9 @@ export async function workThroughACrash() {
   await tap(phone, '提交报工并领料')
   const onScreen = await reached
   const shown = onScreen.request().postDataJSON()
-  small = { ...shown, qty: 500, inputs: [{ ...shown.inputs[0], qty: 1 }] }
+  // Each means another 500, whatever was reported meanwhile.
+  const seen = { newest: Number.MAX_SAFE_INTEGER }
+  small = { ...shown, qty: 500, inputs: [{ ...shown.inputs[0], qty: 1 }], seen }
   // The back end books the screen's report, but the answer never arrives.
   await onScreen.fetch()
   await onScreen.abort()
@@ -215,11 +217,8 @@ export async function workThroughACrash() {
 }
 
 export async function finishAndInspect() {
+  // The worker's reports have finished the work order.
   const store = await go(keeper, 'MES 生产', '生产工单管理')
-  await tapInRow(store, '铰链', '报工')
-  await fill(store, { 本次完成数量: 50_000 })
-  await tap(store, '提交报工')
-  await agree(store, '工单已完工')
   await tapInRow(store, '铰链', '成品入库')
   await tap(store, '确认入库')
   await agree(store, '成品·铰链 50000 件')

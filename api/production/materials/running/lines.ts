@@ -53,10 +53,10 @@ export interface Use extends Named {
   lineStock: number
   /** In the line-side store, else in the raw store, else anywhere; `wh` is that warehouse's name, or "—". */
   stock: number
-  /** In the raw store, besides `stock`. */
-  rawStock: number
+  /** In all other warehouses, besides `stock`. */
+  elsewhere: number
   wh: string
-  /** The weight of a unit, and how it was stated. */
+  /** What one of `unit` weighs, and how the material's weight was stated. */
   kg: number
   spec: string
   /** 0 when none is known, and for who may not see prices. */

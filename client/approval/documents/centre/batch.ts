@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type ApprovalItem, valueText } from '../../../../api/approval/documents/overviews'
 import type { DataOf } from '../../../../api/contract'
-import { actionBar, button } from '../../../kit/buttons'
+import { actionBar, button, decision } from '../../../kit/buttons'
 import { ask, askText, say } from '../../../kit/dialogs'
 import { card, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -76,10 +76,10 @@ export function selectAll(shown: ApprovalItem[], draw: () => void) {
 
 export function batchButtons(shown: ApprovalItem[], unit: string) {
   const items = selected(shown)
-  return [
-    button(`✅ 批量通过（${items.length}）`, () => batch(items, true, unit), 'main'),
-    button(`✖ 批量驳回（${items.length}）`, () => batch(items, false, unit), 'danger'),
-  ]
+  const no = [`✖ 批量驳回（${items.length}）`, () => batch(items, false, unit)] as const
+  const yes = [`✅ 批量通过（${items.length}）`, () => batch(items, true, unit)] as const
+  // What would do nothing yet isn't the brightest of the page.
+  return items.length ? decision(no, yes) : [button(...no), button(...yes)]
 }
 
 function flip(no: string, draw: () => void) {

@@ -1,7 +1,7 @@
 /** The conversation 审批通知: everything about documents that concerns the user. */
 import { html, nothing } from 'lit-html'
 import type { ApprovalItem, FeedItem } from '../../../../api/approval/documents/overviews'
-import { actionBar, actions, button } from '../../../kit/buttons'
+import { actionBar, actions, button, decision } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
@@ -102,8 +102,7 @@ export async function vApprovalChat() {
         picks
           ? actionBar(
               html`<span class="appr-picked">已选 ${picks.size} 单</span>`,
-              button('批量驳回', () => batchAct(false), 'danger'),
-              button('批量通过', () => batchAct(true), 'main'),
+              decision(['批量驳回', () => batchAct(false)], ['批量通过', () => batchAct(true)]),
             )
           : nothing,
       ),

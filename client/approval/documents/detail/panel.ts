@@ -14,7 +14,7 @@ import { choicesOf, isChoice } from '../../../../api/approval/templates'
 import { round } from '../../../../api/money'
 import { bareName } from '../../../../api/names'
 import { toldApart } from '../../../../api/namesakes'
-import { actionBar, button, link } from '../../../kit/buttons'
+import { actionBar, button, decision, link } from '../../../kit/buttons'
 import { askText, menu, say } from '../../../kit/dialogs'
 import { $ } from '../../../kit/dom'
 import { fmt } from '../../../kit/figures'
@@ -25,7 +25,7 @@ import { toast } from '../../../kit/toast'
 import { pushNotice } from '../../../messaging/notices/notices'
 import { inIndustryWords } from '../../../shell/mirrors'
 import { apiPost } from '../../../shell/rest'
-import { doNav, here, redraw, screenNow, show } from '../../../shell/routing'
+import { doNav, here, redraw, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loadDocument, me, outcome } from './document'
 import { openMention } from './mentions'
@@ -172,7 +172,6 @@ export function decisionPanel(
       proof,
     }
     const request = apiPost('/approval/decide', body).then((reply) => (reply.ok && close?.(), reply))
-    const stillShown = screenNow()
     const isDone = await saved(request, {
       alert: true,
       done: outcome,
@@ -182,14 +181,15 @@ export function decisionPanel(
           pushNotice(`${doc.log.at(-1)!.user} 驳回《${type}》${no}，已通知提交人 ${doc.by}`, 'reject', no)
         return doNav('todo')
       },
+      // When somebody else was faster, the screen shows what they did. After any other refusal, what was typed stays.
+      async refused() {
+        const fresh = await here(loadDocument(no))
+        if (!fresh.ok || isAsOpened(fresh.data)) return
+        close?.()
+        await redraw()
+      },
     })
     if (isDone && picture) LAST_SIGN = { user: me(), picture, isReused: last?.isReused ?? true }
-    if (isDone || !stillShown()) return
-    // When somebody else was faster, the screen shows what they did. After any other refusal, what was typed stays.
-    const fresh = await here(loadDocument(no))
-    if (!fresh.ok || isAsOpened(fresh.data)) return
-    close?.()
-    await redraw()
   }
 
   /** Whether the user's turn, and the values, are still those for which this panel was made. */
@@ -222,8 +222,9 @@ export function decisionPanel(
       link('🗺 查看流程图', () => show('vFlowChartByType', type)),
     ),
     actionBar(
-      node.kind === '处理' ? nothing : button('✖ 驳回', () => approveDoc(false), 'danger'),
-      button(node.kind === '处理' ? '✅ 提交' : '✅ 通过', () => approveDoc(true), 'main'),
+      node.kind === '处理'
+        ? button('✅ 提交', () => approveDoc(true), 'main')
+        : decision(['✖ 驳回', () => approveDoc(false)], ['✅ 通过', () => approveDoc(true)]),
     ),
   ]
 }

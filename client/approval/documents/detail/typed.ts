@@ -13,7 +13,7 @@ import {
 } from '../../../../api/approval/documents/record'
 import { namesOf, stopsAt } from '../../../../api/approval/flows'
 import { BUILT_IN } from '../../../../api/approval/templates'
-import { actions, button, link } from '../../../kit/buttons'
+import { actions, decision, link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { tag } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -71,10 +71,7 @@ export async function vTodoDetail(no?: string) {
             '',
             html`<div class="form">
               ${said.fields()}
-              ${actions(
-                button('通过', () => todoAct(true), 'main'),
-                button('驳回', () => todoAct(false), 'danger'),
-              )}
+              ${actions(decision(['驳回', () => todoAct(false)], ['通过', () => todoAct(true)]))}
               ${link('签名 / 转交 / 加签 ›', () => show('vDocDetail', no))}
             </div>`,
           )
@@ -127,8 +124,7 @@ export async function vFlowInfo(no?: string) {
             html`<div class="form">
               ${said.fields()}
               ${actions(
-                button('✅ 通过', () => doFlowApprove(true), 'main'),
-                button('✖ 驳回', () => doFlowApprove(false), 'danger'),
+                decision(['✖ 驳回', () => doFlowApprove(false)], ['✅ 通过', () => doFlowApprove(true)]),
               )}
               <p class="note">
                 当前审批人：${ahead.join(' → ')}${levels.length > 1 ? '' : '（一级通过即生效）'}

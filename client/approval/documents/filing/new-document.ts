@@ -111,12 +111,21 @@ function openForm(template: Template, items: string[], party?: ArchiveRecord) {
     const file = async () => {
       const filled = await own.upload()
       if (!filled.ok) return filled
-      const body = { template: template.id, ...filled.data, ...claimed, picks: flow.picks() }
-      const reply = await settled(apiPost('/approval/docs', body))
-      if (reply.ok) device.remove(draftKey)
-      return reply
+      return apiPost('/approval/docs', {
+        template: template.id,
+        ...filled.data,
+        ...claimed,
+        picks: flow.picks(),
+      })
     }
-    await saved(file(), { alert: true, done: (doc) => filedText(doc, !!claim), next: () => show('vNewDoc') })
+    await saved(file(), {
+      alert: true,
+      done(doc) {
+        device.remove(draftKey)
+        return filedText(doc, !!claim)
+      },
+      next: () => show('vNewDoc'),
+    })
   }
 }
 

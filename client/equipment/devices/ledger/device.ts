@@ -31,7 +31,7 @@ import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek, wan } from '../figures'
 import { missing, toHome } from '../pieces'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
-import { brandAndModel, categoryName, DEVICES, MAINTENANCE_PLANS } from '../records'
+import { brandAndModel, isLineMeant, categoryName, DEVICES, MAINTENANCE_PLANS } from '../records'
 
 export async function vEquipDetail(id: string) {
   const [{ repairs, maintenance }, { rows: checks }, { rows: events }] = await ready(
@@ -114,9 +114,9 @@ function switchStatus({ id, name, st: from }: Device) {
 }
 
 async function transfer({ id, name, line: now }: Device) {
-  const lines = LINES.map((line) => line.id).join(' / ')
+  const lines = LINES.map((line) => line.name).join(' / ')
   const line = (await askText(`调拨 ${name} 到产线${lines && `（可选：${lines}）`}`, now))?.trim()
-  if (line && line !== now)
+  if (line && line !== now && (await isLineMeant(line)))
     await act(apiPost('/device/transfer', { id, line }), ({ from }) => `${name} 已调拨\n${from} → ${line}`)
 }
 

@@ -11,7 +11,7 @@ import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { missing, toHome } from '../pieces'
-import { categoryName, DEVICES } from '../records'
+import { categoryName, DEVICES, isLineMeant } from '../records'
 
 export const vEquipNew = () => vEquipEdit('')
 
@@ -54,13 +54,14 @@ export async function vEquipEdit(id: string) {
       // The form shows no status that it can't set, so leaving it means keeping it.
       return { ...rest, kw, cycle, val: round(val * 10_000, 0), st: st ?? (device?.st as '待机') }
     })
-  const view = entry.view(device ? '保存修改' : '确认新增', ({ name }) =>
-    saved(apiPost('/bizdata/device/save', body()), {
+  const view = entry.view(device ? '保存修改' : '确认新增', async ({ name, line }) => {
+    if (line !== device?.line && !(await isLineMeant(line))) return
+    await saved(apiPost('/bizdata/device/save', body()), {
       alert: true,
       done: (stored) => `${device ? '已保存' : `已新增设备 ${stored.id}`}\n${name}`,
       next: () => (device ? show('vEquipDetail', id) : show('vEquipHome')),
-    }),
-  )
+    })
+  })
   const head = device
     ? { title: '✏️ 编辑设备', sub: '更新设备档案' }
     : { title: '＋ 新增设备', sub: '登记新设备入台账' }

@@ -1,7 +1,7 @@
 /** Where administrators decide whether a message with listed words may go out. */
 import { nothing } from 'lit-html'
 import type { Release } from '../../../../api/messaging/releases'
-import { button } from '../../../kit/buttons'
+import { decision } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
 import { tag } from '../../../kit/figures'
 import { card, page } from '../../../kit/page'
@@ -32,9 +32,7 @@ function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, r
     title: `${by} → ${to}`,
     mark: [tag(st, COLOURS[st]), hits.length ? tag(`命中词：${hits.join('、')}`) : nothing],
     text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],
-    buttons: st === '待审批' && [
-      button('驳回', () => decide(false), 'small danger'),
-      button('放行', () => decide(true), 'small main'),
-    ],
+    buttons:
+      st === '待审批' && decision(['驳回', () => decide(false)], ['放行', () => decide(true)], 'small'),
   })
 }

@@ -17,7 +17,7 @@ import { callout, card } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { toast } from '../../../kit/toast'
 import { inIndustryWords } from '../../../shell/mirrors'
-import { apiPost } from '../../../shell/rest'
+import { apiPost, isLost } from '../../../shell/rest'
 import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { onReload } from '../../../shell/storage/lists'
@@ -76,7 +76,8 @@ export function quickReport(
     work.submit(async ({ qty = 0, hours = 0, worker, wo }) => {
       if (qty <= 0) return toast('请填写完成数量', false)
       const shown = String(picked.values())
-      await lookAgain()
+      // A report whose answer was lost goes out as it was, whatever it has taken meanwhile.
+      if (!isLost('/floor/quick-report')) await lookAgain()
       if (shown !== String(picked.values())) return toast('仓库刚发了料，实领已更新，请核对后再提交', false)
       const inputs = picked.read()
       if (!inputs) return undefined

@@ -120,7 +120,7 @@ export async function vDowntime() {
         kpi('停机次数', fmt(count), '次', '全部产线'),
         kpi('累计停机', fmt(min), '分钟', `${round(min / 60, 1).toFixed(1)} 小时`),
         kpi('平均时长', count && round(min / count, 0), '分钟', '每次'),
-        kpi('主要原因是', reasons[0]?.reason ?? '—', '', `占 ${percent(reasons[0]?.min ?? 0, min)}%`),
+        kpi('主要原因是', reasons[0]?.reason ?? '—', '', reasons[0] && `占 ${percent(reasons[0].min, min)}%`),
       ),
       count ? card('停机原因分布', html`<div class="mat-bars">${bars}</div>`) : nothing,
       card(

@@ -7,7 +7,7 @@ import { lineCapacity } from '../../../../api/production/structure/line-rules'
 import type { Line, LineStep } from '../../../../api/production/structure/lines'
 import { stepEnergy } from '../../../../api/production/energy'
 import { button } from '../../../kit/buttons'
-import { barRow, fmt, progress, tag, toned } from '../../../kit/figures'
+import { barRow, fmt, progress, rateText, tag, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
@@ -113,7 +113,8 @@ function summary(line: Line, stations: Station[]) {
       ),
       cur?.qty ? barRow('本单进度', done!, 100, 'blue', `${done}%`) : nothing,
     ),
-    html`开机率 ${toned(`${onRate}%`, onRate >= 80 ? 'green' : onRate >= 50 ? 'amber' : 'red')}`,
+    html`开机率
+    ${toned(rateText(onRate, stations.length), onRate >= 80 ? 'green' : onRate >= 50 ? 'amber' : 'red')}`,
   )
 }
 

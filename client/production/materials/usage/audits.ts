@@ -4,6 +4,7 @@ import { auditDifference, TOLERANCE } from '../../../../api/production/materials
 import { SHIFT_HOURS, stepLabel } from '../../../../api/production/materials/running/rules'
 import type { UsageAudit, Weighed } from '../../../../api/production/materials/usage/usage'
 import { shortDay } from '../../../../api/times'
+import { inUnit } from '../../../../api/warehouse/units'
 import { myConfirm } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -29,7 +30,11 @@ type Check = ReturnType<typeof checked>
 
 function checked(record: UsageAudit, weights: readonly Weighed[]) {
   const weight = weights.find(({ mat }) => mat === record.mat)
-  return { ...record, name: weight?.name ?? record.name, ...auditDifference(record, weight?.kg) }
+  return {
+    ...record,
+    name: weight?.name ?? record.name,
+    ...auditDifference(record, inUnit(1, record.unit, 'kg', weight?.kg)),
+  }
 }
 
 export async function vMatAudit() {

@@ -166,8 +166,8 @@ function demandTable(merged: Demand['merged']) {
     ['需求', ({ need, unit }) => `${fmt(need)} ${unit}`, 'n'],
     [
       '现有',
-      ({ stock, rawStock, unit }) =>
-        named(`${fmt(stock)} ${unit}`, rawStock ? `原料仓另有 ${fmt(rawStock)}` : ''),
+      ({ stock, elsewhere, unit }) =>
+        named(`${fmt(stock)} ${unit}`, elsewhere ? `其他仓库另有 ${fmt(elsewhere)}` : ''),
       'n',
     ],
     ['缺口', ({ gap }) => lacking(gap), 'state'],

@@ -1,5 +1,6 @@
 /** The paper calculator, which reckons while the user types. */
 import { html } from 'lit-html'
+import { sum } from '../../../../api/money'
 import { orderFigures, paperOf, sheetFigures } from '../../../../api/production/structure/paper-calculators'
 import { button, link } from '../../../kit/buttons'
 import { fmt, tag } from '../../../kit/figures'
@@ -7,15 +8,22 @@ import { field, form } from '../../../kit/form'
 import { card, empty, page } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
 import { toast } from '../../../kit/toast'
+import { ready } from '../../../shell/ready'
 import { c, doNav, show } from '../../../shell/routing'
 import { state } from '../../../shell/state'
+import { isDemoCompany } from '../../../shell/storage/lists'
+import { MATERIALS } from '../../../warehouse/materials/records'
+import { WSTOCK } from '../../../warehouse/stock/records'
 import { LOCAL_MATERIALS } from '../../orders/schedule/records'
 import type { LocalMaterial } from '../../orders/schedule/types'
 import { sideBySide, stack } from '../pieces'
 import { resultPanel } from './result'
 
-export function vPaperCalc() {
+export async function vPaperCalc() {
   state.v = 'papercalc'
+  const papers = isDemoCompany()
+    ? LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸'))
+    : await papersInStock()
   const figure = (label: string, value: number) => field.number(label, { value })
   const paper = form(
     {
@@ -35,9 +43,8 @@ export function vPaperCalc() {
     },
     () => draw(),
   )
-  const papers = LOCAL_MATERIALS.filter(({ cat }) => cat.includes('纸'))
 
-  function pcUse(stocked: LocalMaterial) {
+  function pcUse(stocked: StockedPaper) {
     const found = paperOf({ ...stocked, unit: stocked.unit || '令' })
     paper.set(found)
     toast(`已带入 ${stocked.name}${found.price ? `（折算 ¥${found.price}/吨）` : ''}`)
@@ -62,14 +69,30 @@ export function vPaperCalc() {
             (each) => paperRow(each, () => pcUse(each)),
             empty(html`<b>还没有纸张类物料</b>到「物料库存」里添加，这里会自动列出`),
           ),
-          link('全部物料库存 ›', () => show('vMatHome')),
+          link('全部物料库存 ›', () => show(isDemoCompany() ? 'vMatHome' : 'vStock')),
         ),
       ),
     )
   draw()
 }
 
-function paperRow({ name, spec, price, unit: given, stock, warn }: LocalMaterial, use: () => unknown) {
+type StockedPaper = Pick<LocalMaterial, 'name' | 'spec' | 'unit' | 'price' | 'stock' | 'warn'>
+
+/** The company's paper, with what all its warehouses hold of it. */
+async function papersInStock(): Promise<StockedPaper[]> {
+  await ready([MATERIALS, WSTOCK])
+  return MATERIALS.filter(({ cat, name }) => (cat + name).includes('纸')).map(
+    ({ sku, name, spec, unit, price = 0, min }) => {
+      const stock = sum(
+        WSTOCK.filter((held) => held.sku === sku),
+        ({ qty }) => qty,
+      )
+      return { name, spec, unit, price, stock, warn: min }
+    },
+  )
+}
+
+function paperRow({ name, spec, price, unit: given, stock, warn }: StockedPaper, use: () => unknown) {
   const unit = given || '令'
   const isLow = stock <= warn
   return row({
@@ -78,7 +101,7 @@ function paperRow({ name, spec, price, unit: given, stock, warn }: LocalMaterial
       tag(`${fmt(stock)} ${unit}`, isLow ? 'red' : 'blue'),
       isLow ? tag('低于安全库存', 'red') : tag(`安全线 ${warn}`),
     ],
-    text: `${spec || '-'} · ¥${price}/${unit}`,
+    text: price ? `${spec || '-'} · ¥${price}/${unit}` : spec || '-',
     end: button('用它算', use, 'small'),
   })
 }

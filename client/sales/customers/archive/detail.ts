@@ -1,6 +1,7 @@
 /** One customer or supplier, with all that hangs on it. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
+import { BUILT_IN } from '../../../../api/approval/templates'
 import type { PartyFile } from '../../../../api/sales/customers/archive'
 import type { Customer, Party, PartyKind } from '../../../../api/sales/customers/parties'
 import {
@@ -140,13 +141,14 @@ async function call(phone: string) {
 
 /** Opens a quote's or a purchase's approval form with the record filled in. */
 async function newDocumentFor(party: Party) {
-  const wanted = isCustomer(party) ? '报价审批' : '原材料采购'
+  const wanted = isCustomer(party) ? 'quote' : 'purchase'
   const loaded = await here(loadLists(TEMPLATES))
-  const template = TEMPLATES.find(({ name }) => name === wanted)
-  if (!template) return say(loaded.msg || `未找到「${wanted}」模板`)
-  const { contact, addr } = party
+  const template = TEMPLATES.by('id').get(wanted)
+  if (!template) return say(loaded.msg || `未找到「${BUILT_IN[wanted]}」模板`)
+  const { id, contact, addr } = party
   const term = isCustomer(party) ? party.term : ''
   await show('vNewDocForm', template.id, {
+    id,
     name: partyName(party),
     contact,
     tel: partyPhone(party),

@@ -21,7 +21,7 @@ export function creditTab({ list, count, credit: { limit, used, free, over } }: 
   return [
     kpis(
       kpi('授信总额', yuan(limit), '', `${count} 家客户`),
-      kpi('已占用', yuan(used), '', `占用率 ${percent(used, limit)}%`, 'wn'),
+      kpi('已占用', yuan(used), '', limit ? `占用率 ${percent(used, limit)}%` : '未设额度', 'wn'),
       kpi('可用额度', yuan(free), '', '剩余', 'ok'),
       kpi('超额客户', over, '', '需催收', over ? 'dn' : 'ok'),
     ),

@@ -15,10 +15,10 @@ import { reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
-import { saved } from '../../../shell/saving'
+import { saved, savedAfterAsking } from '../../../shell/saving'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { loadDirectory } from '../../customers/records'
-import { loaded, over, type Reload, savedAfterAsking } from '../pieces'
+import { loaded, over, type Reload } from '../pieces'
 
 const INCOMPLETE = '请填写数量和单价'
 

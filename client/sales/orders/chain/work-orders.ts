@@ -6,6 +6,7 @@ import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
+import { seenOf } from '../../../kit/edits'
 import { kpi, kpis, progress, tinted } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, empty, note } from '../../../kit/page'
@@ -53,7 +54,7 @@ export function workTab(all: WorkOrderSummary[], made: number, reload: Reload) {
         open && !unissued
           ? ifMay(
               'chain.edit',
-              button('完工', () => finishWorkOrder(id, reload), 'small main'),
+              button('完工', () => finishWorkOrder({ id, done_qty }, reload), 'small main'),
             )
           : nothing,
       ],
@@ -73,7 +74,7 @@ function issueMaterials(wo_id: number, next: Reload) {
   })
 }
 
-function finishWorkOrder(wo_id: number, next: Reload) {
+function finishWorkOrder(work: Pick<WorkOrderSummary, 'id' | 'done_qty'>, next: Reload) {
   const entry = form({
     good_qty: field.number('完工数量（合格品）', { min: 0 }),
     bad_qty: field.number('不良数量', { min: 0, note: '报废的也算完工，工单不再补做' }),
@@ -83,7 +84,8 @@ function finishWorkOrder(wo_id: number, next: Reload) {
     (box) =>
       entry.view('确定', ({ good_qty = 0, bad_qty = 0 }) => {
         if (!good_qty && !bad_qty) return toast('数量无效', false)
-        return saved(apiPost('/wo/finish', { wo_id, good_qty, bad_qty }), {
+        const made = { wo_id: work.id, good_qty, bad_qty, seen: seenOf(work, 'done_qty') }
+        return saved(apiPost('/wo/finish', made), {
           done: ({ batch_no }) =>
             batch_no ? `完工入库 ${good_qty}，批次 ${batch_no}` : `已记不良 ${bad_qty}`,
           failed: '失败',

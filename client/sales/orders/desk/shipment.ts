@@ -10,6 +10,7 @@ import { newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
+import { savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import {
   goodsStores,
@@ -22,7 +23,7 @@ import {
   WSTOCK,
 } from '../../../warehouse/stock/records'
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
-import { customerField, offerOrdersOf, savedAfterAsking, toHub } from '../pieces'
+import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
 
 export async function vShipNew() {

@@ -1,20 +1,20 @@
 /** Asks the back end, which knows what the user may see, and writes its answer into the conversation. */
-import { whyNot } from '../../../shell/may'
+import type { Reply as Answer } from '../../../../api/contract'
 import { SEES_ALL_PARTIES } from '../../../../api/sales/customers/duties'
-import type { Reply } from '../../../../api/contract'
 import { isLow } from '../../../../api/warehouse/rules'
 import type { Ranking } from '../../../../api/workbench/assistant'
 import { fmt } from '../../../kit/figures'
 import { syncEmployees } from '../../../org/people/employees'
 import { inIndustryWords, loadLists } from '../../../shell/mirrors'
+import { whyNot } from '../../../shell/may'
 import { apiGet, settled } from '../../../shell/rest'
 import { together } from '../../../shell/service'
 import { state } from '../../../shell/state'
 import { WSTOCK } from '../../../warehouse/stock/records'
 import { goodsAsked } from '../understanding/commands'
-import { tell } from '../conversation'
+import { tell, wayTo } from '../conversation'
 import { dayText, leftText, rankingText, stockText } from './figure-texts'
-import type { Lookup, Topic } from '../understanding/replies'
+import type { Lookup, Reply, Topic } from '../understanding/replies'
 
 export async function tellDay(topic: Topic) {
   if (topic === 'att' || topic === 'all') await enrolNewcomers()
@@ -28,6 +28,7 @@ export const tellRanking = (type: Ranking) =>
   answer(
     apiGet(`/ai/agg?type=${type}`),
     ({ list }) => rankingText(type, list.map(inIndustryWords)),
+    undefined,
     '网络错误',
   )
 
@@ -43,15 +44,21 @@ export async function tellStock(text: string) {
 
 export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
   lowStock: () =>
-    answer(loadLists(WSTOCK), () => {
-      const low = WSTOCK.filter(isLow)
-      const first = low.slice(0, 5).map(({ name, qty, min }) => `${name}（${qty}/${min}）`)
-      return `当前有 ${low.length} 项低于安全库存${low.length ? `：${first.join('、')}` : ''}。要打开库存看看吗？`
-    }),
+    answer(
+      loadLists(WSTOCK),
+      () => {
+        const low = WSTOCK.filter(isLow)
+        const first = low.slice(0, 5).map(({ name, qty, min }) => `${name}（${qty}/${min}）`)
+        return `当前有 ${low.length} 项低于安全库存${low.length ? `：${first.join('、')}` : ''}。要打开库存看看吗？`
+      },
+      ['打开库存', ['vStock']],
+    ),
 
   async prodOrders() {
     const { PLANNED_ORDERS } = await import('../../../production/orders/schedule/records')
-    tell(`今日产量数据在 MES 生产看板里，本机排程共 ${PLANNED_ORDERS.length} 张生产单。需要我打开吗？`)
+    tell(`今日产量数据在 MES 生产看板里，本机排程共 ${PLANNED_ORDERS.length} 张生产单。需要我打开吗？`, [
+      wayTo('打开 MES 生产', ['nav', 'mes']),
+    ])
   },
 
   // The expense-control hub's claims, and the documents that the to-do board counts too.
@@ -72,19 +79,26 @@ export const LOOKUPS: Record<Lookup, () => Promise<void>> = {
   },
 
   contractsDue: () =>
-    answer(apiGet('/ai/counts'), ({ contractsDue }) =>
-      contractsDue === undefined
-        ? whyNot(SEES_ALL_PARTIES)
-        : `30 天内到期合同 ${contractsDue} 份，要打开合同管理看详情吗？`,
+    answer(
+      apiGet('/ai/counts'),
+      ({ contractsDue }) =>
+        contractsDue === undefined
+          ? whyNot(SEES_ALL_PARTIES)
+          : `30 天内到期合同 ${contractsDue} 份，要打开合同管理看详情吗？`,
+      ['打开合同管理', ['vContractsHub']],
     ),
 }
 
 async function answer<Data>(
-  request: Promise<Reply<Data>>,
+  request: Promise<Answer<Data>>,
   text: (data: Data) => string,
+  /** The button under a text that asks whether to open a screen. */
+  offers?: Reply['offers'],
   offline = '网络错误，查不到数据',
 ) {
   const reply = await settled(request)
-  if (reply.ok) tell(text(reply.data))
-  else tell(reply.offline ? offline : reply.msg || '查不到数据')
+  if (reply.ok) {
+    const said = text(reply.data)
+    tell(said, offers && said.endsWith('？') ? [wayTo(...offers)] : undefined)
+  } else tell(reply.offline ? offline : reply.msg || '查不到数据')
 }

@@ -32,24 +32,45 @@ const UNIT =
 /** What follows a number that tells a weight per area or a size. */
 const MEASURE = /^\s*(g|克|mm|cm|[x×*]\d)/i
 
-/**
- * A quantity in a sentence: its digits, then 万 or 千. What counts hours, days or money is none, and neither is the
- * beginning of a longer number.
- */
-export const QUANTITY = `(${NUMBER})(?:\\s*([万千]))?(?![.,，]?\\d|\\s*(?:[万千]|个?小时|分钟|天|元))`
+const DIGITS = '零一二三四五六七八九'
+/** 千斤顶, 万向轮 and 十字 begin a name. */
+const FACTOR = '[万千百十](?!斤顶|向|叶|字|合)'
+const FIGURE = `(?:${NUMBER}|[两${DIGITS.slice(1)}])`
 
-export const quantityOf = (digits: string, factor = '') =>
-  exact(typedNumber(digits) * ({ 万: 10_000, 千: 1000 }[factor] ?? 1))
+/**
+ * A quantity in a sentence: 300, 1.5万, 1万2千 or 1万2. What counts hours, days or money is none, nor is the 3 of 3号机, nor
+ * a piece of something longer that isn't read whole.
+ */
+const WHOLE = `${FIGURE}\\s*${FACTOR}(?:\\s*零?${FIGURE}\\s*${FACTOR})*(?:\\s*零?${FIGURE})?|${NUMBER}`
+const NOT_BEFORE = `[.,，]?\\d|\\s*(?:${FACTOR}|[零两${DIGITS}]|号|个?小时|分钟|天|元)`
+export const QUANTITY = `(${WHOLE})(?!${NOT_BEFORE})`
+
+const FACTORS: Record<string, number> = { 万: 10_000, 千: 1000, 百: 100, 十: 10 }
+
+/** NaN for what is no number, such as 2千1万. */
+export function quantityOf(phrase: string) {
+  let [total, least] = [0, Infinity]
+  for (const [, zero, figure = '', unit] of phrase.matchAll(
+    new RegExp(`(零?)(${FIGURE})\\s*([万千百十])?`, 'g'),
+  )) {
+    const value = figure === '两' ? 2 : DIGITS.includes(figure) ? DIGITS.indexOf(figure) : typedNumber(figure)
+    // The 2 of 1万2 stands for 2千.
+    const isShort = !unit && !zero && total > 0 && figure.length === 1
+    const factor = unit ? FACTORS[unit]! : isShort ? least / 10 : 1
+    if (!(value * factor < least)) return NaN
+    total += value * factor
+    least = factor
+  }
+  return exact(total)
+}
 
 function numbersIn(text: string) {
-  return [...text.matchAll(new RegExp(QUANTITY, 'g'))].map(
-    ({ 0: digits, 1: figures = '', 2: factor, index }) => ({
-      value: quantityOf(figures, factor),
-      before: text.slice(0, index),
-      digits,
-      after: text.slice(index + digits.length),
-    }),
-  )
+  return [...text.matchAll(new RegExp(QUANTITY, 'g'))].map(({ 0: digits, index }) => ({
+    value: quantityOf(digits),
+    before: text.slice(0, index),
+    digits,
+    after: text.slice(index + digits.length),
+  }))
 }
 
 /** The form that a sentence may fill in. A sentence without a number fills in none. */
@@ -57,11 +78,16 @@ export function commandKind(text: string) {
   return numbersIn(text)[0]?.value ? KINDS.find(([, words]) => words.test(text))?.[0] : undefined
 }
 
+/** The number behind the verb: "3号机做了500" speaks of 500. */
+const MADE = new RegExp(`(?:做了?|完成了?|生产了?|干了|报工)\\s*${QUANTITY}`)
+
 export function reportIn(text: string): ReportCommand | undefined {
   const found = /WO[-\s]?(\d{3,})/i.exec(text)
   if (!found) return undefined
   const [before, after] = [text.slice(0, found.index), text.slice(found.index + found[0].length)]
-  return { wo: `WO-${found[1]}`, qty: (numbersIn(after)[0] ?? numbersIn(before)[0])?.value ?? 0 }
+  const made = MADE.exec(after) ?? MADE.exec(before)
+  const qty = made ? quantityOf(made[1]!) : (numbersIn(after)[0] ?? numbersIn(before)[0])?.value
+  return { wo: `WO-${found[1]}`, qty: qty ?? 0 }
 }
 
 type Named = Pick<Goods, 'sku' | 'name' | 'spec'>
@@ -70,15 +96,12 @@ type Named = Pick<Goods, 'sku' | 'name' | 'spec'>
 export function goodsIn(text: string, stock: readonly Named[]): GoodsCommand | undefined {
   const named = stock.filter(({ name }) => squeezed(name) && squeezed(text).includes(squeezed(name)))
   const [longest] = [...groupBy(named, ({ name }) => name)].sort(([a], [b]) => b.length - a.length)
-  const similar = similarGoods(text, stock)
-  const plain = plainName(similar[0] ?? '')
-  if (plain.length > squeezed(longest?.[0] ?? '').length)
-    return similar.length > 1
-      ? undefined
-      : goodsIn(
-          text.replace(withAnyBlanks(plain), () => ` ${similar[0]} `),
-          stock,
-        )
+  const { names: similar, word } = goodsCalled(text, stock)
+  if (word.length > squeezed(longest?.[0] ?? '').length) {
+    if (similar.length > 1) return undefined
+    const whole = text.replace(withAnyBlanks(word), () => ` ${similar[0]} `)
+    return goodsIn(whole, stock)
+  }
   if (!longest) return undefined
   const [mat_name, namesakes] = longest
   const rest = text.replace(withAnyBlanks(mat_name), '｜')
@@ -97,12 +120,35 @@ export function goodsIn(text: string, stock: readonly Named[]): GoodsCommand | u
   return { mat_name, sku: rival ? undefined : goods!.sku, qty, unit }
 }
 
-/** The names that the sentence may mean: people leave out what specifies goods, and say 铜版纸 for 157g铜版纸. */
-export function similarGoods(text: string, stock: readonly Pick<Goods, 'name'>[]) {
+/**
+ * The names that the sentence may mean: people leave out what specifies goods, and say 铜版纸 for 157g铜版纸, or 面粉 for
+ * 高筋面粉.
+ */
+export const similarGoods = (text: string, stock: readonly Pick<Goods, 'name'>[]) =>
+  goodsCalled(text, stock).names
+
+/** These names with the word that the sentence has for them. */
+function goodsCalled(text: string, stock: readonly Pick<Goods, 'name'>[]) {
   const names = [...new Set(stock.map(({ name }) => name))]
-  const said = names.filter((name) => plainName(name).length > 1 && squeezed(text).includes(plainName(name)))
-  const most = Math.max(...said.map((name) => plainName(name).length))
-  return said.filter((name) => plainName(name).length === most)
+  const said = squeezed(text)
+  const longest = (wordOf: (name: string) => string) => {
+    const words = names.map((name) => ({ name, word: wordOf(name) })).filter(({ word }) => word)
+    const most = Math.max(...words.map(({ word }) => word.length))
+    const found = words.filter(({ word }) => word.length === most)
+    return { names: found.map(({ name }) => name), word: found[0]?.word ?? '' }
+  }
+  const whole = longest((name) => {
+    const plain = plainName(name)
+    return plain.length > 1 && said.includes(plain) ? plain : ''
+  })
+  return whole.word ? whole : longest((name) => lastWord(plainName(name), said))
+}
+
+/** As much of a name's end as the sentence has, from two characters on. */
+function lastWord(name: string, said: string) {
+  for (let from = 1; from <= name.length - 2; from++)
+    if (said.includes(name.slice(from))) return name.slice(from)
+  return ''
 }
 
 /** The goods that a question names, by their whole names if it can. */

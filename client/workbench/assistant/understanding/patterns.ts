@@ -8,6 +8,8 @@ const CONNECT = '怎么接|怎么装|怎么连|接入|配网'
 
 const REPORT: Guarded = { say: '好的，打开生产报工', opens: ['vReport'] }
 
+export const ONLY_TODAY = '我只查得到今天和本月的数据。可以问「今天产量」「这个月做了多少」「今天出勤」。'
+
 const anyOf = (...patterns: string[]) => new RegExp(patterns.join('|'))
 
 export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)][] = [
@@ -19,8 +21,8 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
   [anyOf(`${STATE}.*${DEVICE}`, `${DEVICE}.*${STATE}`), { device: 'state' }],
   [new RegExp(`[关开](一下|掉|闭|上)?\\s*.{0,6}${DEVICE}`), { device: 'switch' }],
   [
-    /(昨天|前天|上周|上个?月|去年).*(产量|产出|做了|出勤|上班|打卡|请假|怎么样|情况)/,
-    { say: '我只查得到今天和本月的数据。可以问「今天产量」「这个月做了多少」「今天出勤」。' },
+    /^(?!.*今[天日]).*(昨天|前天|上周|上个?月|去年).*(产量|产出|做了|出勤|上班|打卡|请假|怎么样|情况)/,
+    { say: ONLY_TODAY },
   ],
   [/多少人上班|出勤|来了几个人|谁没来|考勤情况|我打卡了|打卡.*多少/, INTENT.dash_att],
   // The month comes before the day, whose "做了多少" is a part of "这个月做了多少".
@@ -39,15 +41,18 @@ export const PATTERNS: [RegExp, Guarded | ((found: RegExpExecArray) => Guarded)]
   [/合同.*到期|到期合同/, { lookup: 'contractsDue', refusal: '合同数据需管理层权限。' }],
   [
     new RegExp(String.raw`(?:生产|做了|完成|干了|出了)\s*了?\s*${QUANTITY}\s*([个件张份副只条])?`),
-    ([, typed = '', factor = '', unit = '个']) => {
-      const qty = quantityOf(typed, factor)
+    ([, typed = '', unit = '个']) => {
+      const qty = quantityOf(typed)
       if (Number.isNaN(qty)) return REPORT
-      const say = `好，今天生产了 ${typed}${factor} ${unit}，已帮你打开报工页并填好数量，选工序提交即可`
+      const say = `好，今天生产了 ${typed} ${unit}，已帮你打开报工页并填好数量，选工序提交即可`
       return { say, opens: ['vReportQty', qty] }
     },
   ],
   [/报工|报产量/, REPORT],
   [/(机器?|机台|设备).{0,2}坏/, { say: '好的，打开设备，点坏了的那台就能报修', opens: ['vDevices'] }],
   [/上什么班|上哪个班|什么班次/, { say: '好的，打开排班表', opens: ['vRosterHome'] }],
-  [/欠款|应收账款|回款|欠.{0,3}钱/, { say: '回款与应收账款在「财务 → 账龄分析」里，我可以帮你打开。' }],
+  [
+    /欠款|应收账款|回款|欠.{0,3}钱/,
+    { say: '回款与应收账款在「财务 → 账龄分析」里，我可以帮你打开。', offers: ['打开账龄分析', ['vAging']] },
+  ],
 ]

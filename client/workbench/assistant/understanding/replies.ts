@@ -24,6 +24,8 @@ export type Lookup = 'lowStock' | 'prodOrders' | 'claims' | 'headCount' | 'contr
 
 export interface Reply {
   say?: string
+  /** A button under what is said. */
+  offers?: [label: string, screen: Opening]
   /** Runs a moment after `say` has appeared. */
   opens?: Opening | Answer
   /** These write their own messages, at once. */

@@ -3,7 +3,7 @@ import type { Vocabulary } from '../../../../api/workbench/assistant'
 import { stripped } from '../../../../api/workbench/assistant/intents'
 import type { Role } from '../../../shell/state'
 import { DESTINATIONS } from './keywords'
-import { PATTERNS } from './patterns'
+import { ONLY_TODAY, PATTERNS } from './patterns'
 import { ACTIONS, type Guarded, noRight, type Reply } from './replies'
 
 const FALLBACK =
@@ -13,8 +13,15 @@ export function replyTo(text: string, role: Role, vocabulary: Vocabulary): Reply
   const { refusal, ...reply }: Guarded = byPhrase(text, vocabulary) ??
     byPattern(text) ??
     byKeyword(text, role) ?? { say: FALLBACK }
-  return refusal && role === 'staff' ? { say: refusal } : reply
+  if (refusal && role === 'staff') return { say: refusal }
+  return isOfToday(reply) && OTHER_DAYS.test(text) && !/今[天日]/.test(text) ? { say: ONLY_TODAY } : reply
 }
+
+/** Figures of the day would pass for those of the one that was asked about. */
+const isOfToday = ({ opens, lookup }: Reply) =>
+  opens?.[0] === 'aiDashAns' || opens?.[0] === 'aiAggAns' || lookup === 'prodOrders'
+const OTHER_DAYS =
+  /昨[天日晚]|前天|明[天日]|后天|[上下]个?(周|星期|礼拜|月)|[去明]年|(周|星期|礼拜)[一二三四五六日天末]/
 
 function byPhrase(text: string, { terms, list }: Vocabulary) {
   const bare = stripped(text)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DayFigures, Vocabulary } from '../../../../api/workbench/assistant'
-import { commandKind, goodsAsked, goodsIn, reportIn } from './commands'
+import { commandKind, goodsAsked, goodsIn, reportIn, similarGoods } from './commands'
 import { dayText, rankingText } from '../answers/figure-texts'
 import { DESTINATIONS } from './keywords'
 import { replyTo } from './resolve'
@@ -23,6 +23,11 @@ test.each([
   ['生产了1,200个', { opens: ['vReportQty', 1200] }],
   ['生产了1,5吨', { opens: ['vReport'] }],
   ['今天做了1.5万张', { say: expect.stringContaining('1.5万 张'), opens: ['vReportQty', 15_000] }],
+  ['做了1万2', { opens: ['vReportQty', 12_000] }],
+  ['生产了2千3百50个', { opens: ['vReportQty', 2350] }],
+  ['做了三百五十张', { opens: ['vReportQty', 350] }],
+  ['3号机做了500', { opens: ['vReportQty', 500] }],
+  ['做了2千万个', { say: expect.stringContaining('没听懂') }],
   ['干了8小时', { say: expect.stringContaining('没听懂') }],
   ['干了18小时做了300件', { opens: ['vReportQty', 300] }],
   ['多少人请假', { opens: ['aiDashAns', 'leave'] }],
@@ -85,6 +90,9 @@ test.each([
   ['领5张白卡纸', { mat_name: '白卡纸 300g', sku: 'K1', qty: 5 }],
   ['领30个螺丝', { sku: 'S1', qty: 30 }],
   ['领铜版纸1.2万张', { qty: 12_000, unit: '张' }],
+  ['铜版纸入库1万2千张', { qty: 12_000, unit: '张' }],
+  ['铜版纸入库1万零5百', { qty: 10_500 }],
+  ['领铜版纸两千张', { qty: 2000, unit: '张' }],
   ['领铜版纸 250g 5卷', { sku: 'P2', qty: 5, unit: '卷' }],
   ['领铜版纸 787×1092 2.5', { sku: 'P2', qty: 2.5 }],
   ['领铜版纸 250g', { qty: 0 }],
@@ -102,10 +110,31 @@ test.each([
 test.each([
   ['wo 2201做了8000', { wo: 'WO-2201', qty: 8000 }],
   ['做了300件 WO2201', { wo: 'WO-2201', qty: 300 }],
+  ['WO-2201 3号机做了1万2', { wo: 'WO-2201', qty: 12_000 }],
+  ['2人 WO-2201做了500', { wo: 'WO-2201', qty: 500 }],
   ['WO-2201完成', { wo: 'WO-2201', qty: 0 }],
   ['做了300', undefined],
 ])('the report in %s', (text, report) => {
   expect([commandKind(text), reportIn(text)]).toEqual(['report', report])
+})
+
+test('goods are also found by the last word of their names, and of several the user chooses', () => {
+  const stock = ['高筋面粉', '低筋面粉', '白砂糖'].map((name) => ({ sku: name, name, spec: '' }))
+  expect(similarGoods('领20袋面粉', stock)).toEqual(['高筋面粉', '低筋面粉'])
+  expect(goodsIn('领20袋面粉', stock)).toBeUndefined()
+  expect(goodsIn('领20袋砂糖', stock)).toMatchObject({ mat_name: '白砂糖', qty: 20, unit: '袋' })
+  expect(goodsIn('领20袋低筋面粉', stock)).toMatchObject({ mat_name: '低筋面粉', qty: 20 })
+})
+
+test.each([
+  ['昨天产量多少', undefined],
+  ['产量昨天多少', undefined],
+  ['周一谁请假', undefined],
+  ['明天多少人上班', undefined],
+  ['今天比昨天多做了多少', 'aiDashAns'],
+  ['上个月哪个工序最多', undefined],
+])('%s is not answered with the figures of another day', (text, operation) => {
+  expect(replyTo(text, 'admin', UNTAUGHT).opens?.[0]).toBe(operation)
 })
 
 test('a question names goods by their whole name, or by what people call them', () => {

@@ -13,8 +13,14 @@ import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import type { InCompany } from '../../../base/lists'
 import { audit } from '../../../base/audit'
-import { stockByCode } from '../../../sales/orders/goods'
-import { bookStock, type StockLine, stockAt, stockRows, toldInStock } from '../../../warehouse/stock'
+import {
+  bookStock,
+  stockAt,
+  stockByCode,
+  type StockLine,
+  stockRows,
+  toldInStock,
+} from '../../../warehouse/stock'
 import { warehouseOf } from '../../../warehouse/warehouses'
 import { bookPick } from '../../orders/progress'
 import { PICKS, workOrderOf, WORKORDERS } from '../../orders/records'
@@ -78,14 +84,13 @@ export const recipes: Endpoints<RecipesApi> = {
         )
         items.push({ sku, name, qty: need, unit, from })
       }
-      const booked = await bookStock(change, lines, {
+      await bookStock(change, lines, {
         as: 'issue',
         order,
         loc: `${from} → 线边仓`,
         rel: `${no} BOM领料（领至线边仓）`,
       })
-      const laid = booked.lines.filter(({ moved }) => moved > 0).map(({ row, moved }) => [row!.sku, moved])
-      const pick = await bookPick(change, no, { items, laid: Object.fromEntries(laid) })
+      const pick = await bookPick(change, no, { items })
       await audit(change, 'BOM领料', `${no} ${items.length}项`)
       return { pick, st: (await workOrderOf(change, no)).st }
     },

@@ -5,7 +5,8 @@ import type { FedLine, StepFeed, Use } from '../../../../api/production/material
 import type { LineStep } from '../../../../api/production/structure/lines'
 import { lineStepOutKind } from '../../../../api/production/structure/routing-rules'
 import type { StepInput } from '../../../../api/production/structure/routings'
-import { round } from '../../../../api/money'
+import { groupBy } from '../../../../api/groups'
+import { round, sum } from '../../../../api/money'
 import { weightFor } from '../../../../api/warehouse/weights'
 import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import type { StockRow } from '../../../../api/warehouse/stock'
@@ -19,7 +20,9 @@ import { LINE_DISPATCHES, LINES, ROUTINGS } from '../../structure/records'
 
 export async function fedLines(reading: Acting): Promise<FedLine[]> {
   const routings = new Map((await ROUTINGS.all(reading)).map((routing) => [routing.code, routing]))
-  const rowOf = byGoods(await stockRows(reading))
+  const stock = await stockRows(reading)
+  const rowOf = byGoods(stock)
+  const byCode = groupBy(stock, ({ sku }) => sku)
   const warehouses = await WAREHOUSES.all(reading)
   const weights = await WEIGHTS.all(reading)
   const materials = reading.session.seesPrices ? await materialsByCode(reading) : undefined
@@ -27,8 +30,8 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
   function supplyOf(input: StepInput): Omit<Use, 'perH' | 'per10k'> {
     const { unit, kind } = input
     const atLine = rowOf(input, LINE_STORE)
-    const raw = rowOf(input, RAW_STORE)
-    const row = atLine ?? raw ?? rowOf(input)
+    const row = atLine ?? rowOf(input, RAW_STORE) ?? rowOf(input)
+    const others = (byCode.get(row?.sku ?? '') ?? []).filter(({ wh }) => wh !== row!.wh)
     const { name, sku: mat } = row ?? { name: input.name, sku: input.sku || input.name }
     const wh = warehouses.find(({ id }) => id === row?.wh)?.name ?? '—'
     const { kg, desc: spec } = weightFor(weights, mat)
@@ -43,9 +46,9 @@ export async function fedLines(reading: Acting): Promise<FedLine[]> {
       kind,
       lineStock: held(atLine),
       stock: held(row),
-      rawStock: atLine ? held(raw) : 0,
+      elsewhere: sum(others, held),
       wh,
-      kg,
+      kg: inUnit(1, unit, 'kg', kg) ?? 0,
       spec,
       price,
     }

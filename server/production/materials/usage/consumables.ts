@@ -13,7 +13,7 @@ import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type Acting, list } from '../../../base/lists'
 import { monthly } from '../../../base/numbers'
 import { audit } from '../../../base/audit'
-import { bookStock, inStockUnit, stockAt } from '../../../warehouse/stock'
+import { bookStock, inStockUnit, stockAt, toldInStock } from '../../../warehouse/stock'
 import { fedLines } from '../running/feeds'
 import { edit, read } from '../records'
 
@@ -46,8 +46,8 @@ export const consumables: Endpoints<ConsumablesApi> = {
       for (const row of wanted) {
         // One material may be wanted in two units, so its row is read anew.
         const source = await stockAt(change, row.mat, RAW_STORE)
-        if (!source || source.qty < (await inStockUnit(change, { ...row, qty: row.suggest }, source)))
-          continue
+        const needed = source && (await toldInStock(change, { qty: row.suggest, unit: row.unit }, source))
+        if (!source || needed === undefined || source.qty < needed) continue
         await moveToLine(change, row, source)
         moved.push({ row, source })
       }
@@ -77,9 +77,9 @@ export const consumables: Endpoints<ConsumablesApi> = {
 }
 
 async function moveToLine(change: Acting, { suggest, unit }: PickRow, source: StockRow) {
-  const { sku, name, cat, min, demo } = source
+  const { sku, name, cat, demo } = source
   const loc = (await stockAt(change, sku, LINE_STORE))?.loc ?? 'L-05'
-  const fresh = { name, unit: source.unit, cat: cat || '耗材', min, demo }
+  const fresh = { name, unit: source.unit, cat: cat || '耗材', min: 0, demo }
   const lines = [
     { sku, wh: RAW_STORE, qty: -suggest, unit },
     { sku, wh: LINE_STORE, qty: suggest, unit, loc, fresh },

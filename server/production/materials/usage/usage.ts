@@ -8,6 +8,7 @@ import {
   type Weighed,
 } from '../../../../api/production/materials/usage/usage'
 import { dayText } from '../../../../api/times'
+import { inUnit } from '../../../../api/warehouse/units'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { newId } from '../../../base/ids'
 import { type InCompany, list } from '../../../base/lists'
@@ -20,7 +21,11 @@ import { edit, read } from '../records'
 
 export const USAGE_AUDITS = list('usageAudits', { key: 'id', read, at: ({ date }) => date, demo: demoAudits })
 
-const differences = USAGE_AUDITS.telling(({ mat, ...audit }) => ({ mat, ...auditDifference(audit) }))
+const differences = USAGE_AUDITS.telling(({ mat, unit, ...audit }) => ({
+  mat,
+  unit,
+  ...auditDifference(audit),
+}))
 
 export const usage: Endpoints<UsageApi> = {
   'GET /mat/audit/figures': {
@@ -32,7 +37,7 @@ export const usage: Endpoints<UsageApi> = {
         count: all.length,
         over: all.filter(({ rate }) => rate > TOLERANCE).length,
         under: all.filter(({ rate }) => rate < -TOLERANCE).length,
-        kg: sum(all, ({ mat, diff }) => round(diff * (weights.get(mat) ?? 0))),
+        kg: sum(all, ({ mat, unit, diff }) => round(diff * (inUnit(1, unit, 'kg', weights.get(mat)) ?? 0))),
       }
     },
   },

@@ -17,6 +17,7 @@ import './pickers.css'
 export type ArchiveKind = '客户' | '供应商'
 
 export interface ArchiveRecord {
+  id: string
   name: string
   /** Tells it from others of the same name. */
   label?: string
@@ -86,8 +87,9 @@ export function pickEntity(kind: ArchiveKind) {
   })
 }
 
-export function entryOf({ name, contact = '', tel = '', addr, term }: ArchiveRecord): Entry {
+export function entryOf({ id, name, contact = '', tel = '', addr, term }: ArchiveRecord): Entry {
   return {
+    who: { id: 0, party: id },
     text: contact || tel ? `${name}（${contact} ${tel}）` : name,
     about: `✅ 已关联：${[name, addr, term].filter(Boolean).join(' ｜ ')}`,
   }

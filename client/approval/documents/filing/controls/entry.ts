@@ -1,5 +1,5 @@
 import { typedNumber } from '../../../../../api/numbers'
-import type { Who } from '../../../../../api/org/who'
+import type { Meant } from '../../../../../api/approval/model'
 import type { View } from '../../../../kit/page'
 
 /** What a control holds. All but the files goes into a draft. */
@@ -15,8 +15,8 @@ export interface Entry {
   coord?: string
   /** What a picker shows beside its value: a person's department, a customer's address. */
   about?: string
-  /** The person or the department that was picked. */
-  who?: Pick<Who, 'id' | 'emp'>
+  /** The person, the department, the customer or the supplier that was picked. */
+  who?: Pick<Meant, 'id' | 'emp' | 'party'>
 }
 
 /** Draws a control. `hold` takes what the user has changed, and `id` is the control's element id. */

@@ -1,0 +1,74 @@
+/** What production has given to somebody: operations of work orders, and step dispatches. */
+import { round } from '../../../api/money'
+import { isOpenFor } from '../../../api/production/floor/crews'
+import { stepCode } from '../../../api/production/floor/step-codes'
+import type { Task } from '../../../api/production/floor/step-dispatches'
+import { OPERATION_STATES, STEP_DISPATCH_STATES } from '../../../api/production/states'
+import type { Acting } from '../../base/lists'
+import { firstOf, type Waiting } from '../../base/subsystem'
+import { workOrdersInWork } from '../orders/records'
+import { ROUTINGS } from '../structure/records'
+import { STEP_DISPATCHES } from './records'
+import { isWorker, workerId } from './steps'
+
+export async function tasksOf(reading: Acting) {
+  const { user: id, name } = reading.session
+  const tasks: Task[] = (await workOrdersInWork(reading)).flatMap((order) =>
+    order.ops
+      .filter((op) => isOpenFor(op, { id, name }))
+      .map(({ name: step, machine, qty, done, st }) => {
+        const { no, prod, unit } = order
+        return {
+          no,
+          prod,
+          step,
+          machine,
+          qty,
+          done,
+          unit,
+          isStarted: Boolean(OPERATION_STATES[st].begun) || done > 0,
+          demo: order.demo && ['prod', 'step', 'machine'],
+        }
+      }),
+  )
+  for (const order of await unfinishedOf(reading)) {
+    const { no, stepName: step, line: machine, qty, reported: done, unit } = order
+    const routing = await ROUTINGS.get(reading, order.rt)
+    const demo = order.demo && ['prod', 'step']
+    tasks.push({
+      no,
+      prod: routing?.prod ?? order.rt,
+      step,
+      machine,
+      qty,
+      done,
+      unit,
+      isStarted: Boolean(STEP_DISPATCH_STATES[order.st].begun) || done > 0,
+      code: stepCode(order.rt, { id: order.stepId }),
+      demo,
+    })
+  }
+  return tasks
+}
+
+async function unfinishedOf(reading: Acting) {
+  const { user, name } = reading.session
+  const isCaller = await isWorker(reading, { id: workerId(user), name })
+  return (await STEP_DISPATCHES.all(reading, { of: '未完成' })).filter(({ members }) =>
+    members.some(isCaller),
+  )
+}
+
+export const ownTasks: Waiting<'task'> = {
+  type: 'task',
+  icon: '✍️',
+  name: '待我报工',
+  title: '派给你的工序，做完后报工',
+  sub: '有派给你的工序',
+  // Whoever is given an operation reports on it, also without production's rights.
+  right: 'member',
+  find: async (sql, session, most) =>
+    firstOf(await tasksOf({ sql, session }), most, ({ no, step, qty, done, unit, code, demo }) => {
+      return { no, step, left: round(Math.max(0, qty - done), 6), unit, code, demo: demo && ['step'] }
+    }),
+}

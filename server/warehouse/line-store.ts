@@ -1,0 +1,38 @@
+/** What becomes of material that was laid at the line for a work order. */
+import { round } from '../../api/money'
+import { LINE_STORE } from '../../api/warehouse/rules'
+import { freeFor, sharesFor, sharesOf } from './shares'
+import { bookStock, type Booker, stockAt } from './stock'
+
+/** A finished work order has used up all that lay there for it. */
+export async function useUp(change: Booker, wo: string) {
+  const shares = await sharesFor(change, wo)
+  const lines = shares.map(({ sku, qty }) => ({ sku, wh: LINE_STORE, qty: -qty, wo }))
+  if (lines.length) await bookStock(change, lines, { as: 'line', rel: `${wo} 完工` })
+}
+
+/** Frees what lies there for a work order, or some of it, for whoever needs it. The order no longer bears its cost. */
+export async function giveBack(change: Booker, wo: string, only?: { sku: string; qty: number }) {
+  const shares = (await sharesFor(change, wo)).filter(({ sku }) => !only || only.sku === sku)
+  const lines = shares.flatMap(({ sku, qty }) => {
+    const back = { sku, wh: LINE_STORE, qty: Math.min(qty, only?.qty ?? qty) }
+    return [{ ...back, qty: -back.qty, wo }, back]
+  })
+  const order = shares[0]?.order_no
+  if (lines.length) await bookStock(change, lines, { as: 'line', order, rel: `${wo} 线边余料退回` })
+}
+
+/**
+ * Frees what somebody takes off the line by hand: what lies there for the work order that they name, else only as much
+ * as nobody's material doesn't cover.
+ */
+export async function freeAtLine(change: Booker, sku: string, qty: number, rel = '') {
+  const row = await stockAt(change, sku, LINE_STORE)
+  const shares = await sharesOf(change, sku)
+  const named = shares.filter(({ wo }) => rel.includes(wo))
+  for (const { wo } of named) await giveBack(change, wo, { sku, qty })
+  for (const { wo } of shares) {
+    const lacking = row ? round(qty - (await freeFor(change, row)), 6) : 0
+    if (lacking > 0) await giveBack(change, wo, { sku, qty: lacking })
+  }
+}

@@ -1,0 +1,44 @@
+/** Brings the stock of older versions into today's form. */
+import { round } from '../../api/money'
+import { LINE_STORE } from '../../api/warehouse/rules'
+import { isDemoCompany, nextVersion } from '../base/lists'
+import type { Upgrade } from '../base/upgrades'
+import { batchTotals, drawBatches } from './batches'
+import { inTransit } from './in-transit'
+import { priceOf, stockByCode, stored, stockRows, toldInStock } from './stock'
+import { revalue } from './values'
+
+/** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
+export const forgetLineSideLines: Upgrade = async (change) => {
+  if (isDemoCompany(change)) return
+  for (const { sku, min } of await stockRows(change, LINE_STORE)) {
+    if (!min) continue
+    await change.sql`update stock set min = 0, version = ${await nextVersion(change, 'stock')}
+      where company = ${change.session.company} and sku = ${sku} and wh = ${LINE_STORE}`
+  }
+}
+
+/**
+ * Goods once left the stores without their batches. The oldest give up what can't be there any more, except where
+ * somebody keeps batches alone, without the stock's documents.
+ */
+export const batchesWithinStores: Upgrade = async (change) => {
+  const { sql, session } = change
+  if (isDemoCompany(change)) return
+  for (const [sku, held] of await batchTotals(change)) {
+    const [document] =
+      await sql`select 1 as one from stock_docs where company = ${session.company} and sku = ${sku} limit 1`
+    const excess = document ? round(held - (await stored(change, sku)), 6) : 0
+    const booker = { ...change, session: { ...session, name: '系统' } }
+    if (excess > 0) await drawBatches(booker, { sku, qty: excess, rel: '与库存核对' })
+  }
+}
+
+/** The stock's value begins at the master's prices. */
+export const valueStock: Upgrade = async (change) => {
+  for (const [sku, rows] of await stockByCode(change)) {
+    let qty = await inTransit(change, sku)
+    for (const row of rows) qty += (await toldInStock(change, row, rows[0]!)) ?? row.qty
+    if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: await priceOf(change, sku) })
+  }
+}

@@ -1,0 +1,66 @@
+/**
+ * What the goods in stock have cost, as the books hold it: their moving average. The master's price is only the one at
+ * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
+ */
+import { round } from '../../api/money'
+import type { InCompany } from '../base/lists'
+
+export const valueTables = [
+  `create table stock_values (
+    company bigint not null, sku text not null, qty double precision not null, cents bigint not null,
+    unpriced double precision not null, primary key (company, sku))`,
+]
+
+interface Value {
+  qty: number
+  cents: number
+  /** How much of it came in when nobody knew a price. It takes the first one that is known. */
+  unpriced: number
+}
+
+interface Moved {
+  /** Comes in when positive, in the unit of the code's oldest row. */
+  qty: number
+  /** In cents; 0 for what the company has made. */
+  paid?: number
+  /** What the master says of one, in cents. */
+  price: number
+}
+
+/** Answers what the stock gained, in cents. What leaves takes its share of the value, and the last piece the rest. */
+export async function revalue(change: InCompany, sku: string, moved: Moved) {
+  const { sql, session } = change
+  const [held] = await sql<Value>`
+    select qty, cents, unpriced from stock_values where company = ${session.company} and sku = ${sku}`
+  const before = priced(held ?? { qty: 0, cents: 0, unpriced: 0 }, moved)
+  const after = valueAfter(before, moved)
+  await sql`insert into stock_values (company, sku, qty, cents, unpriced)
+    values (${session.company}, ${sku}, ${after.qty}, ${after.cents}, ${after.unpriced})
+    on conflict (company, sku) do update
+      set qty = excluded.qty, cents = excluded.cents, unpriced = excluded.unpriced`
+  return after.cents - before.cents
+}
+
+/** What all goods in stock have cost. */
+export async function stockCents({ sql, session }: InCompany) {
+  const [all] = await sql<{ cents: number | null }>`
+    select sum(cents) as cents from stock_values where company = ${session.company}`
+  return Number(all!.cents ?? 0)
+}
+
+function priced(value: Value, { qty, paid, price }: Moved): Value {
+  const each = paid && qty > 0 ? paid / qty : price
+  return each ? { ...value, cents: value.cents + Math.round(value.unpriced * each), unpriced: 0 } : value
+}
+
+function valueAfter({ qty, cents, unpriced }: Value, { qty: moved, paid, price }: Moved): Value {
+  const now = round(qty + moved, 6)
+  if (moved > 0) {
+    const gained = paid ?? moved * (cents ? cents / qty : price)
+    const isPriced = paid !== undefined || gained > 0
+    return { qty: now, cents: cents + Math.round(gained), unpriced: isPriced ? unpriced : unpriced + moved }
+  }
+  if (now <= 0) return { qty: 0, cents: 0, unpriced: 0 }
+  const left = now / qty
+  return { qty: now, cents: cents - Math.round(cents * (1 - left)), unpriced: unpriced * left }
+}
