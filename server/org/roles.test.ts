@@ -41,6 +41,10 @@ test('a change of a role holds from the next request on', async () => {
     roleName: '人事专员',
   })
 
+  expect(await post(owner, '/perm/role/del', { id })).toMatchObject({
+    msg: expect.stringContaining('李小满'),
+  })
+  await post(owner, '/perm/assign', { uid: STAFF, roleId: 0 })
   await post(owner, '/perm/role/del', { id })
   expect((await app.call('GET /perm/my', { token: staff })).data!.roleName).toBe('')
   const { data: changes } = await app.call('GET /perm/changes', { token: staff })
@@ -51,7 +55,13 @@ test('a change of a role holds from the next request on', async () => {
     ['李小满', '', '人事专员', '岚峪'],
   ])
   const { data: log } = await app.call('GET /org/logs?limit=9&module=角色', { token: staff })
-  expect(log!.map((entry) => entry.action)).toEqual(['删除角色', '修改角色', '分配角色', '新建角色'])
+  expect(log!.map((entry) => entry.action)).toEqual([
+    '删除角色',
+    '分配角色',
+    '修改角色',
+    '分配角色',
+    '新建角色',
+  ])
 })
 
 test('nobody gives what they don’t hold, and roles are the owner’s to assign', async () => {
