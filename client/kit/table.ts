@@ -44,7 +44,7 @@ export function table<Record>(
   const cell = (view: View, column: number, isName: boolean, opens = false) =>
     html`<td
       role="cell"
-      class="${looks[column]} ${isName ? 'name' : ''} ${view === BLANK || view === '' ? 'blank' : ''}"
+      class="${looks[column]} ${isName ? 'name' : ''} ${view === BLANK || view === '' || view === nothing ? 'blank' : ''}"
       data-head=${heads[column]}
     >
       ${opens ? html`<button type="button" class="opens">${view}</button>` : view}

@@ -34,7 +34,9 @@ export const waitingCounts: Waiting<'count'> = {
   sub: '有盘点单待审批',
   right: decide,
   async find(sql, session, most) {
-    const waiting = await STOCK_COUNTS.open({ sql, session })
+    // Somebody else looks at what one has counted. Only the owner may have nobody else.
+    const isTheirs = ({ byId }: StockCount) => session.owner || byId !== session.user
+    const waiting = (await STOCK_COUNTS.open({ sql, session })).filter(isTheirs)
     const stores = waiting.length ? await WAREHOUSES.all({ sql, session }) : []
     return firstOf(waiting, most, ({ no, wh, items, by }) => {
       return { no, store: stores.find(({ id }) => id === wh)?.name ?? wh, items, by }

@@ -1,6 +1,9 @@
 /** The storekeeper's own bookings, and the reading of the log of stock documents. */
+import { awaited, stateOf } from '../../api/approval/documents/record'
+import { BUILT_IN } from '../../api/approval/templates'
 import { DEMO_SUPPLIERS } from '../../api/demo'
 import { sum } from '../../api/money'
+import { BUYING } from '../../api/purchasing/duties'
 import { dayText, thisMonth } from '../../api/times'
 import { LINE_STORE, needOf } from '../../api/warehouse/rules'
 import {
@@ -11,12 +14,12 @@ import {
   type StockRow,
 } from '../../api/warehouse/stock'
 import { piecesIn } from '../../api/warehouse/units'
+import { fileDocument, onStatus } from '../approval/documents/door'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { limitOf } from '../base/input'
 import type { Acting } from '../base/lists'
 import { audit } from '../base/audit'
-import { notify } from '../messaging/notices'
-import { ownerOf } from '../org/people'
+import { notify, notifyThoseWho } from '../messaging/notices'
 import { freeAtLine } from './line-store'
 import { VENDORS } from './vendors'
 import { addDocument, bookStock, documentNumber, stockAt, stockRowOf } from './stock'
@@ -32,19 +35,28 @@ export const documents: Endpoints<DocumentsApi> = {
     right: edit,
     async run(change) {
       const low =
-        await change.sql<StockRow>`select qty, min, unit from stock where company = ${change.session.company} and qty < min`
+        await change.sql<StockRow>`select name, qty, min, unit from stock where company = ${change.session.company} and qty < min`
       if (!low.length) refuse('无补货需求')
       const no = await documentNumber(change, 'PR', 1100)
       const qty = sum(low, (row) => needOf(row) * piecesIn(row.unit))
       const summary = { mat: `${low.length} 项物料`, sku: '—', qty, unit: '', loc: '—' }
       await addDocument(change, { no, kind: '采购申请', ...summary, rel: '安全库存补货', st: '待审批' })
       await audit(change, '生成采购申请', `${no} ${low.length} 项`)
+      const wanted = low.map((row) => `${row.name} ${needOf(row)} ${row.unit}`).join(' ; ')
+      const doc = await fileDocument(change, {
+        source: 'replenish',
+        no,
+        template: 'purchase',
+        type: BUILT_IN.purchase,
+        vals: { 采购明细: wanted, 采购事由: '安全库存补货' },
+      })
       await notify(
         change,
-        (await ownerOf(change)).id,
+        awaited(doc).map(({ id }) => id),
         '🛒 采购申请待审批',
         `${no} · ${low.length} 项物料低于安全库存`,
-        '补货',
+        '审批',
+        no,
       )
       return { no, items: low.length }
     },
@@ -125,6 +137,13 @@ export const documents: Endpoints<DocumentsApi> = {
       from stock_docs where company = ${session.company} and at >= ${`${thisMonth()}-01`} group by sku`,
   },
 }
+
+/** The paper follows its approval. Once it is passed, whoever buys can order. */
+onStatus('replenish', async (change, { no, st, vals }) => {
+  await change.sql`update stock_docs set st = ${st} where company = ${change.session.company} and no = ${no}`
+  if (stateOf(st).passed)
+    await notifyThoseWho(change, BUYING, '🛒 采购申请已通过，请下单', `${no} · ${vals['采购明细']}`, '采购')
+})
 
 async function book(change: Acting, { kind, sku, qty, wh, loc, from = '', rel, vid, by }: Booking) {
   const held = await stockAt(change, sku, wh)

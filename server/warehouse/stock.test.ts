@@ -146,6 +146,9 @@ test('a real company begins with three warehouses and no stock, and keeps its pr
     { items: [{ qty: 0, safe: 20 }] },
   ])
   expect((await post('/wms/doc/replenish', {}, manager)).data).toEqual({ no: 'PR-1100', items: 1 })
+  const decision = { no: 'PR-1100', step: 0, ok: true, op: '' }
+  expect((await post('/approval/decide', decision, owner)).data).toMatchObject({ st: '已通过' })
+  expect((await app.call('GET /wms/docs', { token: owner })).data!.list).toMatchObject([{ st: '已通过' }])
   await book('入库', sku, 'WH-01', 190, {}, manager)
 
   const seenBy = (token: string) =>

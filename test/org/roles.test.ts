@@ -1,6 +1,6 @@
 /** A recommended role works on its first day, or the owner reads what it still takes. */
 import { test } from 'vitest'
-import { agree, openHouse, openTab, sees, tap } from '../browser'
+import { agree, openHouse, openTab, press, sees, tap } from '../browser'
 import { newCompany } from '../company'
 
 const house = await openHouse()
@@ -12,6 +12,7 @@ test('a buyer on a worker account finds the orders, once the owner has followed 
   await tap(office, '⚡ 推荐岗位角色')
   await office.locator('dialog .row:has-text("采购员")').getByRole('button', { name: '添加' }).click()
   await sees(office, '已创建 采购员')
+  await press(office, '关闭')
   await tap(office, /^成员/)
   await office.getByLabel('王伟 的角色').selectOption({ label: '采购员' })
   await agree(office, '请到「库存台账」的「🔐 金额权限」为 王伟 开通')

@@ -18,7 +18,6 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await agree(keeper, '原料档案已建立')
   await keeper.getByRole('cell', { name: '🔒' }).waitFor()
   await tap(keeper, '返回仓储')
-  await tap(keeper, '返回仓储管理')
   await tap(keeper, '出入库管理')
   await keeper.getByText('⚠ 低库存预警 1 项：牛皮纸 <120g>（剩 0卷）').waitFor()
   await tap(keeper, '📥 入库单')

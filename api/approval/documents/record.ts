@@ -89,6 +89,8 @@ export interface ApprovalDocument {
   /** The number of the rejected document that this one repeats, and the entry by which that one was rejected. */
   resubmitOf?: string
   rejection?: Pick<LogEntry, 'user' | 'op' | 'at'>
+  /** The claim that repeats this rejected one, so that nothing is claimed twice. */
+  repeatedBy?: string
   /** Grows with each step. A decision sends it along, so that nobody decides what they haven't seen. */
   step: number
   /** Marks the fields of a demonstration document that a device puts into its industry's words. */

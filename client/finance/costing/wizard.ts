@@ -121,6 +121,7 @@ export async function vInitWiz(force = false) {
 
   const steps: (() => View[])[] = [
     () => [
+      force && note('设好后，系统能算出每件产品的成本。约需两分钟，暂时不用可点「稍后再说」。'),
       note('选行业后系统会预填一套推荐参数，后面每一步都可以改。'),
       choices('行业', INDUSTRIES, industry, chooseIndustry),
     ],
@@ -151,7 +152,7 @@ export async function vInitWiz(force = false) {
       : button('退出', () => show('vCostCfg'), 'small')
     c(
       page(
-        { title: TITLES[step - 1], sub: `第 ${step} / ${TITLES.length} 步`, tools: leave },
+        { title: TITLES[step - 1], sub: `成本核算初始化 · 第 ${step} / ${TITLES.length} 步`, tools: leave },
         html`<div class="cost-steps">
           ${TITLES.map((_, at) => html`<i class=${at < step ? 'blue' : ''}></i>`)}
         </div>`,

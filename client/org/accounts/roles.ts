@@ -300,7 +300,7 @@ export function showRoleTemplates() {
 export async function addFromTemplate(at: number, box?: Layer) {
   const { n, note, p } = ROLE_TEMPLATES[at]!
   const request = apiPost('/perm/role/save', { name: n, perms: p, note })
-  await change(request, `✅ 已创建 ${n}`, '创建失败', () => (box?.close(), reload()))
+  await change(request, `✅ 已创建 ${n}`, '创建失败', async () => (await reload(), box?.redraw()))
 }
 
 export async function showChanges() {

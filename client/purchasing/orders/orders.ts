@@ -36,7 +36,7 @@ import { RETURNS } from '../records'
 const ordersReach = reach()
 
 export async function vPurchases() {
-  const head = { back: backTo('返回仓储', 'vWarehouses'), sub: '下单 → 到货 → 入库' }
+  const head = { back: backTo('返回仓储', 'vWms'), sub: '下单 → 到货 → 入库' }
   if (!may('prices')) return receiving(head)
   state.v = 'po'
   const [{ orders, amount, states }, lines] = await ready(

@@ -25,6 +25,8 @@ let referred = false
 export async function showCompanyRegistration() {
   if (!referred && !entry('cr_agent')) setEntry('cr_agent', device.get('ly_agent_code') ?? '')
   referred = true
+  // The device has just been asked for its industry.
+  if (!entry('cr_ind')) setEntry('cr_ind', device.get('ly_industry') ?? '')
   const form = entryForm(
     {
       id: 'cloudRegOv',

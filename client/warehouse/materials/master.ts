@@ -29,7 +29,7 @@ export async function vMaterials() {
   c(
     page(
       {
-        back: backTo('返回仓储', 'vWarehouses'),
+        back: backTo('返回仓储', 'vWms'),
         title: '📋 原料档案',
         sub: '物料主数据 · 规格 · 供应商 · 库存标准',
       },

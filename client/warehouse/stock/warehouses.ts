@@ -39,6 +39,13 @@ import {
   WSTOCK,
 } from './records'
 
+/** Stock beyond the capacity was counted in another unit, or the capacity was never brought up to date. */
+function overallUse(rate?: number) {
+  if (rate === undefined) return kpi('整体占用', '—')
+  if (rate > 100) return kpi('整体占用', '超出容量', '', '请核对各仓登记的容量', 'wn')
+  return kpi('整体占用', fmt(rate), '%', '含旺季备货')
+}
+
 export async function vWarehouses() {
   state.v = 'whs'
   // What is on its way comes with any window.
@@ -55,7 +62,7 @@ export async function vWarehouses() {
       kpis(
         kpi('仓库数量', WAREHOUSES.length, '个', '原料/成品/半成品/外协/线边'),
         cap ? kpi('总容量', fmt(cap), '单位', `已用 ${fmt(used)}`) : kpi('总容量', '—', '', '仓库未登记容量'),
-        rate === undefined ? kpi('整体占用', '—') : kpi('整体占用', fmt(rate), '%', '含旺季备货'),
+        overallUse(rate),
         kpi('低库存', WSTOCK.filter(isLow).length, '项', '需补货', 'wn'),
       ),
       ways(

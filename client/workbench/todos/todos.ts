@@ -98,7 +98,7 @@ function groupCard(group: TodoGroup) {
         more > 0 ? html`<p class="note">还有 ${more} 项</p>` : nothing,
         items.length ? nothing : button('去处理', () => openKind(type)),
       ],
-      items.length ? link('查看全部 ›', () => openGroup(group)) : nothing,
+      count > 3 ? link('查看全部 ›', () => openGroup(group)) : nothing,
     )}
   </div>`
 }

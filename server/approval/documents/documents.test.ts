@@ -362,6 +362,22 @@ describe('deciding', () => {
     expect(await notices(staff, doc.no)).toEqual(['✅ 费用报销已通过，已打款 ¥12.35'])
   })
 
+  test('a rejected claim without an invoice is filed again once', async () => {
+    const vals = {
+      报销类型: '其他',
+      费用发生日期: dayText(),
+      费用明细: '打车',
+      报销金额: '8',
+      收款方式: '现金',
+    }
+    const rejected = await file('claim', staff, { vals, noInvoice: { reason: '遗失', amt: 8, memo: '打车' } })
+    await decide(rejected, admin, { ok: false, op: '补充说明' })
+    const again = (await post('resubmit', staff, rejected)).data
+    expect((await post('resubmit', staff, rejected)).msg).toContain(`已由 ${again.no} 重新提交`)
+    await decide(again, admin, { ok: false, op: '还不清楚' })
+    expect(await post('resubmit', staff, again)).toMatchObject({ ok: true, data: { noInv: true } })
+  })
+
   test('the owner gets the turn of somebody who has left', async () => {
     const { no } = await file(await draw([nodeOf('审批', chief)]))
     await app.database.change(async (change) => {

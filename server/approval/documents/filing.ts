@@ -16,8 +16,8 @@ import { memberById, postOf } from '../../org/people'
 import { keepPictures } from '../../shell/files'
 import { approvalRights, FLOWS, TEMPLATES } from '../forms/lists'
 import { documentNumber, fileDocument, routeOf } from './door'
-import { moveInvoice, useForClaim } from './invoices'
-import { seenDocument, shownTo } from './store'
+import { handOn, moveInvoice, useForClaim } from './invoices'
+import { saveDocument, seenDocument, shownTo } from './store'
 
 export const filing: Endpoints<FilingApi> = {
   'POST /approval/docs': {
@@ -127,6 +127,12 @@ export async function fileAgain(change: Acting, old: ApprovalDocument) {
   }
   const no = await documentNumber(change)
   if (invoice) await moveInvoice(change, invoice.no, old.no, no)
+  else if (isClaim({ id: old.template ?? '', name: type })) {
+    if (old.repeatedBy) refuse(`该报销已由 ${old.repeatedBy} 重新提交，不能重复报销`)
+    const { hours: _, ...stored } = old
+    await saveDocument(change, { ...stored, repeatedBy: no })
+    await handOn(change, old.no)
+  }
   const { user, op, at } = old.log.findLast(({ ok }) => !ok)!
   return fileDocument(change, {
     no,

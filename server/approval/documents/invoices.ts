@@ -88,8 +88,13 @@ export async function moveInvoice(change: InCompany, no: string, from: string, t
   const [moved] = await change.sql`update used_invoices set used = ${to}
     where company = ${company} and no = ${plainInvoiceNo(no)} and used = ${from} returning no`
   if (!moved) refuseInvoice(usedFault((await invoiceUse(change, no)) ?? ''))
-  await change.sql`update claim_figures set handed_on = 1 where company = ${company}
-    and doc = (select id from approval_documents where company = ${company} and no = ${from})`
+  await handOn(change, from)
+}
+
+/** The invoice ledger counts a claim no longer, once another one repeats it. */
+export async function handOn({ sql, session: { company } }: InCompany, claim: string) {
+  await sql`update claim_figures set handed_on = 1 where company = ${company}
+    and doc = (select id from approval_documents where company = ${company} and no = ${claim})`
 }
 
 /** The number of the document that has used the invoice. */

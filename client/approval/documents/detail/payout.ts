@@ -4,7 +4,7 @@ import type { NewDecision } from '../../../../api/approval/documents/decisions'
 import type { ApprovalDocument } from '../../../../api/approval/documents/record'
 import { actions, button } from '../../../kit/buttons'
 import { ymd } from '../../../kit/dates'
-import { sheet } from '../../../kit/dialogs'
+import { ask, sheet } from '../../../kit/dialogs'
 import { fmt } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { notes } from '../../../kit/page'
@@ -29,10 +29,12 @@ export function askPayProof(
     imgs: field.photos('打款凭证截图', { required: true, max: 3, camera: true }),
   })
 
-  function confirmPayout(close: () => void) {
+  async function confirmPayout(close: () => void) {
     const { amt = 0, date, way = '银行转账', serial, imgs } = proof.draft
     if (!imgs.length) return toast('请上传打款凭证截图', false)
     if (amt <= 0) return toast('请填写实付金额', false)
+    const question = `实付金额 ¥${fmt(amt)} 高于应打款 ¥${fmt(due)}，确认按此金额打款？`
+    if (due && amt > due && !(await ask(question))) return undefined
     return pay({ amt, date: date || ymd(), way, serial, imgs }, close)
   }
 

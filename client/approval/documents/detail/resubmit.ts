@@ -9,8 +9,8 @@ import { saved } from '../../../shell/saving'
 import { me } from './document'
 
 /** Only its filer gets the button. A subsystem's request is made anew on that subsystem's screen. */
-export function resubmitButton({ no, st, byId, source, invoice }: ApprovalDocument) {
-  return st === '已驳回' && byId === me() && !source
+export function resubmitButton({ no, st, byId, source, invoice, repeatedBy }: ApprovalDocument) {
+  return st === '已驳回' && byId === me() && !source && !repeatedBy
     ? button('✎ 修改并重新提交', () => resubmitDoc(no, invoice), 'main')
     : nothing
 }

@@ -8,7 +8,7 @@ import type { Flow, FlowNode } from '../../../../api/approval/model'
 import { namesOf } from '../../../../api/approval/flows'
 import type { Who } from '../../../../api/org/who'
 import { link } from '../../../kit/buttons'
-import { card, note } from '../../../kit/page'
+import { callout, card, note } from '../../../kit/page'
 import { myUser } from '../../../shell/company'
 import { approverText, conditionsToday, namesToday } from '../../forms/texts'
 import { openPeoplePicker } from './controls/pickers'
@@ -68,7 +68,7 @@ export function flowPreview(
                   informed('📖 传阅：', flow?.readers ?? []),
                   informed('📨 抄送：', flow?.ccs ?? []),
                 ]
-              : html`<p>该类型未配置审批流程，提交后直接归档</p>`
+              : callout('该类型未配置审批流程，提交后直接归档', 'amber')
           }
         </div>`,
       ),

@@ -63,7 +63,7 @@ export function formTab() {
         ),
       )}
       ${fields.length ? formNotice(name, fields) : nothing}
-      ${card(`表单内容 · ${fields.length}`, rows(fields, fieldRow, empty('还没有控件，从左侧控件库点击添加')))}
+      ${card(`表单内容 · ${fields.length}`, rows(fields, fieldRow, empty('还没有控件，点击控件库中的控件即可添加')))}
     </div>
   </div>`
 }

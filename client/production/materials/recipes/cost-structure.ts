@@ -77,7 +77,10 @@ function ring(materials: Share[], total: number) {
     )
   const [amount, unit] = inLargeUnit(total)
   return html`<div class="mat-shares">
-    <p class="mat-ring" .style=${`--first: ${first}%; --second: ${first + second}%`}>
+    <p
+      class="mat-ring ${String(amount).length > 5 ? 'long' : ''}"
+      .style=${`--first: ${first}%; --second: ${first + second}%`}
+    >
       <b>${amount}</b>${unit}
     </p>
     <ol>

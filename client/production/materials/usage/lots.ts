@@ -35,7 +35,7 @@ export async function vLotExpiry() {
   const [near, expired] = [count('临期'), count('过期')]
   const unusual = lots
     .filter(({ st }) => LOT_STATES[st].unusual)
-    .map(({ name, no, left }) => `${name}（${no}，剩 ${left} 天）`)
+    .map(({ name, no, left }) => `${name}（${no}，${left < 0 ? `已过 ${-left} 天` : `剩 ${left} 天`}）`)
   const remaining = ({ left }: Lot) =>
     left < 0 ? toned(`已过 ${-left} 天`, 'red') : toned(`${left} 天`, left <= 30 && 'amber')
   c(
