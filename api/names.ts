@@ -9,6 +9,9 @@ export function nameFault(name: string, label = '姓名') {
   return UNSEEN.test(name.trim()) ? `${label}不能包含控制字符或不可见字符` : undefined
 }
 
+/** For comparing names that lists write apart: （） or (), with a blank inside or none. */
+export const foldedName = (name: string) => name.normalize('NFKC').replace(/\s/g, '').toLowerCase()
+
 /** The name without the title that may follow it: 岚峪（总经理） is 岚峪. */
 export function bareName(name: string) {
   const remark = name.indexOf('（')

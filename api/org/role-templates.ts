@@ -38,7 +38,7 @@ const POSTS: Template[] = [
     n: '质检员',
     note: '来料/过程/出货检验',
     p: ['qc.edit', 'mes.view'],
-    except: '采购到货由仓管员或采购员登记，质检员在「质检」中检验',
+    except: '采购到货由仓库或采购登记，来料在「质检」中检验',
   },
   { n: '仓管员', note: '出入库、盘点、物料', p: ['wms.edit'] },
   { n: '采购员', note: '采购下单与供应商', p: ['erp.edit', 'wms.view'], prices: true },

@@ -54,7 +54,7 @@ async function openBusiness(company: number) {
   ] as const) {
     const { id } = await post('/bizdata/customer/save', { ...UNTYPED, n, credit: 50_000 })
     const rid = Number(id.slice(2))
-    const items = [{ product_code: 'G1', product_name: '机箱', unit: '', qty, price: 20 }]
+    const items = [{ product_code: 'G1', product_name: '机箱', unit: '台', qty, price: 20 }]
     const days = { order_date: '', deliver_date: '' }
     const { id: order_id } = await post('/so/save', { customer_id: rid, customer_name: '', ...days, items })
     await post('/so/to-wo', { order_id })

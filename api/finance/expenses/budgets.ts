@@ -51,6 +51,8 @@ export interface ExpenseItem {
 export interface StoredBudget extends Placed {
   id: number
   budget: number
+  /** What the budget was in years gone by, noted whenever it changed after them. */
+  earlier?: Record<number, number>
   used: Record<number, number>
 }
 
@@ -71,6 +73,8 @@ export interface Carry {
   year: number
   fromM: number
   toM: number
+  /** The year of `toM`, where it isn't `year`: December's rest goes to the January after it. */
+  toYear?: number
   amt: number
   by: string
   at: string
@@ -100,8 +104,12 @@ export interface AlertSetting {
 /** All that the budget figures of one year are reckoned from. */
 export interface BudgetBook {
   year: number
-  /** The current month, from 1. */
+  /** The current month, from 1; of a year that is over, the last. */
   month: number
+  /** The first year in which anything was spent, or this one. */
+  firstYear: number
+  /** What was spent in the December before; missing where nothing tells of that year. */
+  lastDecember?: number
   /** The demonstration company's months are generated; any other company's are sums of `spent`. */
   isDemo: boolean
   items: { name: string; overrides: Record<number, number> }[]
@@ -134,6 +142,8 @@ export const NewCarry = Adding(
   { rest: Figure('可用结余') },
   Type.Object({
     item: Item,
+    /** The year of the month that is left over; this one without it. */
+    year: Type.Optional(Type.Integer({ minimum: 2000, maximum: 3000, title: '年份' })),
     fromM: Month,
     toM: Month,
     amt: Figure('结转金额'),
@@ -163,6 +173,7 @@ export interface ItemStats extends Usage {
 }
 
 export interface BudgetsApi {
+  /** `?year=`; this year without it. */
   'GET /expense/book': { data: BudgetBook }
   /** What forms offer: the company's departments, its expense items, and those of them that have a budget. */
   'GET /expense/choices': { data: { depts: string[]; items: string[]; budgeted: string[] } }

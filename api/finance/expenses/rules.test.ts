@@ -16,6 +16,7 @@ const office = { id: 2, dept: '总经办', item: '办公费用', budget: 50_000,
 const demo: BudgetBook = {
   year: 2026,
   month: 11,
+  firstYear: 2026,
   isDemo: true,
   items: ['原辅材料', '设备维修', '差旅招待', '办公费用'].map((name) => ({ name, overrides: {} })),
   budgets: [repairs, office],

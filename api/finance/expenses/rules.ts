@@ -1,7 +1,7 @@
 /** The figures of budgets, and what a short claim must hold. Screens show them, and the back end decides by them. */
 import { round, sum } from '../../money'
 import { DAY, dayText, instantOf } from '../../times'
-import type { Budget, BudgetBook, Excess, ItemStats, Place, Usage } from './budgets'
+import type { Budget, BudgetBook, Excess, ItemStats, Place, StoredBudget, Usage } from './budgets'
 import { DEMO_MONTHS, demoBudgetUsage, demoItemUsage, DEMO_MONTHLY_BUDGET } from './demo'
 import type { QuickClaim } from './reimbursements'
 
@@ -45,15 +45,52 @@ export function monthAvail(book: BudgetBook, item: string, m: number) {
   return Math.max(0, round(budget - used))
 }
 
-export function carryIn({ carries }: BudgetBook, item: string, m: number) {
-  const into = carries.filter((carry) => carry.item === item && carry.toM === m)
+/** The year of the month into which a rest goes. The demonstration knows only one year. */
+export const yearInto = (
+  { year, isDemo }: Pick<BudgetBook, 'year' | 'isDemo'>,
+  fromM: number,
+  toM: number,
+) => (!isDemo && fromM === 12 && toM === 1 ? year + 1 : year)
+
+export function carryIn({ year, carries }: BudgetBook, item: string, m: number) {
+  const into = carries.filter(
+    (carry) => carry.item === item && carry.toM === m && (carry.toYear ?? carry.year) === year,
+  )
   return sum(into, ({ amt }) => amt)
+}
+
+/** A year's budget, as it was in that year. */
+export function budgetOfYear(
+  { budget, earlier = {} }: Pick<StoredBudget, 'budget' | 'earlier'>,
+  year: number,
+) {
+  const noted = Object.keys(earlier)
+    .map(Number)
+    .filter((each) => each >= year)
+  return noted.length ? earlier[Math.min(...noted)]! : budget
+}
+
+/** The row with another budget for one year. Years before it stay as they were, and so does `now` where that one is over. */
+export function withBudget<Row extends Pick<StoredBudget, 'budget' | 'earlier'>>(
+  row: Row,
+  year: number,
+  amount: number,
+  now: number,
+): Row {
+  const earlier = { ...row.earlier, [year - 1]: budgetOfYear(row, year - 1) }
+  return year < now
+    ? { ...row, earlier: { ...earlier, [year]: amount } }
+    : { ...row, earlier, budget: amount }
 }
 
 /** Whether a new budget for one month takes the item beyond its year. Rounding may add a yuan to each month. */
 export function excessOf(book: BudgetBook, item: string, month: number, budget: number): Excess | undefined {
   const months = sum(MONTHS, (m) => (m === month ? budget : monthOfItem(book, item, m).budget))
-  const year = yearOfItem(book, item).budget
+  // What the year before has left over comes on top.
+  const brought = sum(book.carries, (carry) =>
+    carry.item === item && carry.toYear === book.year && carry.year < book.year ? carry.amt : 0,
+  )
+  const year = yearOfItem(book, item).budget + brought
   return months > year + 12 ? { months, year } : undefined
 }
 

@@ -1,6 +1,7 @@
 /** What follows from an order, its receipts and its payments. Only accepted goods count as received. */
 import { round, sum } from '../../money'
 import { exceeds, rest } from '../amounts'
+import { PAYMENT_STATES } from './choices'
 import type { Figures, OrderFile, Prepayment, Receipt } from './records'
 
 /** The order's lines, each with what was shipped and accepted of it. An ended order awaits nothing more. */
@@ -25,10 +26,15 @@ export type Line = ReturnType<typeof orderLines>[number]
 
 export function orderFigures(file: OrderFile): Figures {
   const lines = orderLines(file)
+  const prices = new Map(lines.map(({ name, price }) => [name, price]))
   return {
     amount: sum(lines, ({ qty, price }) => qty * price),
-    payable: sum(lines, ({ received, price }) => received * price),
+    // Each receipt is booked by its own whole cents.
+    payable: sum(file.receipts, (receipt) =>
+      round(sum(receipt.lines, ({ name, ok }) => ok * (prices.get(name) ?? 0))),
+    ),
     paid: sum(file.payments, ({ amt }) => amt),
+    settled: sum(file.payments, ({ amt, st }) => (PAYMENT_STATES[st].paid ? amt : 0)),
     isFull: lines.every(({ toReceive }) => !toReceive),
     transitQty: sum(lines, ({ inTransit }) => inTransit),
     transitAmt: sum(lines, ({ inTransit, price }) => inTransit * price),

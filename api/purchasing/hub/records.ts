@@ -150,6 +150,8 @@ export interface Figures {
   payable: number
   /** The amounts of all payment orders, whether their money has gone out or not. */
   paid: number
+  /** What of that has been paid out. */
+  settled: number
   isFull: boolean
   transitQty: number
   transitAmt: number
@@ -160,7 +162,9 @@ export interface HubTotals {
   orders: number
   awaiting: number
   payableOrders: number
+  /** The amounts of all payment orders, and of those whose money has gone out. */
   paid: number
+  settled: number
   receipts: number
   accepted: number
   notes: number
@@ -183,7 +187,7 @@ export interface Account {
 }
 
 export type StatementOrder = Pick<Order, 'no' | 'st' | 'date' | 'expectDate'> &
-  Pick<Figures, 'amount' | 'payable' | 'paid'>
+  Pick<Figures, 'amount' | 'payable' | 'settled'>
 export type StatementPrepayment = Pick<Prepayment, 'no' | 'date' | 'amt' | 'used'>
 export type StatementPayment = Pick<Payment, 'no' | 'po' | 'planDate' | 'amt' | 'st' | 'offset'>
 

@@ -63,6 +63,8 @@ interface Delivered extends Pick<Bought, 'vid' | 'vendor'>, Inspected {
 export interface ArrivalsApi {
   /** Whose goods were inspected last comes first. */
   'GET /pur/receipt/quality': { data: Delivered[] }
+  /** What was taken into the stores of each supplier's goods, in yuan, by the supplier's id. */
+  'GET /pur/receipt/accepted': { data: Record<string, number> }
   'POST /pur/receipt/create': { body: Arrival; data: { st: Purchase['st']; returnNo?: string } }
   'POST /pur/return/close': { body: ReturnClosing; data: null }
 }

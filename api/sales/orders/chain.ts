@@ -117,7 +117,7 @@ export const NewOrder = Adding(
       Type.Object({
         product_code: Text('产品编码', 40),
         product_name: Text('产品名称'),
-        /** Empty for the one in which the product is stocked. */
+        /** Empty for the one in which the product is stocked, or was agreed with the customer. */
         unit: Text('单位', 20),
         qty: Figure('数量'),
         price: Figure('单价'),

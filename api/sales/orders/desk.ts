@@ -78,7 +78,9 @@ type Listed<Field extends keyof Customer> = Pick<Customer, Field> & Pick<Stamps,
 /** `back` is what the customer has paid so far. */
 export type CustomerName = Listed<'id' | 'n' | 'back'>
 
-export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount'> & Pick<Stamps, 'demo'>
+/** `uninvoiced` is what of its amount no invoice has been asked for yet, with tax. */
+export type CustomerOrder = Pick<SalesOrder, 'id' | 'prod' | 'amount' | 'st'> &
+  Pick<Stamps, 'demo'> & { uninvoiced: number }
 
 /** What a customer owes, by its age. */
 export interface Account extends Listed<'id' | 'n' | 'term'> {
@@ -150,6 +152,7 @@ export const NewInvoice = Adding(
     amt: Figure('不含税金额'),
     taxRate: Type.Number({ minimum: 0, maximum: 100, title: '税率' }),
     title: Text('发票抬头'),
+    confirmed,
   }),
 )
 
@@ -174,7 +177,7 @@ export interface DeskApi {
   }
   /** `?id=`. What the ERP shows of a customer beside its file. */
   'GET /sales/customer': { data: { shipments: number; shipped: number } }
-  /** In an edit, a cleared text leaves what the customer has. */
+  /** In an edit, a cleared name, type or term leaves what the customer has. */
   'POST /bizdata/customer/save': {
     body: Saving<{ id: string }, CustomerForm>
     data: { id: string; n: string }
@@ -191,7 +194,7 @@ export interface DeskApi {
   }
   /** Takes back a payment that never came: what it has settled is open again. */
   'POST /sales/payment/undo': { body: Static<typeof ByPayment>; data: null }
-  'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Invoice }
+  'POST /sales/invoice/save': { body: Static<typeof NewInvoice>; data: Question | Invoice }
   'POST /sales/invoice/issue': { body: Static<typeof ByInvoice>; data: null }
   'POST /sales/invoice/reverse': { body: Static<typeof ByInvoice>; data: null }
 }

@@ -15,8 +15,10 @@ export interface SalesOrder {
   /** The customer's id. An order without one belongs to no record. */
   party?: string
   prod: string
-  /** Number and unit together: "20 万副". */
+  /** Number and unit together: "20 万副", or "100 件、500 kg". */
   qty: string
+  /** The same in numbers, one for each unit; missing in orders that the chain doesn't know. */
+  ordered?: { qty: number; unit: string }[]
   size: string
   paper: string
   /** The process steps, joined by " / ". */

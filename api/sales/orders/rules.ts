@@ -23,19 +23,21 @@ export const belongsTo =
 
 /**
  * Why the amount would take the customer over its credit limit. A customer begins with 0, which stands for no limit. What
- * they have paid in advance counts for it, and reaching the limit exactly passes.
+ * they have ordered and nobody has billed yet counts as owed, and what they have paid in advance counts for them.
+ * Reaching the limit exactly passes.
  */
 export function creditCheck(
   { n, credit }: { n: string; credit: number },
-  { due, advance }: { due: number; advance: number },
+  { due, unbilled, advance }: Record<'due' | 'unbilled' | 'advance', number>,
   amount: number,
 ) {
-  const after = round(due - advance + amount)
+  const after = round(due + unbilled - advance + amount)
   if (!credit || after <= credit) return undefined
   return [
     '⚠ 信用额度超限',
     `客户：${n}`,
     `当前应收：${roundedYuan(due)}`,
+    ...(unbilled ? [`在手订单未开单：${roundedYuan(unbilled)}`] : []),
     ...(advance ? [`已预收：${roundedYuan(advance)}`] : []),
     `本单金额：${roundedYuan(amount)}`,
     `累计将达：${roundedYuan(after)}`,
@@ -86,6 +88,9 @@ export function taxOf(amt: number, taxRate: number) {
   const tax = round((amt * taxRate) / 100, 6)
   return { tax, total: round(amt + tax, 6) }
 }
+
+/** The part before tax of an amount with tax. */
+export const netOf = (total: number, taxRate: number) => round(total / (1 + taxRate / 100))
 
 /** What so many products need of one material of their bill, with its loss. */
 export const materialFor = ({ qty, loss_pct }: { qty: number; loss_pct: number }, products: number) =>

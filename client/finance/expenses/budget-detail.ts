@@ -22,16 +22,24 @@ import { state } from '../../shell/state'
 import { claimRows, countOf } from './claims'
 import { isOver, monthChart, PAGE, placeName, type Reload, statusTag, toHub, usageColour } from './pieces'
 
-export function vBudgetDetail(dept: string, item: string) {
+/** Of this year, or of one that is over. */
+export function vBudgetDetail(dept: string, item: string, pastYear?: number) {
   state.v = 'budget'
   const place = new URLSearchParams({ dept, item }).toString()
   let most = PAGE
   return service({
     frame: (content) =>
-      page({ back: toHub(), title: placeName({ dept, item }), sub: '预算执行详情' }, content),
+      page(
+        {
+          back: toHub(),
+          title: placeName({ dept, item }),
+          sub: `${pastYear ? `${pastYear} 年` : ''}预算执行详情`,
+        },
+        content,
+      ),
     load: () =>
       together(
-        apiGet('/expense/book'),
+        apiGet(`/expense/book?year=${pastYear ?? ''}`),
         apiGet(`/expense/claims?most=${most}&${place}`),
         apiGet(`/expense/budget/log?${place}`),
       ),
@@ -54,12 +62,14 @@ export function vBudgetDetail(dept: string, item: string) {
         card('执行分析', analysis(book, budget, claims)),
         card(`调整记录（${log.length}）`, rows(log, changeRow, '暂无调整记录')),
         actionBar(
-          may(BUDGET_KEEPING)
-            ? button('调整预算', () => changeBudget(budget, reload), 'main')
-            : ifMay(
-                BUDGETING,
-                button('申请调整预算', () => show('vBudgetReq'), 'main'),
-              ),
+          pastYear
+            ? nothing
+            : may(BUDGET_KEEPING)
+              ? button('调整预算', () => changeBudget(budget, reload), 'main')
+              : ifMay(
+                  BUDGETING,
+                  button('申请调整预算', () => show('vBudgetReq'), 'main'),
+                ),
           button('返回列表', () => nav('cost')),
         ),
       ]

@@ -2,8 +2,9 @@
 import { html } from 'lit-html'
 import { editOf } from '../../../api/edits'
 import type { AlertSetting, BudgetBook, Carry } from '../../../api/finance/expenses/budgets'
-import { MONTHS } from '../../../api/finance/expenses/rules'
+import { MONTHS, yearInto } from '../../../api/finance/expenses/rules'
 import { yuan } from '../../../api/money'
+import { dayText } from '../../../api/times'
 import { myConfirm, sheet } from '../../kit/dialogs'
 import { toned } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
@@ -96,8 +97,14 @@ function slider(threshold: number, change: (next: number) => void) {
   </div>`
 }
 
-export function carryDialog(item: string, fromM: number, balance: number, reload: Reload) {
-  const others = MONTHS.filter((m) => m !== fromM).map((m) => [m, `${m} 月`] as const)
+/** Of a year that is over, only December leaves anything: to the January after it. */
+export function carryDialog(book: BudgetBook, item: string, fromM: number, balance: number, reload: Reload) {
+  const { year } = book
+  const isOver = !book.isDemo && String(year) < dayText().slice(0, 4)
+  const others = MONTHS.filter((m) => m !== fromM && (!isOver || m === 1)).map((m) => {
+    const into = yearInto(book, fromM, m)
+    return [m, into === year ? `${m} 月` : `${into} 年 ${m} 月`] as const
+  })
   const entry = form({
     toM: field.select('结转到月份', others, { required: true, value: (fromM % 12) + 1 }),
     amt: amountField('结转金额（元）', '请填写结转金额', '0', balance),
@@ -111,7 +118,7 @@ export function carryDialog(item: string, fromM: number, balance: number, reload
       entry.view(
         '确认结转',
         (values) =>
-          saved(apiPost('/expense/carry', { ...values, item, fromM, seen: seenOf(shown, 'rest') }), {
+          saved(apiPost('/expense/carry', { ...values, item, year, fromM, seen: seenOf(shown, 'rest') }), {
             done: ({ amt, toM }) => `已结转 ${yuan(amt)} 至 ${toM} 月`,
             next: () => (box.close(), reload()),
           }),

@@ -44,10 +44,14 @@ const WAYS: [title: string, sub: string, screen: PlainScreen][] = [
 let shownTab: Tab = '预算执行'
 /** The month of the month view, once the user has chosen one. */
 let chosenMonth: number | undefined
-onReload(() => ([shownTab, chosenMonth] = ['预算执行', undefined]))
+/** An earlier year, which the views of the year and of the month then show. */
+let chosenYear: number | undefined
+onReload(() => ([shownTab, chosenMonth, chosenYear] = ['预算执行', undefined, undefined]))
 
 interface Hub {
   book: BudgetBook
+  /** The book of the year that the views of periods show. */
+  viewed: BudgetBook
   claims: Expenses
   requests: BudgetRequest[]
   reload: Reload
@@ -74,17 +78,20 @@ export async function vCost(tab?: Tab): Promise<void> {
         },
         content,
       ),
-    load: () =>
-      together(
-        apiGet('/expense/book'),
+    load() {
+      const book = apiGet('/expense/book')
+      return together(
+        book,
+        chosenYear ? apiGet(`/expense/book?year=${chosenYear}`) : book,
         apiGet(`/expense/claims?most=${most}`),
         apiGet('/expense/requests?st=待审批'),
-      ),
-    content([book, claims, requests], { redraw, reload }) {
+      )
+    },
+    content([book, viewed, claims, requests], { redraw, reload }) {
       const openTab = (next: Tab) => ((shownTab = next), redraw(), revealTab())
       const reloadOn = (next: Tab) => ((shownTab = next), reload().then(revealTab))
       claim = () => newExpense(book, () => reloadOn('待审批'))
-      const hub = { book, claims, requests, reload, openTab, reloadOn }
+      const hub = { book, viewed, claims, requests, reload, openTab, reloadOn }
       return [
         figures(hub),
         alertPanel(hub),
@@ -167,11 +174,16 @@ function chipRow({ claims, requests, openTab }: Hub) {
 }
 
 function tabBody(hub: Hub, most: number, showMore: Reload): View {
-  const { book, reload } = hub
-  const openMonth = (month: number) => ((chosenMonth = month), hub.openTab('月度预算'))
+  const { book, viewed, reload } = hub
+  const openYear = (year: number) => ((chosenYear = year === book.year ? undefined : year), reload())
+  function openMonth(month: number) {
+    // December and January are each other's neighbours.
+    chosenMonth = month < 1 ? 12 : month > 12 ? 1 : month
+    return chosenMonth === month ? hub.openTab('月度预算') : openYear(viewed.year + (month < 1 ? -1 : 1))
+  }
   if (shownTab === '预算执行') return execution(hub)
-  if (shownTab === '年度预算') return yearView(book, openMonth)
-  if (shownTab === '月度预算') return monthView(book, chosenMonth ?? book.month, openMonth, reload)
+  if (shownTab === '年度预算') return yearView(viewed, openMonth, openYear)
+  if (shownTab === '月度预算') return monthView(viewed, chosenMonth ?? viewed.month, openMonth, reload)
   if (shownTab === '预算申请') return requestPreview(hub.requests)
   return claimList(hub.claims, shownTab, { most, showMore, reload })
 }

@@ -12,6 +12,7 @@ import {
   yearMonths,
 } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
+import { dayText } from '../../../api/times'
 import { button, link } from '../../kit/buttons'
 import { kpi, kpis, progress, tag, toned } from '../../kit/figures'
 import { callout, card, facts, spread, type View } from '../../kit/page'
@@ -22,17 +23,18 @@ import { carryDialog, undoCarry } from './budget-forms'
 import { monthChart, placeName, type Reload, restOf, usageRow } from './pieces'
 import { openQuickClaim } from './quick-claim'
 
+/** Month 0 is the December before, and 13 the January after. */
 type OpenMonth = (month: number) => unknown
 
 /** A department's budget, which opens its detail. */
-export function budgetRow(budget: Budget, figures: View[]) {
+export function budgetRow(budget: Budget, figures: View[], pastYear?: number) {
   return usageRow(placeName(budget), budget, figures, {
     buttons: button('＋ 报销', () => openQuickClaim(budget.item, budget.dept), 'small'),
-    open: () => show('vBudgetDetail', budget.dept, budget.item),
+    open: () => show('vBudgetDetail', budget.dept, budget.item, pastYear),
   })
 }
 
-export function yearView(book: BudgetBook, openMonth: OpenMonth) {
+export function yearView(book: BudgetBook, openMonth: OpenMonth, openYear: (year: number) => unknown) {
   const year = yearBudget(book)
   const months = yearMonths(book)
   const colour = rateOf(year) > 90 ? 'red' : 'blue'
@@ -42,6 +44,13 @@ export function yearView(book: BudgetBook, openMonth: OpenMonth) {
     book.isDemo ? `年度化 ${yuan(budget * 12)}` : `月均 ${yuan(round(budget / 12, 0))}`,
   ]
   return [
+    book.isDemo || book.firstYear === thisYear()
+      ? nothing
+      : periodSwitch(
+          ['上一年', book.year > book.firstYear && (() => openYear(book.year - 1))],
+          [`${book.year} 年`, '年度费用预算'],
+          ['下一年', book.year < thisYear() && (() => openYear(book.year + 1))],
+        ),
     card(`${book.year} 年度预算总览`, [
       facts(
         ['年度预算', yuan(year.budget)],
@@ -54,7 +63,11 @@ export function yearView(book: BudgetBook, openMonth: OpenMonth) {
     ]),
     card(
       '月度预算执行（柱高=执行率）',
-      monthChart(months, { units: ['%', '月'], current: book.month, open: openMonth }),
+      monthChart(months, {
+        units: ['%', '月'],
+        current: isOver(book) ? undefined : book.month,
+        open: openMonth,
+      }),
     ),
     card(
       '季度汇总',
@@ -62,9 +75,33 @@ export function yearView(book: BudgetBook, openMonth: OpenMonth) {
     ),
     card(
       '部门年度预算',
-      rows(book.budgets, (each) => budgetRow(each, figures(each)), '还没有预算'),
+      rows(
+        book.budgets,
+        (each) => budgetRow(each, figures(each), isOver(book) ? book.year : undefined),
+        '还没有预算',
+      ),
     ),
   ]
+}
+
+const thisYear = () => Number(dayText().slice(0, 4))
+const isOver = ({ year, isDemo }: BudgetBook) => !isDemo && year < thisYear()
+
+type Step = [label: string, open: false | (() => unknown)]
+
+function periodSwitch([before, back]: Step, [period, sub]: [string, string], [after, on]: Step) {
+  const step = (sign: string, label: string, open: Step[1]) =>
+    html`<button class="icon" aria-label=${label} ?disabled=${!open} @click=${open || nothing}>
+      ${sign}
+    </button>`
+  return html`<section class="card month-switch">
+    ${step('‹', before, back)}
+    <div>
+      <b>${period}</b>
+      <p class="note">${sub}</p>
+    </div>
+    ${step('›', after, on)}
+  </section>`
 }
 
 function quarterRow(q: number, usage: Usage) {
@@ -89,12 +126,12 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
         mark: carried ? tag(`含结转 ${yuan(carried)}`, 'green') : nothing,
         buttons: [
           button('＋ 报销', () => openQuickClaim(item), 'small'),
-          balance
+          balance && (!isOver(book) || month === 12)
             ? ifMay(
                 BUDGETING,
                 button(
                   `↗ 结转结余 ${yuan(balance)}`,
-                  () => carryDialog(item, month, balance, reload),
+                  () => carryDialog(book, item, month, balance, reload),
                   'small',
                 ),
               )
@@ -104,24 +141,17 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
     )
   }
   return [
-    html`<section class="card month-switch">
-      <button class="icon" aria-label="上个月" ?disabled=${month === 1} @click=${() => openMonth(month - 1)}>
-        ‹
-      </button>
-      <div>
-        <b>${book.year} 年 ${month} 月</b>
-        <p class="note">月度费用预算</p>
-      </div>
-      <button class="icon" aria-label="下个月" ?disabled=${month === 12} @click=${() => openMonth(month + 1)}>
-        ›
-      </button>
-    </section>`,
+    periodSwitch(
+      ['上个月', (month > 1 || book.year > book.firstYear) && (() => openMonth(month - 1))],
+      [`${book.year} 年 ${month} 月`, '月度费用预算'],
+      ['下个月', (month < 12 || isOver(book)) && (() => openMonth(month + 1))],
+    ),
     html`<div class="expense-figures">
       ${kpis(
         kpi('月度预算', yuan(total.budget), '', `${items.length} 个科目`),
         kpi('已用', yuan(total.used), '', `执行 ${rateOf(total)}%`),
         kpi('剩余', yuan(rest), '', rest < 0 ? '已超支' : '可用额度', rest < 0 ? 'dn' : 'ok'),
-        monthOnMonth(total.used, yearMonths(book)[month - 2]),
+        monthOnMonth(total.used, month > 1 ? yearMonths(book)[month - 2]!.used : book.lastDecember),
       )}
     </div>`,
     card('科目预算明细', rows(items, itemRow, '还没有费用科目')),
@@ -137,18 +167,18 @@ export function monthView(book: BudgetBook, month: number, openMonth: OpenMonth,
   ]
 }
 
-function monthOnMonth(used: number, before?: Usage) {
-  if (!before) return kpi('环比上月', '—', '', '无数据')
-  const more = round(used - before.used)
+function monthOnMonth(used: number, before?: number) {
+  if (before === undefined) return kpi('环比上月', '—', '', '无数据')
+  const more = round(used - before)
   return more > 0
     ? kpi('环比上月', `+${yuan(more)}`, '', '增加', 'dn')
     : kpi('环比上月', yuan(-more), '', '减少', 'ok')
 }
 
 function carryRow(carry: Carry, reload: Reload) {
-  const { id, item, fromM, toM, amt, by, at, memo } = carry
+  const { id, item, fromM, toM, toYear, amt, by, at, memo } = carry
   return row({
-    title: `${item}：${fromM} 月 → ${toM} 月`,
+    title: `${item}：${fromM} 月 → ${toYear ? `${toYear} 年 ` : ''}${toM} 月`,
     mark: toned(yuan(amt), 'green'),
     text: [id, by, at.slice(0, 16), memo].join(' ｜ '),
     end: ifMay(

@@ -9,6 +9,7 @@ const none = { count: 0, amt: 0 }
 const book: BudgetBook = {
   year: 2027,
   month: 2,
+  firstYear: 2027,
   isDemo: false,
   items: [{ name: '差旅招待', overrides: {} }],
   budgets: [{ id: 1, dept: '市场部', item: '差旅招待', budget: 1000, used: 1004 }],

@@ -46,7 +46,7 @@ export async function vExpenseStat() {
         '限额规则',
         facts(
           ...Object.entries(CLAIM_LIMITS).map(
-            ([kind, limit]) => [kind, `≤ ${yuan(limit)} 免总经理`] as const,
+            ([kind, limit]) => [kind, `≤ ${yuan(limit)} 免附凭证`] as const,
           ),
         ),
       ),

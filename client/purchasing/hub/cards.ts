@@ -31,7 +31,7 @@ import { offsetForm } from './prepayments'
 import { prepaidOf } from './records'
 
 export function orderCard(order: Order & Figures) {
-  const { no, sup, createdAt, by, items, amount, payable, paid, isFull } = order
+  const { no, sup, createdAt, by, items, amount, payable, paid, settled, isFull } = order
   const isOpen = exceeds(payable, paid)
   const [label, colour] =
     paid > 0 && !isOpen
@@ -49,7 +49,7 @@ export function orderCard(order: Order & Figures) {
       barred(`下单 ${createdAt}`, by, `${items.length} 项物料`),
       deliveryLine(order),
       order.ended ? tag('不再到货', 'gray') : whereabouts(order),
-      barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(paid)}`),
+      barred(`采购 ${yuan(amount)}`, `已验收 ${yuan(payable)}`, `已付 ${yuan(settled)}`),
     ],
     open: () => show('vPoDetail', no),
     buttons: [

@@ -124,11 +124,20 @@ function prepayments() {
   ]
 }
 
-function figures({ orders, awaiting, receipts, accepted, payableOrders, paid, payments }: HubTotals) {
+function figures({
+  orders,
+  awaiting,
+  receipts,
+  accepted,
+  payableOrders,
+  paid,
+  settled,
+  payments,
+}: HubTotals) {
   return kpis(
     kpi('采购单', fmt(orders), '', `待验收 ${fmt(awaiting)} 单`),
     kpi('验收单', fmt(receipts), '', `累计验收 ${fmt(accepted)}`),
-    kpi('可付款', fmt(payableOrders), '', `已付 ${yuan(paid)}`, 'wn'),
+    kpi('可付款', fmt(payableOrders), '', `已付 ${yuan(settled)}`, 'wn'),
     kpi('付款单', fmt(payments), '', `合计 ${yuan(paid)}`),
   )
 }

@@ -40,14 +40,14 @@ export async function vPoDetail(no: string) {
   if (!file) return toast('单据不存在', false)
   state.v = 'podetail'
   const { order, receipts, payments } = file
-  const { amount, payable, paid, isFull, transitAmt } = orderFigures(file)
+  const { amount, payable, settled, isFull, transitAmt } = orderFigures(file)
   const lines = orderLines(file)
   const summary = facts(
     ['采购日期', order.date],
     ['采购人', order.by],
     ['采购金额', yuan(amount)],
     ['已验收金额', toned(yuan(payable), 'blue')],
-    ['已付款', toned(yuan(paid), 'green')],
+    ['已付款', toned(yuan(settled), 'green')],
   )
   c(
     page(

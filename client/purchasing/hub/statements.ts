@@ -106,13 +106,13 @@ export async function vSupDetail(supId: string) {
   )
 }
 
-function orderRow({ no, st, date, expectDate, amount, payable, paid }: StatementOrder) {
+function orderRow({ no, st, date, expectDate, amount, payable, settled }: StatementOrder) {
   return row({
     title: no,
     end: st,
     text: [
       barred(`下单 ${date}`, `预计到货 ${expectDate}`, `金额 ${yuan(amount)}`),
-      barred(`已验收 ${yuan(payable)}`, `已付 ${yuan(paid)}`, `未付 ${yuan(rest(payable, paid))}`),
+      barred(`已验收 ${yuan(payable)}`, `已付 ${yuan(settled)}`, `未付 ${yuan(rest(payable, settled))}`),
     ],
     open: () => show('vPoDetail', no),
   })

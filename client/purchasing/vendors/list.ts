@@ -38,7 +38,11 @@ function lock() {
 export async function vVendors() {
   if (!may('prices')) return lock()
   state.v = 'vendors'
-  const [{ month }] = await ready([VENDORS, WSTOCK], apiGet('/pur/order/figures'))
+  const [{ month }, accepted] = await ready(
+    [VENDORS, WSTOCK],
+    apiGet('/pur/order/figures'),
+    apiGet('/pur/receipt/accepted'),
+  )
   const count = (fits: (vendor: Known) => boolean) => known().filter(fits).length
   const figures = kpis(
     kpi(
@@ -50,7 +54,7 @@ export async function vVendors() {
     kpi('累计采购', inWan(sum(known(), ({ amt }) => amt)), '万元', `本月新增 ${inWan(month)} 万`),
     isDemoCompany()
       ? kpi('待付款', inWan(sum(known(), ({ amt, paid }) => amt - paid)), '万元', '账期内结算', 'wn')
-      : kpi('待付款', '—', '', '见采购付款管理'),
+      : kpi('已验收', inWan(sum(Object.values(accepted))), '万元', '付款见会计凭证'),
     kpi(
       '高信用',
       count(({ credit }) => credit === 'A'),
@@ -82,23 +86,29 @@ export async function vVendors() {
           button('＋ 新增供应商', () => show('vVendorNew'), 'main'),
         ),
         chips(cats, chosen, (cat) => ((chosen = cat), draw())),
-        rows(known().filter(fits), vendorCard, '未找到符合条件的供应商'),
+        rows(
+          known().filter(fits),
+          (vendor) => vendorCard(vendor, accepted[vendor.id]),
+          '未找到符合条件的供应商',
+        ),
         owedNote(),
       ),
     )
   draw()
 }
 
-function vendorCard(vendor: Known) {
+function vendorCard(vendor: Known, accepted = 0) {
   const { id, name, cat, contact, phone, term, amt, paid, mats } = vendor
-  const owed = isDemoCompany() ? toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green') : '—'
+  const owed = toned(yuan(rest(amt, paid)), amt > paid ? 'red' : 'green')
   return row({
     title: name,
     mark: stateTag(vendor),
     text: [
       dotted(id, cat, `${contact} ${phone}`),
       pair(html`信用 ${grade(vendor)} · 账期 ${term}`, stars(vendor)),
-      html`累计 ${yuan(amt)} · 待付 ${owed}`,
+      isDemoCompany()
+        ? html`累计 ${yuan(amt)} · 待付 ${owed}`
+        : `累计下单 ${yuan(amt)} · 已验收 ${yuan(accepted)}`,
       html`供应
       ${mats.length ? mats.map((material) => html`${tag(suppliedName(material), 'blue')} `) : '未关联'}`,
     ],
@@ -113,7 +123,7 @@ export async function vVendorDetail(id: string) {
   const vendor = known().find((each) => each.id === id)
   if (!vendor) return
   const query = { vid: id, limit: 1000 }
-  const [documents] = await ready([], loadDocuments(query))
+  const [documents, accepted] = await ready([], loadDocuments(query), apiGet('/pur/receipt/accepted'))
   const { name, cat, term, contact, phone, addr, note, amt, paid, orders } = vendor
   const owed = rest(amt, paid)
 
@@ -144,7 +154,7 @@ export async function vVendorDetail(id: string) {
                   kpi('累计已付', inWan(paid), '万元', '账期结算'),
                   kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
                 ]
-              : [kpi('累计已付', '—', '', '见采购付款管理'), kpi('待付款', '—', '', '见采购付款管理')]),
+              : [kpi('已验收', inWan(accepted[id] ?? 0), '万元', '付款见会计凭证')]),
             kpi(
               '本月入库',
               documents.list.filter(({ kind }) => kind === '入库').length,
@@ -201,7 +211,9 @@ function dial(phone: string) {
 function owedNote() {
   return isDemoCompany()
     ? nothing
-    : notes('累计采购按已下单的采购订单统计。仓储的采购订单不登记付款，已付与待付请看「采购付款管理」')
+    : notes(
+        '累计采购按已下单的采购订单统计。已验收按合格入库计价。仓储采购订单的付款由财务记入会计凭证（借：应付账款），「采购付款管理」只管它自己的采购单',
+      )
 }
 
 const stateTag = ({ st }: Known) => tag(st, VENDOR_STATES[st].active ? 'green' : 'gray')

@@ -9,7 +9,7 @@ import {
   type Carry,
   NewCarry,
 } from '../../../api/finance/expenses/budgets'
-import { budgetAlerts, monthAvail, monthOfItem } from '../../../api/finance/expenses/rules'
+import { budgetAlerts, monthAvail, monthOfItem, yearInto } from '../../../api/finance/expenses/rules'
 import { round, yuan } from '../../../api/money'
 import { Editing, Id } from '../../../api/schemas'
 import type { Reminder } from '../../../api/workbench/workbench'
@@ -26,6 +26,7 @@ import {
   BUDGET_LOG,
   BUDGETS,
   budgetsOf,
+  calendarOf,
   CARRY_LOG,
   departmentsOf,
   findBudget,
@@ -43,9 +44,7 @@ import {
 export const budgets: Endpoints<BudgetsApi> = {
   'GET /expense/book': {
     right: SEES_BUDGETS,
-    run(reading) {
-      return bookOf(reading)
-    },
+    run: (reading) => bookOf(reading, Number(reading.query.year) || undefined),
   },
 
   'GET /expense/choices': {
@@ -72,7 +71,7 @@ export const budgets: Endpoints<BudgetsApi> = {
     async run(change) {
       const budget = round(change.body.amt, 0) || refuse('请填写预算金额')
       const place = await placeNamed(change, change.body)
-      if (await findBudget(change, place)) refuse('该部门科目预算已存在，请直接调整')
+      if ((await findBudget(change, place))?.budget) refuse('该部门科目预算已存在，请直接调整')
       await setBudget(change, place, budget)
       await logChange(change, { ...place, from: 0, to: budget, memo: '新增预算项' })
       return { budget }
@@ -86,7 +85,7 @@ export const budgets: Endpoints<BudgetsApi> = {
       const before = (await BUDGETS.get(change, change.body.id)) ?? refuse('预算项不存在')
       const row = edited(BudgetFields, before, change.body)
       const budget = round(row.budget, 0) || refuse('请输入有效金额')
-      await BUDGETS.put(change, { ...row, budget })
+      await setBudget(change, before, budget)
       const { deptId, dept, itemId, item } = (await namesToday(change))(row)
       const memo = '手工调整'
       await logChange(change, { deptId, dept, itemId, item, from: before.budget, to: budget, memo })
@@ -108,14 +107,16 @@ export const budgets: Endpoints<BudgetsApi> = {
     right: BUDGETING,
     body: NewCarry,
     async stands(change) {
-      const { item, fromM } = change.body
-      return { rest: monthAvail(await bookOf(change), item, fromM) }
+      const { item, year, fromM } = change.body
+      return { rest: monthAvail(await bookOf(change, year), item, fromM) }
     },
     async run(change) {
       const { item, fromM, toM, memo } = change.body
       const amt = round(change.body.amt, 0) || refuse('请填写结转金额')
       if (fromM === toM) refuse('请选择其他月份')
-      const book = await bookOf(change)
+      const book = await bookOf(change, change.body.year)
+      const toYear = yearInto(book, fromM, toM)
+      if (toYear < calendarOf(change).year) refuse('往年的结余只能由 12 月结转到次年 1 月')
       const rest = monthAvail(book, item, fromM) || refuse('本月无可用结余')
       if (change.body.amt > round(rest + 0.5)) refuse(`结转金额不能超过可用结余 ${yuan(rest)}`)
       const carry = {
@@ -125,6 +126,7 @@ export const budgets: Endpoints<BudgetsApi> = {
         year: book.year,
         fromM,
         toM,
+        ...(toYear !== book.year && { toYear }),
         amt,
         memo: memo.trim() || `${fromM}月结余结转${toM}月`,
         ...signed(change),
@@ -148,12 +150,13 @@ export const budgets: Endpoints<BudgetsApi> = {
 
 /** Moves an amount between the carry-over's two months, as their budgets stand now. */
 async function move(change: InCompany, carry: Carry & { itemId: number }, amt: number) {
-  const { year, fromM, toM } = carry
-  const [book, item] = [await bookOf(change, year), await itemOf(change, carry)]
-  await setMonths(change, item, year, {
-    [fromM]: monthOfItem(book, item.name, fromM).budget - amt,
-    [toM]: monthOfItem(book, item.name, toM).budget + amt,
-  })
+  const { year, fromM, toM, toYear = year } = carry
+  const add = async (year: number, month: number, more: number) => {
+    const [book, item] = [await bookOf(change, year), await itemOf(change, carry)]
+    await setMonths(change, item, year, { [month]: monthOfItem(book, item.name, month).budget + more })
+  }
+  await add(year, fromM, -amt)
+  await add(toYear, toM, amt)
 }
 
 export const budgetsRunningOut: Teller<Reminder> = {

@@ -187,6 +187,30 @@ test("a claim passed in the new year's first hour belongs to the new year, whose
   expect(await budgetOf('差旅招待')).toMatchObject({ budget: 48_000, used: 100 })
 })
 
+test('at the turn of the year, each year keeps its own budget, and December’s rest goes into January', async () => {
+  const item = await newItem('年会', 12_000)
+  const { year } = await book()
+  const at = (day: string) => vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T09:00:00+08:00`) })
+  at(`${year}-12-31`)
+  await post('/claim/decide', { no: await claim(item, 400), act: 'pass' })
+  await post('/request', { scope: '年度', month: 12, dept, item, newV: 24_000, memo: '加桌' }, first)
+  const [{ id }] = await get('/requests')
+
+  at(`${year + 1}-01-04`)
+  await post('/request/decide', { id, act: 'pass' })
+  const past: BudgetBook = await get(`/book?year=${year}`)
+  expect(past.budgets.find((row) => row.item === item)).toMatchObject({ budget: 24_000, used: 400 })
+  expect(await budgetOf(item)).toMatchObject({ budget: 12_000, used: 0 })
+  expect((await book()).lastDecember).toBeGreaterThanOrEqual(400)
+
+  const carry = { item, year, fromM: 12, amt: 1600, memo: '' }
+  expect((await post('/carry', { ...carry, toM: 3 })).msg).toContain('次年 1 月')
+  const { data } = await post('/carry', { ...carry, toM: 1 })
+  expect([await monthOf(item, 1), await monthOf(item, 12)]).toEqual([2600, 1000])
+  await post('/carry/undo', { id: data.id })
+  expect(await monthOf(item, 1)).toBe(1000)
+})
+
 test('a short claim uses its invoice once, also when two people file at once or a rejected one is repeated', async () => {
   const imgs = ['data:image/png;base64,AAAA']
   const quick = { name: '王', dept, item: '', amt: 600, date: dayText(), reason: '车票', attach: imgs }
@@ -234,7 +258,7 @@ test('a short claim uses its invoice once, also when two people file at once or 
 
 test('the summary groups by department, kind and order, and a repeated invoice shows', async () => {
   const before = await get('/summary')
-  expect(before).toMatchObject({ count: 3, passed: 0, rejected: 1, amt: 1800, byDept: [[dept, 1800]] })
+  expect(before).toMatchObject({ count: 3, passed: 0, rejected: 1, amt: 1200, byDept: [[dept, 1200]] })
   await app.database.change(async (change) => {
     const session = (await findCaller(change.sql, `Bearer ${first}`))!
     const invoice = { no: '1234 5678', amt: 1, date: dayText(), imgs: [] }
@@ -253,9 +277,9 @@ test('the summary groups by department, kind and order, and a repeated invoice s
     await fileDocument({ ...change, session }, { type: '借款', vals: { 报销金额: '7' } })
   })
   const { count, amt, byKind, byOrder } = await get('/summary')
-  expect([count, amt]).toEqual([7, 7000.3])
-  expect(byKind.flat()).toEqual(['交通费', 0, '未分类', 2000, '差旅费', 5000.3])
-  expect(byOrder.flat()).toEqual(['SO-1', 5000.3, '公共费用', 2000, 'SO-2', 0])
+  expect([count, amt]).toEqual([7, 6400.3])
+  expect(byKind.flat()).toEqual(['交通费', 0, '未分类', 1400, '差旅费', 5000.3])
+  expect(byOrder.flat()).toEqual(['SO-1', 5000.3, '公共费用', 1400, 'SO-2', 0])
   expect((await get('/invoices')).repeats).toBe(1)
 })
 

@@ -2,6 +2,7 @@
 import { invoiceVerdict } from '../../../api/approval/documents/invoices'
 import { DEMO_COMPANY } from '../../../api/demo'
 import type { Placed } from '../../../api/finance/expenses/budgets'
+import { budgetOfYear } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { round } from '../../../api/money'
 import type { InCompany, List } from '../../base/lists'
@@ -58,9 +59,12 @@ onDepartmentsJoined(async (change, gone, into) => {
     await BUDGETS.remove(change, row.id)
     const years = new Set([...Object.keys(held.used), ...Object.keys(row.used)].map(Number))
     const used = [...years].map((year) => [year, round((held.used[year] ?? 0) + (row.used[year] ?? 0))])
+    const inBoth = (year: number) => round(budgetOfYear(held, year) + budgetOfYear(row, year))
+    const noted = Object.keys({ ...held.earlier, ...row.earlier }).map(Number)
     await BUDGETS.put(change, {
       ...held,
       budget: round(held.budget + row.budget),
+      earlier: Object.fromEntries(noted.map((year) => [year, inBoth(year)])),
       used: Object.fromEntries(used),
     })
   }

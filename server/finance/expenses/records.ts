@@ -8,6 +8,7 @@ import type {
   Placed,
 } from '../../../api/finance/expenses/budgets'
 import { DEMO_CALENDAR, DEMO_DEPARTMENTS } from '../../../api/finance/expenses/demo'
+import { budgetOfYear, withBudget } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
@@ -92,11 +93,19 @@ export async function spentIn(reading: InCompany, year: number) {
 }
 
 export async function bookOf(reading: InCompany, year = calendarOf(reading).year): Promise<BudgetBook> {
+  const now = calendarOf(reading)
   const spent = await spentIn(reading, year)
+  const [first] = await reading.sql<{ day: string | null }>`
+    select min(passed_on) as day from expense_claims where company = ${reading.session.company} and passed_on > ''`
+  const firstYear = Math.min(now.year, Number(first?.day?.slice(0, 4)) || now.year)
+  const december =
+    firstYear < year ? (await spentIn(reading, year - 1)).filter(({ month }) => month === 12) : undefined
   const called = await namesToday(reading)
   return {
     year,
-    month: calendarOf(reading).month,
+    month: year < now.year ? 12 : now.month,
+    firstYear,
+    lastDecember: december && sum(december, ({ amt }) => amt),
     isDemo: isDemoCompany(reading),
     items: (await itemsOf(reading)).map(({ name, overrides }) => ({
       name,
@@ -105,7 +114,7 @@ export async function bookOf(reading: InCompany, year = calendarOf(reading).year
     budgets: await budgetsOf(reading, year),
     spent: spent.map(called).map(({ month, dept, item, amt }) => ({ month, dept, item, amt })),
     carries: (await CARRY_LOG.all(reading))
-      .filter((carry) => carry.year === year)
+      .filter((carry) => carry.year === year || carry.toYear === year)
       .map(called)
       .toReversed(),
     alert: await alertOf(reading),
@@ -115,16 +124,13 @@ export async function bookOf(reading: InCompany, year = calendarOf(reading).year
 export async function budgetsOf(reading: InCompany, year = calendarOf(reading).year) {
   const rows = (await BUDGETS.all(reading)).map(await namesToday(reading))
   const spent = isDemoCompany(reading) ? [] : await spentIn(reading, year)
-  return rows.map(({ id, deptId, itemId, dept, item, budget, used }) => {
+  const inYear = rows.map((row) => {
+    const { id, deptId, itemId, dept, item } = row
     const own = spent.filter((each) => each.deptId === deptId && each.itemId === itemId)
-    return {
-      id,
-      dept,
-      item,
-      budget,
-      used: isDemoCompany(reading) ? (used[year] ?? 0) : sum(own, ({ amt }) => amt),
-    }
+    const used = isDemoCompany(reading) ? (row.used[year] ?? 0) : sum(own, ({ amt }) => amt)
+    return { id, dept, item, budget: budgetOfYear(row, year), used }
   })
+  return inYear.filter(({ budget }) => budget > 0)
 }
 
 export async function alertOf(reading: InCompany) {
@@ -138,11 +144,20 @@ export async function findBudget(reading: InCompany, { deptId, itemId }: Ids) {
   return (await BUDGETS.all(reading)).find((row) => row.deptId === deptId && row.itemId === itemId)
 }
 
-/** Gives the department this budget for the item, in a new row if it has none. */
-export async function setBudget(change: InCompany, { deptId, dept, itemId, item }: Placed, budget: number) {
-  const row = await findBudget(change, { deptId, itemId })
-  const id = row?.id ?? (await BUDGETS.newKey(change, Number))
-  await BUDGETS.put(change, { id, deptId, dept, itemId, item, budget, used: row?.used ?? {} })
+/** Gives the department this budget for the item and the year, in a new row if it has none. */
+export async function setBudget(
+  change: InCompany,
+  { deptId, dept, itemId, item }: Placed,
+  budget: number,
+  year = calendarOf(change).year,
+) {
+  const row = (await findBudget(change, { deptId, itemId })) ?? {
+    id: await BUDGETS.newKey(change, Number),
+    budget: 0,
+    used: {},
+  }
+  const renewed = withBudget(row, year, budget, calendarOf(change).year)
+  await BUDGETS.put(change, { ...renewed, deptId, dept, itemId, item })
 }
 
 /** Answers a function that gives a stored row the names of today. */

@@ -69,11 +69,13 @@ export const reimbursements: Endpoints<ReimbursementsApi> = {
     async run(reading) {
       const { sql, session } = reading
       const deptOf = await filersDepartments(reading)
+      // A rejected claim that another one repeats is the same expense.
       const groups = await sql<Group & Filer & { kind: string; st: Status; count: number }>`
-        select by_id as "byId", dept, dept_id as "deptId", kind, st, count(*) as count, cast(sum(cents) as bigint) as cents from claim_figures
+        select by_id as "byId", dept, dept_id as "deptId", kind, st, count(*) as count,
+          cast(sum(case when handed_on = 1 then 0 else cents end) as bigint) as cents from claim_figures
         where company = ${session.company} group by by_id, dept, dept_id, kind, st order by max(doc) desc`
       const orders = await sql<Group & { project: string }>`
-        select project, cast(sum(cents) as bigint) as cents from claim_figures
+        select project, cast(sum(case when handed_on = 1 then 0 else cents end) as bigint) as cents from claim_figures
         where company = ${session.company} group by project order by max(doc) desc`
       const countOf = (wanted: Status) => sum(groups, ({ st, count }) => (st === wanted ? count : 0))
       return {

@@ -78,7 +78,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
       const excess = month && excessOf(await bookOf(change, year), stored.name, month, newV)
       if (excess) return { excess }
       if (month) await setMonths(change, stored, year, { [month]: newV })
-      else await setBudget(change, request, newV)
+      else await setBudget(change, request, newV, year)
       await BUDGET_REQS.put(change, { ...request, st: '已通过' })
       const memo = `审批通过（${month ? `${month}月` : '年度'}）${request.memo}`
       await logChange(change, { deptId, dept, itemId, item, from: oldV, to: newV, memo })

@@ -3,7 +3,7 @@ import type { HealthAction, HealthApi, HealthCheck } from '../../../api/finance/
 import { isBooked } from '../../../api/finance/ledger/invoices'
 import { SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { sum, toYuan } from '../../../api/money'
-import { thisMonth } from '../../../api/times'
+import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { stockCents } from '../../warehouse/values'
@@ -14,7 +14,7 @@ import { finishedJobs } from '../costing/jobs'
 import { SHEETS, WORK_COSTS } from '../costing/records'
 import { BUDGETS } from '../expenses/records'
 import { assetsOf, dueDepreciation } from './assets'
-import { type Balance, balancesOf, onNormalSide } from './balances'
+import { type Balance, balancesOf, firstMonth, onNormalSide } from './balances'
 import { invoiceSums, openInvoices } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
@@ -117,7 +117,13 @@ async function bookChecks(reading: InCompany, balancesNow: Balances) {
 /** What no action books by itself, and what the statements are wrong without. */
 async function closingChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
-  const [sales, cost, overhead] = [balances.get('6001')!, balances.get('6401')!, balances.get('5101')!]
+  const [sales, overhead] = [balances.get('6001')!, balances.get('5101')!]
+  // A month is closed in the first days of the next one.
+  const last = monthBefore(period)
+  const before = await balancesOf(reading, last)
+  const lacksCost = (month: string, of: Balances): Finding | false =>
+    of.get('6001')!.credit > 0 &&
+    !of.get('6401')!.debit && ['missing', `${month} 有收入而没有结转成本，利润偏高`]
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
@@ -125,8 +131,9 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   return checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
+      lacksCost(last, before),
       !sales.credit && ['na', `${period} 还没有销售收入`],
-      !cost.debit && ['missing', `${period} 有收入而没有结转成本，利润偏高`],
+      lacksCost(period, balances),
     ),
     制造费用: judged(
       '以前月份的制造费用都已结转',
@@ -156,6 +163,9 @@ async function assetChecks(reading: InCompany, balances: Balances) {
   const period = thisMonth()
   const assets = await assetsOf(reading)
   const { due } = await dueDepreciation(reading, period)
+  const last = monthBefore(period)
+  const begin = await firstMonth(reading)
+  const overdue = begin && begin <= last ? (await dueDepreciation(reading, last)).due : []
   const incomplete = assets.filter(({ origin_value, buy_date }) => !origin_value || !buy_date).length
   const registered = sum(assets, ({ origin_value }) => origin_value)
   const depreciated = sum(assets, ({ acc_dep }) => acc_dep)
@@ -181,6 +191,7 @@ async function assetChecks(reading: InCompany, balances: Balances) {
     本期折旧: judged(
       `${period} 没有漏提的折旧`,
       !registered && ['na', '没有需要折旧的资产'],
+      overdue.length && ['missing', `${overdue.length} 项资产还没有计提 ${last} 的折旧`],
       due.length && ['missing', `${due.length} 项资产还没有计提 ${period} 的折旧`],
     ),
   })

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { Voucher } from '../../../api/finance/ledger/vouchers'
 import type { Report } from '../../../api/finance/ledger/reports'
 import { dayText, thisMonth } from '../../../api/times'
@@ -210,6 +210,21 @@ describe('fixed assets', () => {
       amounts.push((await run(month)).amount)
     expect(amounts).toEqual([0, 1000, 1000, 0, 1000, 1000, 1000])
     expect((await call('GET /fin/asset/list')).data!.list[1]).toMatchObject({ net_value: 0, acc_dep: 12_000 })
+  })
+
+  test('on New Year’s Day, December’s missing depreciation and cost of sales are still told', async () => {
+    await save('2021-12-20', transfer('1002', '6001', 900))
+    await call('POST /fin/asset/save', { ...asset, buy_date: '2021-10-10' })
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date('2022-01-01T09:00:00+08:00') })
+    const { items } = (await call('GET /fin/health')).data!
+    vi.useRealTimers()
+    const hints = items
+      .filter(({ name }) => name === '销售成本' || name === '本期折旧')
+      .map(({ hint }) => hint)
+    expect(hints).toEqual([
+      '2021-12 有收入而没有结转成本，利润偏高',
+      expect.stringContaining('还没有计提 2021-12 的折旧'),
+    ])
   })
 
   test('the machines of the lines are imported once', async () => {

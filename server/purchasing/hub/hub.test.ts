@@ -78,6 +78,7 @@ test('the demonstration company’s totals follow from its records', async () =>
     awaiting: 3,
     payableOrders: 1,
     paid: 45_504,
+    settled: 45_504,
     receipts: 2,
     accepted: 38_318,
     notes: 2,
@@ -123,6 +124,8 @@ test('every step from the order to the payment counts once when two people send 
   expect(rivals.filter(({ ok }) => ok)).toHaveLength(1)
   const { no, invoice } = rivals.find(({ ok }) => ok)!.data
 
+  // No money has gone out yet.
+  expect(await accountOf('S003')).toMatchObject({ recv: 2774, paid: 0, payable: 2774 })
   await byBoth('/pur/pay/offset', { no, seen: { offset: 0 }, amt: 400 })
   await byBoth('/pur/pay/offset', { no, seen: { offset: 400 }, amt: 500 })
   const toPay = async () => {

@@ -16,7 +16,7 @@ import { theOneNamed } from '../../base/references'
 import { checkedName } from '../../org/people'
 import { SUPPLIERS } from '../suppliers'
 import { codesNamed, inStockUnit, stockRowOf } from '../../warehouse/stock'
-import { countOrders, fileOf, INBOUND_NOTES, orderByNumber, saveOrder } from './records'
+import { countOrders, fileOf, INBOUND_NOTES, orderByNumber, saveOrder, unsettled } from './records'
 
 type Own = Extract<keyof HubApi, `GET /pur/po/${string}` | 'POST /pur/po/save'>
 
@@ -65,7 +65,7 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
     right: 'prices',
     async run(reading) {
       const { company } = reading.session
-      const found = await reading.sql<Omit<Figures, 'isFull'> & { isFull: number; data: string }>`
+      const found = await reading.sql<Omit<Figures, 'isFull' | 'settled'> & { isFull: number; data: string }>`
         select amount, payable, paid, is_full as "isFull", transit_qty as "transitQty",
           transit_amt as "transitAmt", unshipped, data
         from hub_orders where company = ${company} and place in (
@@ -74,11 +74,12 @@ export const hubOrders: Endpoints<Pick<HubApi, Own>> = {
           select place from (select place from hub_orders where company = ${company}
             order by place desc limit ${limitOf(reading.query.newest, MOST_IN_WINDOW, 50)}) newest)
         order by place desc`
-      const rows = found.map(({ data, isFull, ...figures }) => ({
-        ...JSON.parse(data),
-        ...figures,
-        isFull: isFull === 1,
-      }))
+      const waiting = await unsettled(reading)
+      const rows = found.map(({ data, isFull, ...figures }) => {
+        const order: Order = JSON.parse(data)
+        const settled = round(figures.paid - (waiting.get(order.no) ?? 0))
+        return { ...order, ...figures, settled, isFull: isFull === 1 }
+      })
       return { rows, more: rows.length < (await countOrders(reading)) }
     },
   },

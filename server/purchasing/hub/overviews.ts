@@ -1,5 +1,6 @@
 /** Totals over all orders: the head of the hub, and the suppliers' statements. */
-import { round } from '../../../api/money'
+import { groupBy } from '../../../api/groups'
+import { round, sum } from '../../../api/money'
 import { EXCEEDS_BY, rest } from '../../../api/purchasing/amounts'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/purchasing/hub/records'
@@ -7,10 +8,10 @@ import { dayText } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { SUPPLIERS } from '../suppliers'
-import { SUPPLIER_PAYMENTS, PREPAYMENTS } from './records'
+import { SUPPLIER_PAYMENTS, PREPAYMENTS, unsettled } from './records'
 
 type Own = 'GET /pur/hub' | 'GET /pur/accounts' | 'GET /pur/statement'
-type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit' | 'prepayments'>
+type Sums = HubTotals['transit'] & Omit<HubTotals, 'transit' | 'prepayments' | 'settled'>
 
 export const overviews: Endpoints<Pick<HubApi, Own>> = {
   'GET /pur/hub': {
@@ -29,6 +30,7 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
       const { qty, amt, count, overdue, unshipped, ...orders } = tidied(sums!)
       return {
         ...orders,
+        settled: round(orders.paid - sum([...(await unsettled(reading)).values()])),
         prepayments: await PREPAYMENTS.count(reading),
         transit: { qty, amt, count, overdue, unshipped },
       }
@@ -45,14 +47,18 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
     async run(reading) {
       const { supId = '' } = reading.query
       // Sorted by `place` itself, it would read every supplier's orders.
-      const orders = await reading.sql<StatementOrder>`
+      const orders = await reading.sql<Omit<StatementOrder, 'settled'> & { paid: number }>`
         select no, st, date, expect_date as "expectDate", amount, payable, paid from hub_orders
         where company = ${reading.session.company} and sup_id = ${supId} order by place + 0 desc`
+      const waiting = await unsettled(reading)
       const prepayments = await PREPAYMENTS.all(reading, { of: supId })
       const payments = await SUPPLIER_PAYMENTS.all(reading, { of: supId })
       return {
         account: (await accounts(reading)).find((each) => each.supId === supId) ?? blank({ supId, sup: '' }),
-        orders,
+        orders: orders.map(({ paid, ...order }) => ({
+          ...order,
+          settled: round(paid - (waiting.get(order.no) ?? 0)),
+        })),
         prepayments: prepayments.toReversed().map(({ no, date, amt, used }) => ({ no, date, amt, used })),
         payments: payments
           .toReversed()
@@ -62,15 +68,20 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
   },
 }
 
-/** The supplier of the newest order comes first. A payment order's amount holds its offset, so that counts once. */
+/**
+ * The supplier of the newest order comes first. Paid is what has gone out. A payment order's amount holds its offset, so
+ * that counts once.
+ */
 async function accounts(reading: InCompany) {
   const sums = await reading.sql<Omit<Account, 'preBal' | 'payable'>>`
     select sup_id as "supId", max(sup) as sup, count(*) as n, sum(amount) as amt, sum(payable) as recv,
       sum(paid) as paid, sum(transit_amt) as transit
     from hub_orders where company = ${reading.session.company} group by sup_id order by max(place) desc`
   const bySupplier = new Map<string, Account>()
+  const waiting = groupBy(await SUPPLIER_PAYMENTS.open(reading), ({ supId }) => supId)
   for (const row of sums.map(tidied)) {
-    bySupplier.set(row.supId, { ...row, preBal: 0, payable: round(rest(row.recv, row.paid)) })
+    const paid = round(row.paid - sum(waiting.get(row.supId) ?? [], ({ amt }) => amt))
+    bySupplier.set(row.supId, { ...row, paid, preBal: 0, payable: round(rest(row.recv, paid)) })
   }
   for (const prepayment of (await PREPAYMENTS.all(reading)).toReversed()) {
     const account = bySupplier.get(prepayment.supId) ?? blank(prepayment)

@@ -3,6 +3,7 @@
  * query. Every action ends with `saveOrder`, which works them out again from the order's receipts and payments.
  */
 import { DEMO_COMPANY } from '../../../api/demo'
+import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
@@ -110,6 +111,12 @@ export async function awaitedLines(reading: InCompany) {
     )
   }
   return lines
+}
+
+/** By order: the payment orders whose money hasn't gone out yet. */
+export async function unsettled(reading: InCompany) {
+  const orders = groupBy(await SUPPLIER_PAYMENTS.open(reading), ({ po }) => po)
+  return new Map([...orders].map(([po, own]) => [po, sum(own, ({ amt }) => amt)]))
 }
 
 export async function countOrders({ sql, session }: InCompany) {

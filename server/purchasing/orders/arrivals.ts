@@ -31,7 +31,7 @@ import {
   stockAt,
 } from '../../warehouse/stock'
 import { demoInspections } from '../demo'
-import { PURCHASES } from './orders'
+import { purchased, PURCHASES } from './orders'
 
 export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
 
@@ -55,6 +55,8 @@ const inspected = ARRIVAL_INSPECTIONS.telling(({ vid, vendor, unit, total, good 
   return { vid, vendor, total: total * each, good: good * each }
 })
 
+const accepted = ARRIVAL_INSPECTIONS.telling(({ po, sku, good }) => ({ po, sku, good }))
+
 export const arrivals: Endpoints<ArrivalsApi> = {
   'GET /pur/receipt/quality': {
     right: { module: 'wms' },
@@ -65,6 +67,25 @@ export const arrivals: Endpoints<ArrivalsApi> = {
         const [total, good] = [sum(own, (each) => each.total), sum(own, (each) => each.good)]
         return { vid, vendor, batches: own.length, total, good }
       })
+    },
+  },
+
+  'GET /pur/receipt/accepted': {
+    right: { module: 'wms', prices: true },
+    async run(reading) {
+      const key = ({ po, sku }: { po: string; sku: string }) => `${po} ${sku}`
+      const lines = new Map((await purchased(reading)).map((line) => [key({ ...line, po: line.no }), line]))
+      const conceded = (await RETURNS.all(reading)).filter(({ way }) => way === '让步接收')
+      const taken = [
+        ...(await accepted(reading)),
+        ...conceded.map(({ qty, ...sentBack }) => ({ ...sentBack, good: qty })),
+      ]
+      const worth = taken.flatMap((goods) => {
+        const line = lines.get(key(goods))
+        return line ? { vid: line.vid, amount: round(goods.good * (line.price ?? 0)) } : []
+      })
+      const vendors = groupBy(worth, ({ vid }) => vid)
+      return Object.fromEntries([...vendors].map(([vid, own]) => [vid, sum(own, ({ amount }) => amount)]))
     },
   },
 

@@ -43,8 +43,8 @@ export const PURCHASES = list('purchases', {
 })
 
 /** The lines that suppliers have, or will have once they are approved. */
-export const purchased = PURCHASES.telling(({ oid, vendor, at, st, sku, unit, qty, got, price }) => {
-  return { oid, vendor, at, st, sku, unit, qty, got, price }
+export const purchased = PURCHASES.telling(({ oid, no, vid, vendor, at, st, sku, unit, qty, got, price }) => {
+  return { oid, no, vid, vendor, at, st, sku, unit, qty, got, price }
 })
 
 export const waitingPurchases: Waiting<'purchase'> = {

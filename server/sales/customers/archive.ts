@@ -42,7 +42,7 @@ import { dropFile, keepFile } from '../../shell/files'
 import { SUPPLIERS } from '../../purchasing/suppliers'
 import { ordersOf } from '../orders/orders'
 import { PAYMENTS } from '../orders/records'
-import { addCustomer, CUSTOMERS, editedTeam, listOf, NO_TEAM, seenParty, teamsNow } from './parties'
+import { addCustomer, CUSTOMERS, editedTeam, firstTeam, listOf, seenParty, teamsNow } from './parties'
 import { addRow, CONTRACTS, FOLLOWS, newestFirst, PRODUCTS, VISITS } from './records'
 import { purchaseDocuments } from './trade'
 
@@ -100,6 +100,7 @@ export const archive: Endpoints<ArchiveApi> = {
       const added =
         kind === 'customer'
           ? await addCustomer(change, {
+              ...firstTeam(change.session),
               n: name,
               contact,
               ph: tel,
@@ -109,7 +110,7 @@ export const archive: Endpoints<ArchiveApi> = {
               term: '现款',
             })
           : await SUPPLIERS.put(change, {
-              ...NO_TEAM,
+              ...firstTeam(change.session),
               id: await SUPPLIERS.newKey(change, (count) => `S${padded(count)}`),
               name,
               contact,

@@ -14,13 +14,13 @@ import {
   NewCustomer,
 } from '../../../api/sales/customers/crm'
 import { amountOf, isOpen } from '../../../api/sales/customers/crm-rules'
-import type { Customer, Team } from '../../../api/sales/customers/parties'
+import type { Customer } from '../../../api/sales/customers/parties'
 import { cusDue, customerId, daysOfTerm, termOfDays } from '../../../api/sales/customers/party-rules'
 import type { Opportunity } from '../../../api/sales/customers/pipeline'
 import { customerState } from '../../../api/sales/customers/states'
 import { ById, Id, Saving } from '../../../api/schemas'
 import { dayText } from '../../../api/times'
-import { type Caller, mayUse } from '../../base/caller'
+import { mayUse } from '../../base/caller'
 import { checkedDay } from '../../base/days'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
@@ -29,7 +29,7 @@ import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { dropFile } from '../../shell/files'
 import { addFollow, productOf, saveProduct } from './archive'
-import { addCustomer, CUSTOMERS, editedTeam, NO_TEAM, seenCustomer, seenParty, teamsNow } from './parties'
+import { addCustomer, CUSTOMERS, editedTeam, firstTeam, seenCustomer, seenParty, teamsNow } from './parties'
 import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS, VISITS } from './records'
 import { dealingsOf } from './trade'
 import { typedFigure } from './typed'
@@ -174,11 +174,6 @@ export const crm: Endpoints<CrmApi> = {
       return null
     },
   },
-}
-
-/** A salesperson can't name an owner, and would lose sight of an unassigned customer: so it begins as theirs. */
-export function firstTeam(caller: Caller): Team {
-  return mayUse(caller, ASSIGNING) ? NO_TEAM : { ...NO_TEAM, owner: caller.name, ownerId: caller.user }
 }
 
 /** A customer begins without a limit. */

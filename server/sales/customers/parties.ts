@@ -2,7 +2,7 @@
 import { ASSIGNING } from '../../../api/sales/customers/duties'
 import type { Edit } from '../../../api/edits'
 import type { Stamps } from '../../../api/lists'
-import { bareName } from '../../../api/names'
+import { bareName, foldedName } from '../../../api/names'
 import { TypedTeam } from '../../../api/sales/customers/archive'
 import type { Customer, Party, Team } from '../../../api/sales/customers/parties'
 import {
@@ -13,6 +13,7 @@ import {
   pickerNames,
 } from '../../../api/sales/customers/party-rules'
 import { timeText } from '../../../api/times'
+import { type Caller, mayUse } from '../../base/caller'
 import { edited } from '../../base/edits'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, type List, list } from '../../base/lists'
@@ -30,7 +31,12 @@ export const CUSTOMERS = list('customers', {
   demo: demoCustomers,
 })
 
-export const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: [] }
+const NO_TEAM: Team = { owner: '', ownerId: 0, collabs: [], collabIds: [] }
+
+/** A salesperson can't name an owner, and would lose sight of an unassigned customer: so it begins as theirs. */
+export function firstTeam(caller: Caller): Team {
+  return mayUse(caller, ASSIGNING) ? NO_TEAM : { ...NO_TEAM, owner: caller.name, ownerId: caller.user }
+}
 
 /** The list that holds the record of this id. */
 export const listOf = (id: string) => (kindOf(id) === 'customer' ? CUSTOMERS : SUPPLIERS) as List<Party>
@@ -49,13 +55,21 @@ export async function customerNamed(reading: InCompany, typed: string) {
   const suggested = [...pickerNames(customers)].find(([, name]) => name === typed.trim())
   if (suggested) return suggested[0]
   const named = customers.map((customer) => ({ name: customer.n, customer }))
-  return theOneNamed(named, typed, '家客户')?.customer
+  const exact = theOneNamed(named, typed, '家客户')
+  const folded = named.map((each) => ({ ...each, name: foldedName(each.name) }))
+  return (exact ?? theOneNamed(folded, foldedName(typed), '家客户'))?.customer
 }
+
+type Taking = (change: InCompany, customer: Customer) => Promise<void>
+const takings: Taking[] = []
+
+/** What was entered under a name alone becomes the customer's once there is a record of that name. */
+export const onNewCustomer = (take: Taking) => void takings.push(take)
 
 /** Every way of making a customer ends here. What `fields` leaves out is empty, and nobody is in charge. */
 export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'> & Partial<Customer>) {
   const id = await CUSTOMERS.newKey(change, customerId)
-  return CUSTOMERS.put(change, {
+  await CUSTOMERS.put(change, {
     ...NO_TEAM,
     short: '',
     type: '',
@@ -80,6 +94,8 @@ export async function addCustomer(change: InCompany, fields: Pick<Customer, 'n'>
     n: checkedName(fields.n, '客户名称'),
     createdAt: timeText(),
   })
+  for (const take of takings) await take(change, (await CUSTOMERS.get(change, id))!)
+  return (await CUSTOMERS.get(change, id))!
 }
 
 /** Answers how to show who is in charge of a record: by the names that they have today. */

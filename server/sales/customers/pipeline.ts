@@ -27,8 +27,8 @@ import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { deleting, saving } from '../../shell/plain-lists'
-import { EDIT, firstTeam, READ } from './crm'
-import { addCustomer, CUSTOMERS, seenCustomer } from './parties'
+import { EDIT, READ } from './crm'
+import { addCustomer, CUSTOMERS, firstTeam, seenCustomer } from './parties'
 import { addRow, CONTACTS, LEADS, OPPORTUNITIES } from './records'
 
 const leads = { right: EDIT, what: '线索', told: ({ name }: Lead) => name }

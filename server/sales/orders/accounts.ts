@@ -1,7 +1,7 @@
 /** Customers as the ERP screens have them. */
 import { isEdit } from '../../../api/edits'
 import { groupBy } from '../../../api/groups'
-import { sum } from '../../../api/money'
+import { round, sum } from '../../../api/money'
 import { PartyId } from '../../../api/sales/customers/archive'
 import { archiveTotals, cusDue, pickerNames, USUAL_TERM } from '../../../api/sales/customers/party-rules'
 import { type Account, CustomerForm, type DeskApi } from '../../../api/sales/orders/desk'
@@ -14,9 +14,10 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
-import { addCustomer, CUSTOMERS } from '../customers/parties'
+import { addCustomer, CUSTOMERS, firstTeam } from '../customers/parties'
 import { ordered, ordersOf } from './orders'
 import { agesByCustomer } from './bills'
+import { invoicedByOrder } from './invoices'
 import { ERP, ERP_EDIT, shippedTo } from './records'
 
 type Own =
@@ -78,7 +79,11 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         ? await CUSTOMERS.get(reading, reading.query.id)
         : (await CUSTOMERS.all(reading))[0]
       const orders = customer ? await ordersOf(reading, customer) : []
-      return orders.map(({ id, prod, amount, demo }) => ({ id, prod, amount, demo }))
+      const invoiced = await invoicedByOrder(reading)
+      return orders.map(({ id, prod, amount = 0, st, demo }) => {
+        const uninvoiced = Math.max(0, round(amount - (invoiced.get(id) ?? 0)))
+        return { id, prod, amount, st, demo, uninvoiced }
+      })
     },
   },
 
@@ -130,16 +135,17 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
         ...typed,
         n: checkedName(typed.n.trim() || before?.n || refuse('请填写客户名称'), '客户名称'),
         type: typed.type.trim() || (before?.type ?? '其他'),
-        contact: typed.contact.trim() || (before?.contact ?? ''),
-        ph: typed.ph.trim() || (before?.ph ?? ''),
+        contact: typed.contact.trim(),
+        ph: typed.ph.trim(),
         term: typed.term.trim() || (before?.term ?? USUAL_TERM),
-        credit: typed.credit || (before?.credit ?? 100_000),
+        // A new customer without a limit of their own gets the usual one; later, 0 stands for none.
+        credit: before ? typed.credit : typed.credit || 100_000,
         addr: typed.addr.trim(),
         note: typed.note.trim(),
       }
       const { id, n } = before
         ? await CUSTOMERS.put(change, { ...before, ...fields })
-        : await addCustomer(change, fields)
+        : await addCustomer(change, { ...fields, ...firstTeam(change.session) })
       await audit(change, before ? '编辑客户' : '新增客户', n)
       return { id, n }
     },

@@ -8,7 +8,9 @@ import { cusDue } from '../../../api/sales/customers/party-rules'
 import type { Payment } from '../../../api/sales/orders/desk'
 import type { Receivable, ReceivableSums } from '../../../api/sales/orders/receivables'
 import { type Bands, creditCheck, daysOverdue } from '../../../api/sales/orders/rules'
+import { SO_STATES } from '../../../api/sales/orders/states'
 import { dayText } from '../../../api/times'
+import { foldedName } from '../../../api/names'
 import { refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
@@ -20,7 +22,8 @@ import {
   takeBackReceipt,
 } from '../../finance/ledger/automatic'
 import { audit } from '../../base/audit'
-import { addToTotals, PAYMENTS } from './records'
+import { CUSTOMERS, onNewCustomer } from '../customers/parties'
+import { addToTotals, CHAIN_ORDERS, PAYMENTS } from './records'
 
 export const receivableTables = [
   `create table receivables (
@@ -124,6 +127,23 @@ export async function changeBill(change: InCompany, before: Bill | undefined, af
   if (after) await useAdvances(change, after.party)
 }
 
+/** The bills and payments that bear a customer's name and belong to nobody become theirs, unless a namesake may be meant. */
+export async function takeOverBills(change: InCompany, { id, n }: Pick<Customer, 'id' | 'n'>) {
+  const isNamed = (name: string) => foldedName(name) === foldedName(n)
+  if ((await CUSTOMERS.all(change)).some((other) => other.id !== id && isNamed(other.n))) return
+  const bills = (await receivableRows(change, '')).filter(({ customer }) => isNamed(customer))
+  if (!bills.length) return
+  const payments = (await PAYMENTS.all(change, { of: '' })).filter(({ cus }) => isNamed(cus))
+  await PAYMENTS.putAll(
+    change,
+    payments.map((payment) => ({ ...payment, party: id })),
+  )
+  for (const bill of bills) await replaceBill(change, bill, { ...bill, party: id })
+  await addToTotals(change, id, { back: sum(payments, ({ amount }) => amount) })
+  await useAdvances(change, id)
+}
+onNewCustomer(takeOverBills)
+
 /** Makes advances of receipts again. Which payment they came from doesn't matter, as long as they are the customer's. */
 async function giveBack(change: InCompany, party: string, cents: number) {
   let left = cents
@@ -149,10 +169,14 @@ export async function useAdvances(change: InCompany, party: string) {
   }
 }
 
-/** Why an order or a shipment would take the customer over its credit limit. */
-export async function overCredit(reading: InCompany, customer: Customer, amount: number) {
+/** Why an order, or a shipment for `order`, would take the customer over its credit limit. */
+export async function overCredit(reading: InCompany, customer: Customer, amount: number, order = '') {
   const advance = sum(await PAYMENTS.all(reading, { of: customer.id }), (payment) => payment.advance)
-  return creditCheck(customer, { due: cusDue(customer), advance }, amount)
+  const others = (await CHAIN_ORDERS.all(reading, { of: customer.id })).filter(
+    ({ status, order_no }) => SO_STATES[status].open && order_no !== order,
+  )
+  const unbilled = sum(others, ({ amount: worth, billed = 0 }) => worth - billed)
+  return creditCheck(customer, { due: cusDue(customer), unbilled, advance }, amount)
 }
 
 /** Pays the bills in their order, and answers the cents that are left over. The array keeps what the bills become. */
@@ -206,11 +230,11 @@ export function openReceivables({ sql, session }: InCompany, party: string) {
 }
 
 /** Newest first. */
-export async function receivablesOf({ sql, session }: InCompany, party: string) {
-  const bills =
-    await sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
-  return bills.map(shownBill)
-}
+export const receivablesOf = async (reading: InCompany, party: string) =>
+  (await receivableRows(reading, party)).map(shownBill)
+
+const receivableRows = ({ sql, session }: InCompany, party: string) =>
+  sql<Bill>`select * from receivables where company = ${session.company} and party = ${party} order by id desc`
 
 /** The open bills by the day on which they are due. What they still owe is in cents. */
 export function openByDueDate({ sql, session }: InCompany) {

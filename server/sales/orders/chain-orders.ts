@@ -30,7 +30,7 @@ import { stopWorkFor } from '../../production/orders/team'
 import { inStockUnit, stockByCode, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS } from '../customers/parties'
-import { usualUnit } from '../../shell/industries'
+import { PRODUCTS } from '../customers/records'
 import { addShipment, heldIn, takeGoods } from './goods'
 import { ORDERS } from './orders'
 import { billsOf } from './product-bills'
@@ -81,6 +81,10 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     async run(change) {
       const { body } = change
       const bills = await billsOf(change)
+      const customer = body.customer_id
+        ? await customerOf(change, customerId(body.customer_id))
+        : await customerNamed(change, body.customer_name)
+      const agreed = customer ? await PRODUCTS.all(change, { of: customer.id }) : []
       const items: OrderLine[] = []
       for (const { price, ...line } of body.items) {
         const qty = round(line.qty, 4)
@@ -89,15 +93,13 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         const stocked = await stockRowOf(change, product_code)
         const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
         const product_name = named ?? ''
-        const unit = line.unit.trim() || stocked?.unit || (await usualUnit(change))
+        const known = stocked?.unit || agreed.find(({ name }) => name.trim() === product_name)?.unit
+        const unit = line.unit.trim() || known || refuse('请填写单位（如 本、张、盒）')
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }
       const amount = sum(items, (line) => line.amount)
       if (amount > 1e9) refuse('订单金额不能大于 10 亿')
-      const customer = body.customer_id
-        ? await customerOf(change, customerId(body.customer_id))
-        : await customerNamed(change, body.customer_name)
       const overLimit = customer && (await overCredit(change, customer, amount))
       if (overLimit && !body.confirmed)
         return { id: 0, order_no: '', question: `${overLimit}\n\n是否继续（记为超额下单）？` }
@@ -355,12 +357,15 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     if (at > reached) return at === reached + 1 ? [step, '进行中', 'cur'] : [step, '', '']
     return before?.tl[at]?.[2] === 'done' ? before.tl[at] : [step, at ? now : taken, 'done']
   })
+  const units = [...groupBy(items, ({ unit }) => unit)]
+  const amounts = units.map(([unit, own]) => ({ qty: sum(own, ({ qty }) => qty), unit }))
   await ORDERS.put(change, {
     id,
     cus: order.customer_name,
     party: order.party || undefined,
     prod: items.map(productOf).join('、') || '—',
-    qty: `${ordered} ${items[0]!.unit}`,
+    qty: amounts.map(({ qty, unit }) => `${qty} ${unit}`).join('、'),
+    ordered: amounts,
     size: '',
     paper: '',
     proc: '',

@@ -36,6 +36,11 @@ export async function orderDispatched(change: InCompany, row: SalesOrder, unit: 
   for (const work of idle) await CHAIN_WORK.put(change, { ...work, status: WO.closed })
   const { status, dispatched = { unit } } = order
   if (unit !== dispatched.unit) refuse(`该订单已按「${dispatched.unit}」派工，单位要一致`)
+  const units = new Set(order.items.map((line) => line.unit))
+  if (order.items.some(({ unit: other }) => !inUnit(1, order.items[0]!.unit, other)))
+    refuse(
+      `订单按「${[...units].join('」「')}」分别计量，不能合并派工\n请在「业务全链路」点「转生产」，每种产品一张工单`,
+    )
   const apart = order.items.find((line) => !inUnit(1, unit, line.unit))
   if (apart) refuse(`订单按「${apart.unit}」计量，无法换算成「${unit}」\n请按订单的单位派工`)
   // An order is taken without a unit, and production knows that chairs are counted in 把.

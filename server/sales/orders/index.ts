@@ -17,6 +17,7 @@ import { shipments } from './shipments'
 import {
   bookAdvances,
   countShipments,
+  linkBills,
   linkOrders,
   nameBilledSales,
   nameBookedReceipts,
@@ -45,6 +46,7 @@ export const salesOrders: Subsystem<SalesOrdersApi> = {
     tellUnmade,
     nameBilledSales,
     nameBookedReceipts,
+    customersOfBills: linkBills,
   },
   tables: { receivables: receivableTables, materialPlans: planTables },
   demo: { receivables: demoReceivables, chainOrders: demoChain, waitingQuote: demoWaitingQuote },

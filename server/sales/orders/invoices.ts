@@ -1,5 +1,7 @@
 /** Sales invoices: requested, issued, and perhaps reversed, each once. */
+import { groupBy } from '../../../api/groups'
 import { round, roundedYuan, sum } from '../../../api/money'
+import { exceeds } from '../../../api/purchasing/amounts'
 import { ByInvoice, type DeskApi, type Invoice, NewInvoice } from '../../../api/sales/orders/desk'
 import { INVOICING, SEES_INVOICES } from '../../../api/sales/orders/duties'
 import { taxOf } from '../../../api/sales/orders/rules'
@@ -16,7 +18,14 @@ import { citedOrder, customerOf, ERP_EDIT, INVOICES } from './records'
 
 type Own = 'GET /sales/invoice-totals' | `POST /sales/invoice/${'save' | 'issue' | 'reverse'}`
 
-const invoiced = INVOICES.telling(({ st, total }) => ({ st, total }))
+const invoiced = INVOICES.telling(({ order, st, total }) => ({ order, st, total }))
+const counts = ({ st }: Pick<Invoice, 'st'>) => INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued
+
+/** What has been invoiced of each order, with tax, or is asked for. */
+export async function invoicedByOrder(reading: InCompany) {
+  const orders = groupBy((await invoiced(reading)).filter(counts), ({ order }) => order)
+  return new Map([...orders].map(([order, own]) => [order, sum(own, ({ total }) => total)]))
+}
 
 export const invoices: Endpoints<Pick<DeskApi, Own>> = {
   'GET /sales/invoice-totals': {
@@ -39,17 +48,26 @@ export const invoices: Endpoints<Pick<DeskApi, Own>> = {
     stands: (change) =>
       INVOICES.sameSince(change, ({ id, party, order, total, st }) => {
         const { body } = change
-        const isAlike =
-          party === body.party &&
-          order === body.order &&
-          (INVOICE_STATES[st].waiting || INVOICE_STATES[st].issued)
+        const isAlike = party === body.party && order === body.order && counts({ st })
         return isAlike && `${order || '该客户'} 刚申请过开票（${id} 价税合计 ${roundedYuan(total)}）`
       }),
     async run(change) {
-      const { party, order, taxRate, title } = change.body
+      const { party, order, taxRate, title, confirmed } = change.body
       const amt = round(change.body.amt) || refuse('请输入金额')
       const customer = await customerOf(change, party)
-      await citedOrder(change, customer, order)
+      const cited = await citedOrder(change, customer, order)
+      const { total: asked } = taxOf(amt, taxRate)
+      const before = (await invoicedByOrder(change)).get(order) ?? 0
+      // An order without an amount has nothing to compare with.
+      if (cited?.amount && exceeds(before + asked, cited.amount) && !confirmed)
+        return {
+          question: [
+            `价税合计 ${roundedYuan(asked)} 超出订单 ${order} 未开票的金额`,
+            `订单金额（含税）：${roundedYuan(cited.amount)}`,
+            `已申请开票：${roundedYuan(before)}`,
+            '是否继续申请？',
+          ].join('\n'),
+        }
       const invoice = await INVOICES.put(change, {
         id: await INVOICES.newKey(change, (count) => `IV-${1101 + count}`),
         party,

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import type { Api, DataOf } from '../../../api/contract'
 import { sum } from '../../../api/money'
+import type { Invoice } from '../../../api/sales/orders/desk'
 import { orderedAt } from '../../../api/sales/orders/rules'
 import { WO_STATES } from '../../../api/sales/orders/states'
 import { dayText, thisMonth } from '../../../api/times'
@@ -30,6 +31,7 @@ async function send<Key extends keyof Api>(key: Key, body?: unknown, query = '')
   if (!reply.ok) throw new Error(reply.msg)
   return reply.data as DataOf<Key>
 }
+const askForInvoice = async (request: object) => (await send('POST /sales/invoice/save', request)) as Invoice
 const refusal = async (key: keyof Api, body: unknown) => (await attempt(key, body)).msg
 const held = async (sku: string, wh = 'WH-01') => (await stockAt(reading, sku, wh))?.qty
 
@@ -131,7 +133,9 @@ test('an order asks before it passes the credit limit, and a deposit counts for 
   const { order_id, order_no, finish } = await inProduction(rid)
   await pay(id, 1500)
   expect(await send('POST /so/save', orderOf(rid, '', 1041))).toMatchObject({
-    question: expect.stringMatching(/当前应收：¥0\n已预收：¥1,500\n.*\n累计将达：¥5,006.25/),
+    question: expect.stringMatching(
+      /当前应收：¥0\n在手订单未开单：¥5,000\n已预收：¥1,500\n.*\n累计将达：¥10,006.25/,
+    ),
   })
   await finish(800)
   const goods = { sku: `${order_no}-1`, whId: 'WH-02', loc: '', qtyN: 800, qty: '800 本' }
@@ -595,7 +599,7 @@ test('a shipment asks before it passes the credit limit, and an invoice cites it
 
   const request = { party, order, amt: 1000, taxRate: 13, title: '' }
   expect(await refusal('POST /sales/invoice/save', { ...request, party: other.id })).toContain('不是')
-  const { id, total } = await send('POST /sales/invoice/save', request)
+  const { id, total } = await askForInvoice(request)
   expect(total).toBe(1130)
   const steps = []
   for (const step of ['reverse', 'issue', 'issue', 'reverse', 'reverse'])
@@ -613,7 +617,7 @@ test('an accountant without the right to sell hears of an invoice, issues it and
 
   const request = { party, order: '', amt: 1000, taxRate: 13, title: '' }
   expect((await accountant.call('POST /sales/invoice/save', request)).status).toBe(403)
-  const { id } = await send('POST /sales/invoice/save', request)
+  const { id } = await askForInvoice(request)
   const told = async () =>
     (await app.call('GET /todo/board', accountant)).data!.groups.filter(({ type }) => type === 'invoice')
   expect(await told()).toMatchObject([{ count: 1, items: [{ no: id, total: 1130 }] }])
@@ -631,7 +635,7 @@ test('an invoice that still waits to be issued is listed behind the newest ones,
   const before = await send('GET /sales/invoice-totals')
   const request = { party, order: '', amt: 100, taxRate: 13, title: '' }
   const ids = []
-  for (let i = 0; i < 3; i++) ids.push((await send('POST /sales/invoice/save', request)).id)
+  for (let i = 0; i < 3; i++) ids.push((await askForInvoice(request)).id)
   for (const id of ids.slice(1)) await send('POST /sales/invoice/issue', { id })
   const { rows } = await send('GET /lists/window', undefined, '?list=salesInvoices&newest=1')
   const shown = (rows as { id: string }[]).map(({ id }) => id)

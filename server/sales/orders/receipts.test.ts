@@ -93,3 +93,55 @@ test('the receivable whose received amount is too high names the receipt to take
   await send('POST /sales/payment/undo', { no: receipt!.no })
   expect((await send('GET /ar/list')).list.find((each) => each.id === id)).toMatchObject({ bal: 3000 })
 })
+
+test('what was billed and paid under a name alone belongs to the customer who gets a record of that name', async () => {
+  const texts = { order_no: '', invoice_no: '', bill_date: dayText(-90), due_date: dayText(-60) }
+  const name = '宏达（苏州）五金'
+  const { id } = await send('POST /ar/save', {
+    id: 0,
+    customer: name,
+    amount: '30000',
+    received: '',
+    ...texts,
+  })
+  await send('POST /ar/receive', { id, amount: '1000' })
+  const blank = { type: '', contact: '', ph: '', addr: '', term: '', note: '', credit: 35_000 }
+  const { id: party } = await send('POST /bizdata/customer/save', { ...blank, n: '宏达(苏州) 五金' })
+  expect(await CUSTOMERS.get(reading, party)).toMatchObject({ realDue: 29_000, back: 1000 })
+  const payment = { party, amount: 29_000, way: '现金', at: '', note: '' }
+  expect(await send('POST /sales/payment/save', payment)).toMatchObject({ due: 0 })
+  expect(await PAYMENTS.all(reading, { of: party })).toMatchObject([{ amount: 1000 }, { advance: 0 }])
+
+  // Later bills find the customer, however the list writes the name.
+  await send('POST /ar/save', { id: 0, customer: '宏达（苏州）五金 ', amount: '50', received: '', ...texts })
+  expect((await CUSTOMERS.get(reading, party))!.realDue).toBe(50)
+})
+
+test('the limit holds across orders that nobody has billed yet, and 0 lifts it', async () => {
+  const blank = { type: '', contact: '王', ph: '139', addr: '', term: '', note: '', credit: 10_000 }
+  const { id } = await send('POST /bizdata/customer/save', { ...blank, n: '北岸五金' })
+  const line = { product_code: '', product_name: '支架', unit: '件', qty: 900, price: 10 }
+  const texts = { customer_name: '', order_date: '', deliver_date: '' }
+  const order = { customer_id: Number(id.slice(2)), ...texts, items: [line] }
+  expect(await send('POST /so/save', order)).not.toHaveProperty('question')
+  expect(await send('POST /so/save', order)).toHaveProperty('question', expect.stringContaining('18,000'))
+  const was = { credit: 10_000, ph: '139' }
+  await send('POST /bizdata/customer/save', { id, was, now: { credit: 0, ph: '' } })
+  expect(await CUSTOMERS.get(reading, id)).toMatchObject({ credit: 0, ph: '', contact: '王' })
+  expect(await send('POST /so/save', order)).not.toHaveProperty('question')
+})
+
+test('an invoice is proposed for what is left of its order, and asks before it passes that', async () => {
+  const customer = await newCustomer()
+  const line = { product_code: '', product_name: '支架', unit: '件', qty: 113, price: 10 }
+  const texts = { customer_name: '', order_date: '', deliver_date: '' }
+  const order = { customer_id: Number(customer.id.slice(2)), ...texts, items: [line] }
+  const { order_no } = await send('POST /so/save', order)
+  const left = async () =>
+    (await send('GET /sales/customer-orders', undefined, `?id=${customer.id}`))[0]!.uninvoiced
+  expect(await left()).toBe(1130)
+  const request = { party: customer.id, order: order_no, taxRate: 13, title: '' }
+  expect(await send('POST /sales/invoice/save', { ...request, amt: 1130 })).toHaveProperty('question')
+  expect(await send('POST /sales/invoice/save', { ...request, amt: 1000 })).toMatchObject({ total: 1130 })
+  expect(await left()).toBe(0)
+})

@@ -45,7 +45,7 @@ test('an order’s goods leave once, by the chain’s delivery or by a shipment 
   const request = {
     party,
     order: order_no,
-    amt: 500,
+    amt: 442.48,
     taxRate: 13,
     title: '',
     seen: await newest('salesInvoices'),

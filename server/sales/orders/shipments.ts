@@ -43,7 +43,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
       const customer = await customerOf(change, party)
       const order = await citedOrder(change, customer, body.order)
       const amount = round(body.amount)
-      const overLimit = await overCredit(change, customer, amount)
+      const overLimit = await overCredit(change, customer, amount, body.order)
       if (overLimit && !confirmed) return { question: `${overLimit}\n\n是否继续（记为超额发货）？` }
 
       const [cus, wh] = [customer.n, warehouse.name]

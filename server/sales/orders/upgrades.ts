@@ -7,7 +7,7 @@ import { byOwnName } from '../../base/references'
 import { renewRows, type Upgrade } from '../../base/upgrades'
 import { postNewAdvance } from '../../finance/ledger/automatic'
 import { CUSTOMERS } from '../customers/parties'
-import { type Bill, receiptKey, saleKey, useAdvances } from './bills'
+import { type Bill, receiptKey, saleKey, takeOverBills, useAdvances } from './bills'
 import { storeOrder } from './chain-orders'
 import { orderShipped } from './dispatch'
 import { ORDERS } from './orders'
@@ -74,6 +74,11 @@ export const nameBookedReceipts: Upgrade = async ({ sql, session: { company } })
   for (const { id, summary } of receipts)
     await sql`update fin_vouchers set source_key = ${receiptKey(summary.split(' ')[1]!)}
       where company = ${company} and id = ${id}`
+}
+
+/** Bills that were typed before their customer had a record belonged to nobody. */
+export const linkBills: Upgrade = async (change) => {
+  for (const customer of await CUSTOMERS.all(change)) await takeOverBills(change, customer)
 }
 
 /** Bills that were typed in had left advances lying. */

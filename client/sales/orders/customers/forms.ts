@@ -36,7 +36,7 @@ export async function vCustomerEdit(id: string) {
     st: field.select('状态', CUSTOMER_CHOICES, { value: held.st as CustomerState, none: false }),
   })
   const showDetail = () => show('vCustomerDetail', id)
-  const edit = () => entry.edit(({ credit = 0, ...values }) => ({ ...values, credit }))
+  const edit = () => entry.edit(({ credit = held.credit, ...values }) => ({ ...values, credit }))
   const fields = entry.view('保存修改', () =>
     saved(apiPost('/bizdata/customer/save', { id, ...edit() }), {
       alert: true,
@@ -65,6 +65,7 @@ function customerFields(held?: Customer) {
       value: held?.credit,
       hint: '请输入信用额度（元）',
       min: 0,
+      note: held ? '0 为不限' : '不填为 10 万元。不设额度的客户，保存后可改为 0（不限）',
     }),
     term: text('账期', held?.term, 40, '月结 30 天 / 月结 60 天 / 现款'),
     note: field.text('备注', { value: held?.note, hint: '选填', max: 500 }),

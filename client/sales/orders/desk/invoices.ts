@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { round, roundedYuan } from '../../../../api/money'
 import type { Invoice } from '../../../../api/sales/orders/desk'
 import { INVOICING } from '../../../../api/sales/orders/duties'
-import { taxOf } from '../../../../api/sales/orders/rules'
+import { netOf, taxOf } from '../../../../api/sales/orders/rules'
 import { INVOICE_STATES } from '../../../../api/sales/orders/states'
 import { button, link } from '../../../kit/buttons'
 import { ask } from '../../../kit/dialogs'
@@ -18,7 +18,7 @@ import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { backTo, c, redraw, show } from '../../../shell/routing'
-import { saved } from '../../../shell/saving'
+import { saved, savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, firstWord, money, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
@@ -122,6 +122,12 @@ export async function vInvNew() {
   )
   let chosen = customers[0]?.id
   let orders = firstOrders
+  /** What is left to invoice of the order, before tax: its amount has the tax in it. */
+  const proposed = (id = '', taxRate = 0) => {
+    const left = orders.find((order) => order.id === id)?.uninvoiced
+    return left ? netOf(left, taxRate) : undefined
+  }
+  let offered = proposed(orders[0]?.id, 13)
   const entry = form(
     {
       party: customerField(customers),
@@ -133,11 +139,14 @@ export async function vInvNew() {
           none: '不关联订单',
         },
       ),
-      amt: field.number('不含税金额（元）', { required: '请输入金额', above: 0 }),
+      amt: field.number('不含税金额（元）', { value: offered, required: '请输入金额', above: 0 }),
       taxRate: field.number('税率(%)', { value: 13, min: 0, max: 100 }),
       title: field.text('发票抬头', { max: 100 }),
     },
-    ({ party }) => {
+    ({ party, order, taxRate, amt }) => {
+      const next = proposed(order, taxRate)
+      // What the user has typed stays.
+      if (next !== offered && amt === offered) entry.set({ amt: (offered = next) })
       if (party === chosen) return
       chosen = party
       void offerOrdersOf(party, (own) => {
@@ -150,12 +159,22 @@ export async function vInvNew() {
   const view = entry.view(
     '保存开票申请',
     ({ order = '', taxRate = 0, ...values }) =>
-      saved(apiPost('/sales/invoice/save', { ...values, order, taxRate, seen: seenOf(newest, 'newest') }), {
-        alert: true,
-        done: ({ id, cus, amt, tax, total }) =>
-          `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${roundedYuan(amt)}\n税额 ${roundedYuan(tax)}\n价税合计 ${roundedYuan(total)}`,
-        next: showList,
-      }),
+      savedAfterAsking(
+        (confirmed) =>
+          apiPost('/sales/invoice/save', {
+            ...values,
+            order,
+            taxRate,
+            seen: seenOf(newest, 'newest'),
+            confirmed,
+          }),
+        {
+          alert: true,
+          done: ({ id, cus, amt, tax, total }) =>
+            `开票申请已提交\n${id}\n${firstWord(cus)}\n不含税 ${roundedYuan(amt)}\n税额 ${roundedYuan(tax)}\n价税合计 ${roundedYuan(total)}`,
+          next: showList,
+        },
+      ),
     {
       live({ amt = 0, taxRate = 0 }) {
         const { tax, total } = taxOf(amt, taxRate)

@@ -45,10 +45,14 @@ export async function vShipNew() {
 
   const fields = {
     party: customerField(customers),
-    order: field.select('关联订单', () => orders.map(({ id, prod }) => [id, `${id} · ${prod}`] as const), {
-      value: orders[0]?.id,
-      none: '不关联订单',
-    }),
+    order: field.select(
+      '关联订单',
+      () => orders.map(({ id, prod, st }) => [id, `${id} · ${prod}（${st}）`] as const),
+      {
+        value: orders[0]?.id,
+        none: '不关联订单',
+      },
+    ),
     goods: field.select(
       '发货物料',
       goodsInStock().map(
