@@ -1,6 +1,6 @@
 /** How punches are judged: the fence, the shift that a moment belongs to, lateness, leaving early, and what a month adds up to. */
-import { isEmployed, isShiftDay, type Stay } from '../org/employee-rules'
-import { daysOfMonth, dayText, timeText } from '../times'
+import { isEmployed, type Stay } from '../org/employee-rules'
+import { dayText, timeText } from '../times'
 import type { Hours } from './attendance'
 import { isPaidLeave } from './choices'
 import type { Shift } from './roster'
@@ -105,20 +105,19 @@ export const cameTooLate = (day?: Day) => isLate(day) || isTooLate(day)
 
 /** What is known of one person's month. */
 export interface MonthOfPerson {
-  month: string
+  /** On which days people come whom the roster doesn't name: Monday to Friday without the holidays. */
+  workdays: readonly string[]
   stay: Stay
   days: readonly Day[]
   /** The roster's entries, by day. */
   shifts: ReadonlyMap<string, Pick<Shift, 'cls'>>
-  /** Whether nobody came to work that day, and nobody was expected to. */
-  isHoliday?(day: string): boolean
   /** The day since which a missing punch is an absence; nothing for who doesn't punch. */
   punchesSince?: string
 }
 
 /** What somebody's month adds up to. Every screen and the pay go by this. */
 export function tallied(
-  { month, stay, days, shifts, isHoliday = () => false, punchesSince }: MonthOfPerson,
+  { workdays, stay, days, shifts, punchesSince }: MonthOfPerson,
   today = dayText(),
 ): Omit<Tally, 'otH'> {
   const dayOf = new Map(days.map((each) => [each.day, each]))
@@ -130,7 +129,8 @@ export function tallied(
     !hasCome(dayOf.get(day)) &&
     !leaveOn(day)
 
-  const all = daysOfMonth(month).filter((day) => !isHoliday(day) && isShiftDay(day, shifts.get(day)))
+  const onRoster = [...shifts].flatMap(([day, { cls }]) => (cls === '休息' ? [] : day))
+  const all = [...workdays.filter((day) => !shifts.has(day)), ...onRoster]
   const here = all.filter((day) => isEmployed(stay, day))
   const missing = here.filter(isMissing).length
   const unpaid = here.filter((day) => leaveOn(day) && !isPaidLeave(leaveOn(day))).length

@@ -39,8 +39,9 @@ test.each([
 
 const none = { day: '', emp: '', came: '', came_st: '', went: '', went_st: '', on_leave: '' }
 const day = (found: Partial<Day>): Day => ({ ...none, vouched_in: 0, vouched_out: 0, ...found })
+const MARCH = daysFrom('2027-03-01', 31).filter(isWorkDay)
 const tally = (days: Day[], more: Partial<MonthOfPerson> = {}) =>
-  tallied({ month: '2027-03', stay: {}, days, shifts: new Map(), ...more }, '2027-04-01')
+  tallied({ workdays: MARCH, stay: {}, days, shifts: new Map(), ...more }, '2027-04-01')
 
 test('a passed field punch or fix card stands for the punch that was late or missing', () => {
   const late = { came: '08:50', came_st: '迟到', went_st: '早退' }
@@ -59,7 +60,7 @@ test('a passed field punch or fix card stands for the punch that was late or mis
 // March 2027 begins on a Monday and has 23 working days.
 test('a month adds up by one calendar: the roster, else Monday to Friday', () => {
   const weekend = daysFrom('2027-03-12', 4).map((day) => [day, '事假'] as const)
-  const came = daysFrom('2027-03-01', 31).filter(isWorkDay).slice(0, 20)
+  const came = MARCH.slice(0, 20)
   const leave = new Map(weekend)
   const days = [...new Set([...came, ...leave.keys()])].map((date) =>
     day({ day: date, ...(leave.has(date) ? { on_leave: '事假' } : { came: '08:00', came_st: '正常' }) }),
@@ -74,7 +75,7 @@ test('a month adds up by one calendar: the roster, else Monday to Friday', () =>
   ])
   const stay = { away: [{ left: '2027-03-01', back: '2027-03-30' }] }
   expect(tally([], { shifts, stay, punchesSince: '' })).toMatchObject({ all: 23, here: 2, absent: 2 })
-  expect(tallied({ month: '2027-03', stay: {}, days, shifts }, '2027-03-10').expected).toBe(20)
+  expect(tallied({ workdays: MARCH, stay: {}, days, shifts }, '2027-03-10').expected).toBe(20)
 })
 
 test('the demonstration’s first figures and automatic pay', () => {

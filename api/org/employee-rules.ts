@@ -45,12 +45,12 @@ export interface Stay {
 
 /** A date that is missing, or is none, sets no limit. */
 export function isEmployed({ join = '', left = '', away = [] }: Stay, day: string) {
-  const isBefore = isDay(join) && day < join
-  const isAfter = isDay(left) && day > left
+  const isBefore = day < join && isDay(join)
+  const isAfter = left !== '' && day > left && isDay(left)
   return !isBefore && !isAfter && !away.some((gap) => day > gap.left && day < gap.back)
 }
 
-/** The roster decides on which days somebody is to come. Without an entry, they are Monday to Friday. */
+/** The roster decides whether somebody is to come. Without an entry, they are from Monday to Friday. */
 export const isShiftDay = (day: string, shift?: Pick<Shift, 'cls'>) =>
   shift ? shift.cls !== '休息' : isWorkDay(day)
 
@@ -59,7 +59,7 @@ export function workedIn(employee: Stay & { st?: EmployeeState }, month: string)
   const { join = '', left = '', away = [] } = employee
   const isHere = isWorking(employee) || left.slice(0, 7) >= month
   const isAway = away.some((gap) => gap.left.slice(0, 7) < month && month < gap.back.slice(0, 7))
-  return isHere && !isAway && !(instantOf(join) && join.slice(0, 7) > month)
+  return isHere && !isAway && !(join.slice(0, 7) > month && instantOf(join))
 }
 
 interface Contract {

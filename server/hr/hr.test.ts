@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ProcessLog } from '../../api/production/structure/process-logs'
 import { editOf } from '../../api/edits'
+import type { StatementLine } from '../../api/finance/ledger/reports'
 import type { PunchLine } from '../../api/hr/attendance'
 import { payFigures } from '../../api/hr/pay-rules'
 import type { Shift } from '../../api/hr/roster'
@@ -459,6 +460,10 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
   await boss.must('POST /hr/pay/pay', { month, seen: { net } })
   const payouts = await bookedFor(app, boss.token, `发放 ${month} 工资`)
   expect(payouts.map((lines) => Number(/1002 ([^,]+)/.exec(lines)![1]))).toEqual([-net, net, -net])
+  // What was taken back is neither spent nor received.
+  const { cf } = await boss.must(`GET /fin/report?period=${month}`)
+  const flow = Object.fromEntries(cf.map(({ key, value }: StatementLine) => [key, value]))
+  expect(flow).toMatchObject({ cf_wages: net, cf_other_in: 0, cf_net: -net })
   await worker.must('POST /hr/pay/confirm', { month, seen: { net } })
   const { no: emp } = slip
   const raise = { month, no: emp, was: {}, now: { bonus: 1 } }

@@ -234,7 +234,8 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   const approvers = doc?.nodes.flatMap(({ agreed = [] }) => agreed) ?? []
   const told = `${leave.name} 的${leave.type}：原 ${leave.days} 天，实际 ${days} 天`
   const employee = await employeeByNo(change, leave.emp)
-  await notify(change, [employee?.userId ?? [], approvers].flat(), '📝 请假天数已更正', told, 'pass', no)
+  const others = [employee?.userId ?? [], approvers].flat().filter((id) => id !== change.session.user)
+  await notify(change, others, '📝 请假天数已更正', told, 'pass', no)
   await audit(change, '更正请假天数', `${no} ${told}`)
   return taken
 }

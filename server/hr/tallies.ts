@@ -26,19 +26,17 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
   const passed = (await OVERTIME.all(reading, within)).filter(({ st }) => stateOf(st).passed)
   const overtimeOf = groupBy(passed, ({ emp }) => emp)
   const punchesSince = await firstPunches(reading)
-  const holidays = await holidaysIn(reading, month, [...punchesSince.values()])
+  const workdays = await workdaysIn(reading, month, [...punchesSince.values()])
   const groupOf = await groupsOf(reading)
   return (person: Person): Tally => {
     const { no } = person
     const shifts = new Map((shiftsOf.get(no) ?? []).map((shift) => [shift.date, shift]))
-    const isHoliday = (day: string) => !shifts.has(day) && holidays.has(day)
     return {
       ...tallied({
-        month,
+        workdays,
         stay: person,
         days: daysOf.get(no) ?? [],
         shifts,
-        isHoliday,
         punchesSince: groupOf(no).on ? punchesSince.get(no) : undefined,
       }),
       otH: Math.max(
@@ -52,16 +50,13 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
 /** So many people don't stay away on one day by chance. */
 const SEVERAL = 3
 
-/** A past working day on which none of those who punch came was a holiday, also where nobody has entered it. */
-async function holidaysIn({ sql, session }: InCompany, month: string, firstPunches: string[]) {
+/** Monday to Friday, without the days on which none of those who punch came: nobody need enter a holiday. */
+async function workdaysIn({ sql, session }: InCompany, month: string, firstPunches: string[]) {
   const rows = await sql<{ day: string }>`select distinct day from attendance
     where company = ${session.company} and day >= ${`${month}-01`} and day <= ${lastDayOf(month)}
       and (came <> '' or vouched_in = 1 or vouched_out = 1)`
-  const days = new Set(rows.map(({ day }) => day))
+  const worked = new Set(rows.map(({ day }) => day))
   const punchedBefore = (day: string) => firstPunches.filter((first) => first < day).length
-  return new Set(
-    daysOfMonth(month).filter(
-      (day) => day < dayText() && isWorkDay(day) && !days.has(day) && punchedBefore(day) >= SEVERAL,
-    ),
-  )
+  const isHoliday = (day: string) => day < dayText() && !worked.has(day) && punchedBefore(day) >= SEVERAL
+  return daysOfMonth(month).filter((day) => isWorkDay(day) && !isHoliday(day))
 }

@@ -47,7 +47,7 @@ function boardContent({ days, price, total, by_op, trend, manual }: EnergyBoard,
       kpi('本月用电', fmt(total.month_kwh), '', 'kWh'),
       kpi('本月电费', roundedYuan(total.month_cost), '', [change, ' 环比']),
       kpi(`近${days}天用电`, fmt(total.kwh), '', `kWh · ${roundedYuan(total.cost)}`),
-      kpi('单位产品能耗', total.per_pcs, '', `kWh/${TOTAL_UNIT}`),
+      kpi('单位产品能耗', total.output ? total.per_pcs : '—', '', `kWh/${TOTAL_UNIT}`),
     ),
     callout(`电价 ¥${price}/kWh · 总运行 ${total.run_h} h · 产量 ${fmt(total.output)} ${TOTAL_UNIT}`),
     card(

@@ -38,13 +38,13 @@ export const calculations: Endpoints<CalculationsApi> = {
     right: READ,
     async run(reading) {
       const month = checkedMonth(reading.query.month)
-      const { slips, employees } = await payrollOf(reading, month)
+      const { slips, employees, ...payroll } = await payrollOf(reading, month)
       const people = [...employees.values()]
       if (isDemoCompany(reading)) {
         const autoOf = await demoPay(reading, month, people)
         return slips.map((slip) => ({ no: slip.no, ...autoOf(slip) }))
       }
-      const workOf = await workIn(reading, month, people)
+      const workOf = payroll.workOf ?? (await workIn(reading, month, people))
       return slips.map(({ no, typed }) => ({ no, ...explained(workOf(employees.get(no)!, typed)) }))
     },
   },
@@ -56,7 +56,7 @@ export const calculations: Endpoints<CalculationsApi> = {
       const { month, dept } = change.body
       await enrolMembers(change)
       const touches = await mayTouch(change)
-      const { slips, employees } = await payrollOf(change, month)
+      const { slips, employees, ...payroll } = await payrollOf(change, month)
       const open = ofDept(slips, dept).filter((slip) => isOpen(slip) && touches(slip))
       const people = [...employees.values()]
       if (isDemoCompany(change)) {
@@ -77,13 +77,13 @@ export const calculations: Endpoints<CalculationsApi> = {
           slip,
           BY_WORK.filter((key) => key !== 'base' || !isSalary(slip)),
         )
-      const workOf = await workIn(change, month, people)
+      const workOf = payroll.workOf ?? (await workIn(change, month, people))
       const waiting = await whoseReportsWait(change, month, people)
       const named = (holds: (work: Facts, no: string) => boolean) =>
         open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed), no) ? name : []))
       return {
         count: open.length,
-        idle: named(({ isPaidByPiece, wages }) => isPaidByPiece && !wages),
+        idle: named(({ isPaidByPiece, reported }) => isPaidByPiece && !reported),
         absent: named(({ pieces, tally }) => !pieces && tally.missing > 0),
         waiting: named((_, no) => waiting.has(no)),
       }
@@ -121,7 +121,7 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 }
 
 /** What the screens tell of the month's work, beside the slip. */
-function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, wages }: Facts): AutoPay {
+function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, reported, wages }: Facts): AutoPay {
   if (pieces) {
     const late = Object.keys(pieces).length > 1 ? '（含此前月份发薪后确认的报工）' : ''
     const detail = `完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}${late}`
@@ -130,13 +130,14 @@ function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, wages }: Fa
   const { base, cut } = salaryFor(salary, tally)
   const { days, leave, missing, missed } = tally
   const parts = [
-    `${isPaidByPiece ? '本月没有报工，按月薪' : '月薪'} ${money(salary)}`,
+    isPaidByPiece && '本月没有报工',
+    salary ? `月薪 ${money(salary)}` : '档案未填月薪',
     `出勤 ${days} 天`,
     leave && `请假 ${leave} 天`,
     missing && `旷工 ${missing} 天`,
     otH && `加班 ${otH}h`,
     cut && `缺勤扣 ${money(yuan(cut))}`,
-    wages && `报工工资 ${money(wages)} 未计入`,
+    reported && `报工工资 ${money(reported)} 未计入`,
   ]
   return {
     wt: isPaidByPiece ? '计件' : '计时',

@@ -73,7 +73,7 @@ export const corrections: Endpoints<CorrectionsApi> = {
       const slip = { ...before, note: after.note }
       if (changes.length) {
         const employee = (await employeeByNo(change, no))!
-        const reckon = await reckoningOf(change, month, [employee])
+        const { reckon } = await reckoningOf(change, month, [employee], no)
         const typed = typedAfter(before, changes, (figures) => reckon(employee, figures))
         await keepTyped(change, slip, typed)
         Object.assign(slip, reckon(employee, typed))

@@ -11,7 +11,7 @@ import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
 import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './kept'
-import { workIn, yearsBefore } from './work'
+import { type Facts, firstMonthHere, workIn, yearsBefore } from './work'
 
 /** The months in which slips are still made. Pay goes out after its month, and may be late. */
 const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
@@ -32,19 +32,25 @@ export async function payScopeOf(reading: Acting): Promise<Scope> {
   return scope.all || scope.isHead ? scope : { ...scope, dept: undefined }
 }
 
-/** A month's slips of the people whose pay the caller sees, in the order of the employees, and those people. */
-export async function payrollOf(reading: Acting, month: string) {
+/**
+ * A month's slips of the people whose pay the caller sees, or of `only` one of them, in the order of the employees. Where
+ * any is reckoned, `workOf` tells the facts behind it.
+ */
+export async function payrollOf(reading: Acting, month: string, only?: string) {
   const employees = await employeesOf(reading.sql, reading.session.company)
   const kept = await keptSlips(reading, { from: checkedMonth(month), before: monthBefore(month, -1) })
   const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
   const isFixed = await fixedSlips(reading)
   const scope = await payScopeOf(reading)
   const own = employees.filter(
-    (each) => inScope(scope, each) && (keptOf.has(each.no) || isOnPayroll(each, month)),
+    (each) =>
+      (only === undefined || each.no === only) &&
+      inScope(scope, each) &&
+      (keptOf.has(each.no) || isOnPayroll(each, month)),
   )
   // The slips of a month that is settled ask for no facts.
   const isSettled = own.every(({ no }) => keptOf.has(no) && isFixed(keptOf.get(no)!))
-  const reckon = isSettled ? undefined : await reckoningOf(reading, month, employees)
+  const { reckon, workOf } = isSettled ? {} : await reckoningOf(reading, month, employees, only)
   const slips = own.map((employee): FixedSlip => {
     const { no, name, dept, pos } = employee
     const slip = keptOf.get(no)
@@ -54,28 +60,37 @@ export async function payrollOf(reading: Acting, month: string) {
     const head = { no, name, dept, pos, month, st: '待发放' as const, paidAt: '', confirmAt: '', note, typed }
     return { ...head, ...reckon!(employee, typed) }
   })
-  return { slips, employees: new Map(employees.map((each) => [each.no, each])) }
+  return { slips, employees: new Map(employees.map((each) => [each.no, each])), workOf }
 }
 
-/** Answers a function that reckons an employee's slip with the figures that were typed. */
-export async function reckoningOf(reading: InCompany, month: string, employees: Employee[]) {
+interface Reckoning {
+  /** An employee's slip with the figures that were typed. */
+  reckon(employee: Employee, typed: Typed): Reckoned
+  /** The demonstration's figures have no facts behind them. */
+  workOf?(employee: Employee, typed?: Typed): Facts
+}
+
+export async function reckoningOf(
+  reading: InCompany,
+  month: string,
+  employees: Employee[],
+  only?: string,
+): Promise<Reckoning> {
   if (isDemoCompany(reading))
-    return ({ salary = 0 }: Employee, typed: Typed): Reckoned => ({
-      ...calcPay(salary, DEMO_OVERTIME),
-      ...typed,
-    })
-  const workOf = await workIn(reading, month, employees)
+    return { reckon: ({ salary = 0 }, typed) => ({ ...calcPay(salary, DEMO_OVERTIME), ...typed }) }
+  const workOf = await workIn(reading, month, employees, only)
   const yearOf = await yearsBefore(reading, month)
-  return (employee: Employee, typed: Typed) => {
+  function reckon(employee: Employee, typed: Typed) {
     const work = workOf(employee, typed)
     const { base: _, ...others } = typed
     const isSalary = !employee.salary && !work.pieces
     return reckoned(work, isSalary ? others : typed, yearOf(employee))
   }
+  return { reckon, workOf }
 }
 
 export async function slipOf(reading: Acting, month: string, no: string) {
-  return (await payrollOf(reading, month)).slips.find((slip) => slip.no === no) ?? refuse('工资条不存在')
+  return (await payrollOf(reading, month, no)).slips[0] ?? refuse('工资条不存在')
 }
 
 /** One person's paid slips, oldest first. */
@@ -84,11 +99,14 @@ export async function paidSlipsOf(reading: InCompany, no: string) {
   return slips.filter((slip): slip is FixedSlip => !isOpen(slip))
 }
 
-export async function payrollMonths({ sql, session }: InCompany) {
+export async function payrollMonths(reading: InCompany) {
+  const { sql, session } = reading
+  // The wages of the month before may still be paid here.
+  const first = monthBefore(await firstMonthHere(reading))
   const rows = await sql<{
     month: string
   }>`select distinct month from payslips where company = ${session.company}`
-  return newestFirst([...openMonths(), ...rows.map(({ month }) => month)])
+  return newestFirst([...openMonths().filter((month) => month >= first), ...rows.map(({ month }) => month)])
 }
 
 export const newestFirst = (months: string[]) => [...new Set(months)].sort().toReversed()

@@ -14,30 +14,33 @@ import { pieceWork } from './pieces'
 export interface Facts extends Work {
   tally: Tally
   isPaidByPiece: boolean
-  /** The pieces reported this month, and what they bring with those of earlier months. */
+  /** The pieces of this month and their wages, and what they bring with those of earlier months. */
   qty: number
+  reported: number
   wages: number
 }
 
 /** Answers a function that tells an employee's facts. Without a salary on record, a typed basic pay is the salary. */
-export async function workIn(reading: InCompany, month: string, employees: Employee[]) {
+export async function workIn(reading: InCompany, month: string, employees: Employee[], only?: string) {
   const stayOf = await knownStays(reading)
-  const tallyOf = await talliesOf(reading, month)
+  const tallyOf = await talliesOf(reading, month, only)
   const hoursOf = await hoursToPay(reading, month)
   const piecesOf = await piecesToPay(reading, month, employees)
   return (employee: Employee, { base = 0 }: Typed = {}): Facts => {
     const salary = employee.salary || base
     const tally = tallyOf(stayOf(employee))
-    const { qty, wages, pieces } = piecesOf(employee.no)
+    const { qty, reported, wages, pieces } = piecesOf(employee.no)
     const isPaidByPiece = isPieceWorker(employee, wages)
     return {
       salary,
       // Whoever typed the pay of a month knew how much of it was worked.
       tally: employee.salary ? tally : { ...tally, all: tally.here },
       otH: hoursOf(employee.no),
-      pieces: isPaidByPiece && (wages || !salary) ? pieces : undefined,
+      // Whoever has reported nothing gets the salary, and what is late comes with the next pieces.
+      pieces: isPaidByPiece && (reported || !salary) ? pieces : undefined,
       isPaidByPiece,
       qty,
+      reported,
       wages,
     }
   }
@@ -47,13 +50,18 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
  * Records that were entered in the company's own first month often say only when they were entered, so a day of entry
  * in that month is taken for unknown.
  */
-async function knownStays({ sql, session }: InCompany) {
+async function knownStays(reading: InCompany) {
+  const first = await firstMonthHere(reading)
+  return (employee: Employee): Employee =>
+    employee.join?.startsWith(first) ? { ...employee, join: undefined } : employee
+}
+
+/** The month in which the company began to use the system. */
+export async function firstMonthHere({ sql, session }: InCompany) {
   const [company] = await sql<{
     at: number
   }>`select created_at as at from companies where id = ${session.company}`
-  const first = timeText(company!.at).slice(0, 7)
-  return (employee: Employee): Employee =>
-    employee.join?.startsWith(first) ? { ...employee, join: undefined } : employee
+  return timeText(company!.at).slice(0, 7)
 }
 
 /** Answers a function that tells what came of an employee's year before this month. */
@@ -86,17 +94,17 @@ async function piecesToPay(reading: InCompany, month: string, employees: Employe
   for (const each of before) earned.set(each, await pieceWork(reading, each, employees))
 
   return (no: string) => {
-    const { qty, ...reported } = now(no)
+    const { qty, wages: reported } = now(no)
     const own = others.filter((slip) => slip.no === no)
-    const pieces: Record<string, number> = { [month]: reported.wages }
-    let { wages } = reported
+    const paidFor = (of: string) => sum(own, (slip) => slip.pieces![of] ?? 0)
+    let wages = round(reported - paidFor(month))
+    const pieces = { [month]: wages }
     for (const { month: earlier } of own.filter((slip) => slip.month < month)) {
-      const paid = sum(own, (slip) => slip.pieces![earlier] ?? 0)
       // What was taken back since is made up for by other pieces.
-      const late = Math.max(round(earned.get(earlier)!(no).wages - paid), -wages)
+      const late = Math.max(round(earned.get(earlier)!(no).wages - paidFor(earlier)), -wages)
       if (late) pieces[earlier] = late
       wages = round(wages + late)
     }
-    return { qty, pieces, wages }
+    return { qty, reported, pieces, wages }
   }
 }

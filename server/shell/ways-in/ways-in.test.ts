@@ -46,6 +46,14 @@ describe('a code', () => {
     expect(await enter('13900000001', code)).toMatchObject(WRONG_CODE)
   })
 
+  test('holds up no new one when it was sent by a clock that ran ahead', async () => {
+    const asked = { body: { phone: '13900000019' } }
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 3_600_000 })
+    expect(await app.call('POST /auth/sendcode', asked)).toMatchObject({ ok: true })
+    vi.useRealTimers()
+    expect(await app.call('POST /auth/sendcode', asked)).toMatchObject({ ok: true })
+  })
+
   test('is sent once a minute, and ten times an hour; asking more often shuts nobody out', async () => {
     const body = { phone: '13900000002' }
     await codeFor(body.phone)

@@ -1,6 +1,6 @@
 /** Which raw materials the cost of the recipes goes into. */
 import { html } from 'lit-html'
-import { inLargeUnit } from '../../../../api/money'
+import { inLargeUnit, round } from '../../../../api/money'
 import { costAdvice, costStructure } from '../../../../api/production/materials/recipes/rules'
 import { type Colour, hue, hueStyle } from '../../../kit/colours'
 import { barRow, kpi, kpis, toned } from '../../../kit/figures'
@@ -75,7 +75,7 @@ function ring(materials: Share[], total: number) {
           <i></i>${each.name}<b>${shareText(each)}</b>
         </li>`,
     )
-  const [amount, unit] = inLargeUnit(total)
+  const [amount, unit] = inLargeUnit(round(total, 0)) // cents don't fit into the ring
   return html`<div class="mat-shares">
     <p
       class="mat-ring ${String(amount).length > 5 ? 'long' : ''}"
