@@ -76,9 +76,9 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
 }
 
 function receivableRow(receivable: ListedReceivable, reload: Reload) {
-  const { customer, order_no, due_date, bal, overdue, overdue_days } = receivable
+  const { label, order_no, due_date, bal, overdue, overdue_days } = receivable
   return row({
-    title: customer || '—',
+    title: label || '—',
     text: `${order_no} · 到期 ${due_date || '—'}`,
     end: overdue
       ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')
