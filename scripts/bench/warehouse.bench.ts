@@ -64,7 +64,17 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   }
   row('Another company’s longest wait meanwhile', milliseconds(longest), 'under 200 ms')
 
-  const booking = { kind: '入库', sku: 'M-7', qty: 1, wh: 'WH-01', loc: 'A-01', rel: '采购单 #', by: '' }
+  const seen = { newest: Number.MAX_SAFE_INTEGER }
+  const booking = {
+    kind: '入库',
+    sku: 'M-7',
+    qty: 1,
+    wh: 'WH-01',
+    loc: 'A-01',
+    rel: '采购单 #',
+    by: '',
+    seen,
+  }
   row(
     'Stock bookings a second',
     (await rate('POST /wms/doc/book', booking)).toLocaleString('en'),

@@ -76,6 +76,7 @@ const MANAGERS: Task[] = [
         loc: 'A-01',
         rel: '采购入库',
         by: '',
+        seen: { newest: Number.MAX_SAFE_INTEGER },
       }),
   ],
   [6, ({ ask }) => ask(`GET /crm/customer/list?kw=${any(10_000)}`)],
