@@ -59,7 +59,7 @@ test('what a colleague has to decide on waits on their board, and on no other, u
   const order = { supplier_id: '', expect_date: '', wh: 'WH-01', items: [{ sku, qty: 100, price: 900 }] }
   const purchase = await boss.must('POST /pur/order/save', order)
   const punch = await worker.must('POST /att/field/submit', FIELD_PUNCH)
-  const card = { date: dayText(-9), period: '下班卡', reason: '手机没电' }
+  const card = { date: dayText(), period: '上班卡', reason: '手机没电' }
   const fix = await worker.must('POST /att/fix/submit', card)
   const listed = { content: '底价', ckey: 'all', kind: 'chat', toId: 0 }
   const message = await worker.must('POST /msg/force/request', listed)
