@@ -1,6 +1,6 @@
 /** The warehouse with 5,000 materials and 100,000 stock documents from the last twelve months. */
 import { fillWarehouse, skuOf } from './fillers/warehouse'
-import { bench, milliseconds, row } from './harness'
+import { bench, milliseconds, row, SEEN_ALL } from './harness'
 
 /** A walk through every screen: the button that leads to it, and what it shows when it is drawn. */
 const WALK = [
@@ -64,7 +64,16 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   }
   row('Another company’s longest wait meanwhile', milliseconds(longest), 'under 200 ms')
 
-  const booking = { kind: '入库', sku: 'M-7', qty: 1, wh: 'WH-01', loc: 'A-01', rel: '采购单 #', by: '' }
+  const booking = {
+    kind: '入库',
+    sku: 'M-7',
+    qty: 1,
+    wh: 'WH-01',
+    loc: 'A-01',
+    rel: '采购单 #',
+    by: '',
+    ...SEEN_ALL,
+  }
   row(
     'Stock bookings a second',
     (await rate('POST /wms/doc/book', booking)).toLocaleString('en'),
