@@ -30,7 +30,7 @@ test('amounts and shares are shown without a sign before nothing, and without a 
   expect([7300, 0.5, 0.008, 1.2345].map(unitYuan)).toEqual(['¥7300.00', '¥0.50', '¥0.008', '¥1.23'])
   expect([3552, 113_000].map(inLargeUnit)).toEqual([
     ['¥3,552', ''],
-    ['¥11', '万元'],
+    ['11.3', '万元'],
   ])
   expect([percent(29, 200), percent(1, 3, 1), percent(5, 0)]).toEqual([15, 33.3, 0])
 })

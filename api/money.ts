@@ -58,11 +58,14 @@ export function strictPercent(part: number, whole: number, digits = 0) {
 }
 
 /**
- * A total and the unit beside it: whole 万元, but plain yuan below 100,000, where a small company would read little more
- * than "¥0 万元".
+ * A total and the unit beside it: 128.6 万元, but plain yuan below 100,000, where a small company would read little more
+ * than "0.0 万元".
  */
 export const inLargeUnit = (amount: number): [figure: string, unit: string] =>
-  Math.abs(amount) < 100_000 ? [roundedYuan(amount), ''] : [yuan(round(amount / 10_000, 0)), '万元']
+  Math.abs(amount) < 100_000 ? [roundedYuan(amount), ''] : [inWan(amount), '万元']
 
-/** In ten thousands: 1,286,000 is "128.6", for a figure in 万元. */
+/** The same within a text: "128.6 万元", or "¥380". */
+export const roughYuan = (amount: number) => inLargeUnit(amount).join(' ').trim()
+
+/** In ten thousands: 1,286,000 is "128.6". */
 export const inWan = (amount: number, digits = 1) => round(amount / 10_000, digits).toFixed(digits)

@@ -31,8 +31,11 @@ export const OwnEdit = Type.Object({ emg: Text('紧急联系人') })
 
 export interface DossiersApi {
   'POST /hr/emp/add': { body: Static<typeof NewEmployee>; data: null }
-  /** Numbers the people, and adds the departments that are missing. Somebody who is there already is left out. */
-  'POST /hr/emp/import': { body: Static<typeof Import>; data: { count: number } }
+  /**
+   * Numbers the people, and adds the departments that are missing. Somebody who is there already is left out; who came by
+   * an account gets their salary and entry date.
+   */
+  'POST /hr/emp/import': { body: Static<typeof Import>; data: { count: number; filled: number } }
   'POST /hr/emp/own': { body: Static<typeof OwnEdit>; data: null }
   /** `?no=`: what the dossier shows beside the record. */
   'GET /hr/dossier': { data: { month: Tally; annual: Balance['quota']['annual']; lastLeave?: Leave } }

@@ -17,15 +17,19 @@ export function parseImport(
   employees: readonly Employee[],
   depts: readonly { n: string; p: string[] }[],
 ) {
-  const known = new Map(employees.map((each) => [personKey(each), isWorking(each)]))
+  const known = new Map(employees.map((each) => [personKey(each), each]))
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
   return lines.flatMap((line) => {
-    const [name = '', ph = '', dept = '', pos = '', join = '', typed = '', ...rest] = cellsOf(line)
+    const [name = '', copied = '', dept = '', pos = '', join = '', typed = '', ...rest] = cellsOf(line)
+    // A phone number that was copied from a chat may bring invisible marks.
+    const ph = copied.replace(/\p{Cf}/gu, '')
     if (!name && !ph) return []
     // A salary such as 8,500 has been cut to pieces where commas part the cells.
     const salary = rest.some(Boolean) ? NaN : typedNumber(typed)
     const found = depts.find(({ n }) => n === dept)
+    const held = known.get(personKey({ name, ph }))
+    const isFilled = held !== undefined && isUnpaid(held)
     return {
       name,
       ph,
@@ -33,7 +37,12 @@ export function parseImport(
       pos: pos || found?.p[0] || '员工',
       join: wholeDate(join),
       salary: salary || 0,
-      err: rowFault(name, ph, known) || dayFault(join) || salaryFault(salary),
+      /** They have an account already, and get what the list says. */
+      isFilled,
+      err:
+        rowFault({ name, ph, dept, pos }, isFilled ? undefined : held) ||
+        dayFault(join) ||
+        salaryFault(salary),
       deptWarn: dept !== '' && !found,
     }
   })
@@ -46,13 +55,18 @@ function salaryFault(salary: number) {
   return Number.isNaN(salary) ? '工资请填数字' : salary < 0 ? '工资不能为负数' : ''
 }
 
-function rowFault(name: string, ph: string, known: Map<string, boolean>) {
+/** Whoever came by an account has no salary until somebody enters it. */
+export const isUnpaid = (employee: Employee) =>
+  Boolean(employee.userId && isWorking(employee) && !employee.salary)
+
+type Cells = Record<'name' | 'ph' | 'dept' | 'pos', string>
+
+function rowFault({ name, ph, dept, pos }: Cells, held?: Employee) {
   if (!name) return '姓名缺失'
   if (!ph) return '手机号缺失'
   if (digitsOf(ph).length !== 11) return '手机号需 11 位'
-  const works = known.get(personKey({ name, ph }))
-  if (works === false) return '曾在本公司任职，请在原档案中办理复职'
-  return works ? '疑似重复（同名同尾号）' : nameFault(name)
+  if (held) return isWorking(held) ? '疑似重复（同名同尾号）' : '曾在本公司任职，请在原档案中办理复职'
+  return nameFault(name) ?? (dept && nameFault(dept, '部门')) ?? (pos && nameFault(pos, '岗位'))
 }
 
 /** A spreadsheet program saves 2026-03-05 as 2026/3/5. */

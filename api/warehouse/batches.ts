@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../lists'
-import { Figure, Filled, Positive, Text } from '../schemas'
+import { Adding, Figure, Filled, Newest, Positive, Text } from '../schemas'
 
 /** What is left of one receipt. In all these replies, prices and amounts reach only who may see prices. */
 export interface Batch extends Pick<Stamps, 'demo'> {
@@ -53,6 +53,10 @@ export type BatchReceipt = Static<typeof BatchReceipt>
 export const BatchIssue = Type.Object({ sku: Filled('物料 SKU'), qty: Positive('出库数量') })
 export type BatchIssue = Static<typeof BatchIssue>
 
+/** `newest` is the id of the newest move of a batch. */
+export const NewReceipt = Adding({ newest: Newest }, BatchReceipt)
+export const NewIssue = Adding({ newest: Newest }, BatchIssue)
+
 export interface Issued {
   cost?: number
   avg_price?: number
@@ -62,10 +66,11 @@ export interface Issued {
 
 export interface BatchesApi {
   /** The batches with stock left, oldest first. */
-  'GET /inv/batch': { data: { list: Batch[] } }
+  /** `newest` is the id of the newest move, for `seen`. */
+  'GET /inv/batch': { data: { list: Batch[]; newest: number } }
   'GET /inv/alerts': { data: BatchAlerts }
   /** The newest 200. */
   'GET /inv/moves': { data: { list: BatchMove[] } }
-  'POST /inv/batch/in': { body: BatchReceipt; data: { batch_no: string } }
-  'POST /inv/batch/out': { body: BatchIssue; data: Issued }
+  'POST /inv/batch/in': { body: Static<typeof NewReceipt>; data: { batch_no: string } }
+  'POST /inv/batch/out': { body: Static<typeof NewIssue>; data: Issued }
 }

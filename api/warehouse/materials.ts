@@ -23,15 +23,19 @@ export const MaterialFields = Type.Object({
 })
 export type MaterialFields = Static<typeof MaterialFields>
 
+/** What one unit weighs, in kilograms. The list of weights keeps it. */
+export const UnitWeight = Type.Optional(Figure('每单位重量'))
+
 export const NewMaterial = Type.Object({
   ...MaterialFields.properties,
   cat: Filled('物料类别', 20),
   unit: Filled('计量单位', 10),
   std: Text('执行标准'),
+  kg: UnitWeight,
 })
 export type NewMaterial = Static<typeof NewMaterial>
 
-export interface Material extends Omit<NewMaterial, 'price'> {
+export interface Material extends Omit<NewMaterial, 'price' | 'kg'> {
   sku: string
   /** The default supplier's name when it was chosen, for who may not read the supplier master. */
   vendor: string
@@ -41,5 +45,5 @@ export interface Material extends Omit<NewMaterial, 'price'> {
 
 export interface MaterialsApi {
   'POST /mat/save': { body: NewMaterial; data: { sku: string } }
-  'POST /mat/edit': { body: Editing<{ sku: string }, MaterialFields>; data: { name: string } }
+  'POST /mat/edit': { body: Editing<{ sku: string; kg?: number }, MaterialFields>; data: { name: string } }
 }

@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../lists'
-import { Figure, Filled, OneOf, Positive, Text } from '../schemas'
+import { Adding, Figure, Filled, Newest, OneOf, Positive, Text } from '../schemas'
 
 declare module '../lists' {
   interface Lists {
@@ -87,6 +87,10 @@ export const Booking = Type.Object({
 })
 export type Booking = Static<typeof Booking>
 
+/** `newest` is the id of the newest document. */
+export const NewBooking = Adding({ newest: Newest }, Booking)
+export type NewBooking = Static<typeof NewBooking>
+
 /** Each field narrows the log down. */
 export interface DocumentQuery {
   wh?: string
@@ -110,7 +114,7 @@ export interface DocumentPage {
 }
 
 export interface DocumentsApi {
-  'POST /wms/doc/book': { body: Booking; data: StockRow }
+  'POST /wms/doc/book': { body: NewBooking; data: StockRow }
   /** Asks for what is below its safety line to be bought. */
   'POST /wms/doc/replenish': { data: { no: string; items: number } }
   /** Takes a `DocumentQuery`. */

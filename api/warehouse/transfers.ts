@@ -1,6 +1,6 @@
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stored } from '../lists'
-import { type ByNumber, Filled, Positive, Text } from '../schemas'
+import { Adding, type ByNumber, Filled, Newest, Positive, Text } from '../schemas'
 import type { TransferState } from './states'
 
 declare module '../lists' {
@@ -31,7 +31,7 @@ export interface StockTransfer {
   recvBy?: string
 }
 
-export const NewTransfer = Type.Object({
+export const TransferFields = Type.Object({
   sku: Filled('物料'),
   fromWh: Filled('所在仓库'),
   qty: Positive('调拨数量'),
@@ -39,6 +39,8 @@ export const NewTransfer = Type.Object({
   toLoc: Text('目标库位', 40),
   note: Text('调拨事由', 200),
 })
+
+export const NewTransfer = Adding({ newest: Newest }, TransferFields)
 export type NewTransfer = Static<typeof NewTransfer>
 
 export interface TransfersApi {

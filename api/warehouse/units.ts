@@ -53,6 +53,13 @@ export function isCounted(unit: string) {
   return PIECES.includes(one) || PACKS.includes(one)
 }
 
+export const isWeight = (unit: string) => sizeOf(unit).unit === 'kg'
+
+/** What was weighed, in whole sheets: nobody has 0.6 of one. Half a drum is half a drum. */
+export function wholePieces(qty: number, from: string, to: string) {
+  return isWeight(from) && PIECES.includes(sizeOf(to).unit) && qty >= 1 ? Math.round(qty) : qty
+}
+
 /** At least so much, as it can be bought: 137.5 根 are 138, and 137.5 kg stay. */
 export function buyable(qty: number, unit: string) {
   const { size } = sizeOf(unit)

@@ -19,6 +19,7 @@ import { saved } from '../shell/saving'
 import { service, together } from '../shell/service'
 import { state } from '../shell/state'
 import { MATERIALS } from './materials/records'
+import { seenOf } from '../kit/edits'
 import './warehouse.css'
 
 export function vInvBatch() {
@@ -28,14 +29,18 @@ export function vInvBatch() {
     frame: (content) =>
       page({ back: home, title: '📦 批次库存', sub: '批次 · 库位 · 效期 · 安全库存' }, content),
     load: () => together(apiGet('/inv/batch'), apiGet('/inv/alerts'), loadLists(MATERIALS)),
-    content: ([{ list }, alerts], { reload }) => [
+    content: ([{ list, ...known }, alerts], { reload }) => [
       figures(list, alerts),
       ifMay(
         KEEPS_BATCHES,
         actions(
-          button('+ 入库', () => receiveForm(reload), 'main'),
-          button('出库', () => issueForm(list, reload)),
+          button('+ 入库', () => receiveForm(known, reload), 'main'),
+          button('出库', () => issueForm(list, known, reload)),
         ),
+      ),
+      callout(
+        '领料、发货等出库会自动扣减最早的批次；在这里出库只减批次，不减库存，需要减库存时请到「出入库管理」开出库单',
+        'gray',
       ),
       shortages(alerts),
       rows(
@@ -91,7 +96,7 @@ function materialRow(batches: Batch[]) {
 const priced = ({ qty, price }: { qty: number; price?: number }) =>
   price === undefined ? `${qty}` : `${qty} × ¥${price}`
 
-function receiveForm(reload: () => unknown) {
+function receiveForm(known: { newest: number }, reload: () => unknown) {
   const required = '物料和数量必填'
   const receipt = form({
     sku: field.text('物料 SKU', {
@@ -111,7 +116,7 @@ function receiveForm(reload: () => unknown) {
     '入库',
     (box) =>
       receipt.view('确认入库', (values) =>
-        saved(apiPost('/inv/batch/in', values), {
+        saved(apiPost('/inv/batch/in', { ...values, seen: seenOf(known, 'newest') }), {
           done: ({ batch_no }) => `入库成功，批次 ${batch_no}`,
           failed: '入库失败',
           next: () => (box.close(), reload()),
@@ -121,7 +126,7 @@ function receiveForm(reload: () => unknown) {
   )
 }
 
-function issueForm(list: Batch[], reload: () => unknown) {
+function issueForm(list: Batch[], known: { newest: number }, reload: () => unknown) {
   const required = '请填完整'
   const suggest = [...new Map(list.map((batch) => [batch.sku, inIndustryWords({ ...batch }).mat_name]))]
   const issue = form({
@@ -136,7 +141,7 @@ function issueForm(list: Batch[], reload: () => unknown) {
   )
 
   async function issueBatches(values: { sku: string; qty: number }) {
-    const reply = await here(apiPost('/inv/batch/out', values))
+    const reply = await here(apiPost('/inv/batch/out', { ...values, seen: seenOf(known, 'newest') }))
     result = reply.ok ? issued(reply.data) : callout(reply.msg || '出库失败', 'red')
     box.redraw()
     if (!reply.ok) return

@@ -1,8 +1,14 @@
 import { dayText, thisMonth } from '../../api/times'
 import type { AccessSamples } from '../testing/access'
 
+let pasted = 0
+
 export const samples: AccessSamples = {
   adding: {
+    'POST /fin/opening/import': async () => {
+      const count = ++pasted
+      return { text: `1001,库存现金,${count},\n4001,实收资本,,${count}`, replace: false }
+    },
     async 'POST /expense/carry'(call) {
       const { depts } = (await call('GET /expense/choices')).data
       await call('POST /expense/item/add', { name: '会务费', budget: 0 })

@@ -2,7 +2,7 @@
 import { HIRING } from '../../api/org/duties'
 import { stateOf } from '../../api/approval/documents/record'
 import { type DossiersApi, Import, NewEmployee, OwnEdit } from '../../api/hr/dossiers'
-import { digitsOf, FIRST_SALARY, personKey } from '../../api/hr/import-rules'
+import { digitsOf, FIRST_SALARY, isUnpaid, personKey } from '../../api/hr/import-rules'
 import { inScope, nextEmpNo } from '../../api/org/employee-rules'
 import type { Employee } from '../../api/org/people'
 import { dayText, thisMonth } from '../../api/times'
@@ -54,7 +54,15 @@ export const dossiers: Endpoints<DossiersApi> = {
     async run({ sql, session, body }) {
       const { company } = session
       const before = await employeesOf(sql, company)
-      const known = new Set(before.map(personKey))
+      const known = new Map(before.map((employee) => [personKey(employee), employee]))
+      let filled = 0
+      for (const { join, salary, ...row } of body.rows) {
+        const employee = known.get(personKey(row))
+        if (!employee || !isUnpaid(employee) || !(salary || join)) continue
+        checkedDay(join, '入职日期')
+        await keepEmployee(sql, company, { ...employee, salary, join: join || employee.join })
+        filled++
+      }
       const depts = new Set((await departmentsOf(sql, company)).map(({ name }) => name))
       const rows = body.rows.filter((row) => !known.has(personKey(row)))
       let no = nextEmpNo(before)
@@ -72,7 +80,8 @@ export const dossiers: Endpoints<DossiersApi> = {
       }
       await linkRecords(sql, company)
       if (rows.length) await logOrg(sql, session, '员工', '批量新增', `${rows.length} 人`)
-      return { count: rows.length }
+      if (filled) await logOrg(sql, session, '员工', '补全档案', `${filled} 人的基本工资和入职日期`)
+      return { count: rows.length, filled }
     },
   },
 

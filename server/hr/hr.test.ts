@@ -44,8 +44,8 @@ test('every member gets one record, of which others see only what is theirs to s
     join: '2020-01-01',
     salary: 8700,
   }
-  expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toEqual({ count: 1 })
-  expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toEqual({ count: 0 })
+  expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toMatchObject({ count: 1 })
+  expect(await boss.must('POST /hr/emp/import', { rows: [row] })).toMatchObject({ count: 0 })
   await boss.must('POST /hr/emp/save', { no: 'E004', was: { cno: '' }, now: { cno: 'HT-1' } })
   const seen = async (by: typeof boss) =>
     (await by.call('GET /hr/emps')).data!.map(({ no, cno, salary }) => [no, Boolean(cno), salary]).at(-1)

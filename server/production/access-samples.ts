@@ -1,6 +1,7 @@
 import type { Database } from '../base/database'
 import type { AccessSamples, Call } from '../testing/access'
 import { OTHER_COMPANY } from '../testing/app'
+import { stockShelf } from '../testing/shelf'
 import { demoAssemblyRoutings } from './materials/assembly/demo'
 import { ASSEMBLY_ROUTINGS } from './materials/records'
 import { workersOf } from './floor/steps'
@@ -8,13 +9,14 @@ import { demoLines } from './structure/demo-lines'
 import { demoRoutings } from './structure/demo-routings'
 import { LINES, ROUTINGS } from './structure/records'
 import type { WorkOrder } from '../../api/production/orders/work-orders'
-import { stockShelf } from '../testing/shelf'
 import { demoOrders, ORDERS } from '../sales/orders/orders'
 import { demoWorkOrders } from './orders/demo'
 import { WORKORDERS } from './orders/records'
 import { PRODUCT_BILLS } from '../sales/orders/product-bills'
 
 const session = { company: OTHER_COMPANY }
+const keeper = { ...session, user: 1, name: '仓管' }
+const OUTPUT = { sku: '', name: '机壳', unit: '件', qty: 1, wo: '', note: '', by: '' }
 const nobody = { id: '', name: '' }
 
 async function newRouting(database: Database) {
@@ -86,6 +88,8 @@ export const samples: AccessSamples = {
     },
   },
   adding: {
+    // Each report is confirmed once.
+    'POST /prodreport/confirm': false,
     async 'POST /prod/wo/save'(_, database) {
       const order = { ...demoOrders()[1]!, id: 'A-9' }
       await database.change(({ sql }) => ORDERS.put({ sql, session }, order))
@@ -122,6 +126,30 @@ export const samples: AccessSamples = {
       const { rt, step } = await newRouting(database)
       const { id } = (await workersOf({ sql: database.sql, session }))[0]!
       return { rt, step, qty: 5, hours: 1, plan: '', members: [id] }
+    },
+    'POST /lineside/output': async () => OUTPUT,
+    async 'POST /asm/report'(_, database) {
+      const routing = demoAssemblyRoutings()[0]!
+      await database.change(({ sql }) => ASSEMBLY_ROUTINGS.put({ sql, session }, routing))
+      return { art: routing.code, qty: 1, hours: 1, mode: '计件', rate: 1 }
+    },
+    async 'POST /asm/line'(_, database) {
+      const good = { product_code: 'ASM-1', product_name: '机箱', sku: 'ASM-P', mat_name: '钢板' }
+      await database.change(async ({ sql }) => {
+        await PRODUCT_BILLS.put({ sql, session }, { ...good, id: 99, qty: 1, loss_pct: 0 })
+        await stockShelf({ sql, session: keeper }, [
+          { sku: 'ASM-P', wh: 'WH-01', qty: 99, fresh: { name: '钢板', unit: '张' } },
+        ])
+      })
+      return { fg: 'ASM-1', qty: 1, wh: '' }
+    },
+    async 'POST /asm/simple'(call, database) {
+      const { output } = (await call('POST /lineside/output', { ...OUTPUT, name: '机壳坯', qty: 9 })).data
+      const fresh = { name: '成品·机壳', unit: '件', cat: '成品' }
+      await database.change(({ sql }) =>
+        stockShelf({ sql, session: keeper }, [{ sku: 'ASM-2', wh: 'WH-02', qty: 1, fresh }]),
+      )
+      return { semi: output.sku, used: 1, fg: 'ASM-2', made: 1, wh: '' }
     },
   },
 }

@@ -5,7 +5,7 @@ import { floor } from './floor'
 import { linkFinished, linkProduction, monthsOfReports, priceShifts, stopsOfSteps } from './links'
 import { materials } from './materials'
 import { unitsOfReports } from './materials/assembly/routings'
-import { linkWork, logOldReports, sumDays } from './old-output'
+import { linkWork, logOldReports, sumDays, wagesOfOrders } from './old-output'
 import { workOrders } from './orders'
 import { structure } from './structure'
 
@@ -21,5 +21,6 @@ export const production: Subsystem<ProductionApi> = {
     monthsOfReports,
     linkWork,
     sumDays,
+    wagesOfOrders,
   },
 }

@@ -15,6 +15,7 @@ import { renewRows, type Upgrade } from '../base/upgrades'
 import type { ReportColumns } from './floor/reports'
 import { shiftsWithOutput } from './floor/shifts'
 import { workerId } from './floor/steps'
+import { withWage } from './orders/progress'
 import { WORKORDERS } from './orders/records'
 import { addToDay, type DayEntry, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
@@ -72,6 +73,20 @@ export const linkWork: Upgrade = async (change) => {
     const ops = order.ops.map((op) => ({ ...op, price: op.price ?? prices.get(op.name) }))
     await WORKORDERS.put(change, { ...order, rt: order.rt ?? (another ? undefined : only?.code), ops })
   }
+}
+
+/** Work orders know what their reports have earned. */
+export const wagesOfOrders: Upgrade = async (change) => {
+  const logs = groupBy(await PROCESS_LOGS.all(change), ({ order, wo }) => order ?? wo)
+  await renewRows(change, WORKORDERS, (workOrder) => {
+    let { wages } = workOrder
+    if (wages) return undefined
+    for (const { stepId, step, wage } of logs.get(workOrder.no) ?? []) {
+      const op = workOrder.ops.find((each) => (stepId && each.step?.id === stepId) || each.name === step)
+      wages = withWage({ wages }, op?.id ?? 0, wage)
+    }
+    return wages && { ...workOrder, wages }
+  })
 }
 
 /** Sums up each day anew, from the four places in which it was kept. */

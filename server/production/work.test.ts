@@ -11,6 +11,7 @@ import { stockAt } from '../warehouse/stock'
 import { ON_DUTY } from './floor/records'
 import { keepShift, openShifts } from './floor/shifts'
 import { knownAt } from './output'
+import { ROUTINGS } from './structure/records'
 
 const app = await shareTestApp()
 let companies = 7200
@@ -310,4 +311,109 @@ test('a line isn’t deleted while one of its dispatches is open', async () => {
   await expect(post('/line/del', { id: lineId })).rejects.toThrow(`派工单 ${first.no} 还没有完工`)
   await post('/line/dispatch/report', { no: first.no, seq: 1, qty: 5, by: WORKER })
   await post('/line/del', { id: lineId })
+})
+
+test('two open forms of the same pieces: the second is refused once, and then paid without counting', async () => {
+  const { post, get, dispatch, order, operation, rt, wages, today } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  const opened = await get('/lists/newest?list=procLogs')
+  const { id: op_id } = await operation(no, 1)
+  const filed = { wo_no: no, op_id, op_seq: 2, op_name: '装配', good_qty: 100, bad_qty: 0, remark: '' }
+  await post('/prodreport/save', filed, 'staff')
+
+  const report = { rt, step: 2, qty: 100, wo: no, by: WORKER }
+  await post('/proc/report', { ...report, seen: opened }, 'manager')
+  await expect(post('/proc/report', { ...report, seen: opened })).rejects.toThrow(
+    /这道工序刚有人报过工：PR-.*（李小满 100件）/,
+  )
+  // Another worker's report is refused too, since the plan is paid.
+  await expect(post('/proc/report', { ...report, by: { id: 'u2', name: '' }, seen: opened })).rejects.toThrow(
+    '已报满',
+  )
+  const [waiting] = (await get('/prodreport/list?pending=1')).list
+  const confirm = { id: waiting.id, action: 'pass' }
+  await expect(post('/prodreport/confirm', { ...confirm, seen: { newest: waiting.newest } })).rejects.toThrow(
+    '李小满 之后又报过这道工序',
+  )
+  await post('/prodreport/confirm', { ...confirm, seen: await get('/lists/newest?list=procLogs') })
+  expect([(await order(no)).done, await today(), await wages()]).toEqual([100, 100, 400])
+})
+
+test('what workers have earned is a work order’s cost, in production and in costing', async () => {
+  const { post, get, dispatch, ways } = await openPlant()
+  const no = await dispatch('货架', 100, '裁切', '装配')
+  for (const id of [1, 2]) await ways.工序报工(100, no, id)
+  const { rows } = await get('/prod/wo/margins')
+  expect(rows[0]).toMatchObject({ no, operations: 50 + 200 })
+  await post('/cost/wo/calc')
+  const { cost } = await get(`/cost/wo/detail?wo_no=${no}`)
+  expect(cost).toMatchObject({ labor_cost: 250 })
+})
+
+test('one order goes through every way, while its routing changes: pieces, wages and costs add up', async () => {
+  const steps = [
+    {},
+    { name: '折弯', mode: '计时', rate: 30, stdH: 1000 },
+    { name: '焊接', rate: 1 },
+    { name: '装配', rate: 2 },
+  ]
+  const { inside, post, get, rt, order, ways, station, onDuty, wages, today } = await openPlant('货架', steps)
+  await inside((change) =>
+    ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '货架', qty: '100 件', demo: undefined }),
+  )
+  const plan = { order: 'A-1', rt, qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
+  const { no } = await post('/prod/wo/save', plan)
+  await post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty: 100, by: '' })
+
+  await ways.扫码报工(60, undefined, 1)
+  await post('/proc/report', { rt, step: 1, qty: 40, by: { id: 'u2', name: '' } }, 'manager')
+  // The first step is renamed, and another one goes in before the last.
+  const { steps: was } = (await inside((change) => ROUTINGS.get(change, rt)))!
+  const polish = { ...was[2]!, id: undefined, name: '打磨', rate: 3 }
+  const now = [{ ...was[0]!, name: '下料' }, was[1]!, was[2]!, polish, was[3]!]
+  await post('/route/save', { code: rt, was: { steps: was }, now: { steps: now } })
+
+  await ways.生产报工(100, no, 2)
+  await ways.产线派工(60, undefined, 3)
+  await ways.派工完工(40, undefined, 3)
+  await ways.扫码报工(100, undefined, 5)
+  const { ops } = await order(no)
+  expect(ops.map((op: Operation) => `${op.name} ${op.done} ${op.st}`)).toEqual([
+    '裁切 100 已完成',
+    '折弯 100 已完成',
+    '焊接 100 已完成',
+    '装配 0 待开始',
+  ])
+  await post('/prod/op/add', { no, name: '装配', machine: '', owner: '李小满', ownerId: 3, qty: 100 })
+  const assembly = (await order(no)).ops.at(-1)
+  await post('/prod/op/start', { no, id: assembly.id })
+  await post('/prod/op/report', { no, id: assembly.id, qty: 58 })
+  await onDuty(4)
+  await post('/floor/end-report', { ...station(4), outQty: 98, bad: 2, inputs: [], energy: [] }, 'staff')
+  await post('/prod/wo/report', { no, qty: 40, bad: 2 })
+
+  expect(await order(no)).toMatchObject({ done: 98, st: '已完工' })
+  expect(await today()).toBe(98)
+  // 100 at ¥0.5, ten hours at ¥30, 100 at ¥1, 100 at ¥3, and 58 at ¥2: the whole report pays nobody.
+  const paid = 50 + 300 + 100 + 300 + 116
+  expect(await wages()).toBe(paid)
+  expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, material: 800, operations: paid })
+  expect(await inside((change) => stockAt(change, 'M-1', 'WH-01'))).toMatchObject({ qty: 900 })
+  // Who assembled the other 40 is still paid for them, and they count no more.
+  await ways.扫码报工(40, no, 4)
+  expect([await wages(), await today(), (await order(no)).done]).toEqual([paid + 80, 98, 98])
+})
+
+test('of several orders, a dispatch’s pieces go to the one that it names', async () => {
+  const { post, rt, dispatch, order } = await openPlant()
+  const [first, second] = [await dispatch('货架', 100), await dispatch('货架', 100)]
+  const work = { rt, step: 2, qty: 100, hours: 0, plan: '', members: [WORKER.id] }
+  const { no } = await post('/floor/dispatch/save', { ...work, wo: second })
+  await post('/floor/dispatch/done', { no })
+  const line = { name: '甲线', wsId: '', type: '', leader: WORKER, members: [] }
+  const { id: lineId } = await post('/line/save', line)
+  const terms = { lineId, rt, qty: 40, shift: '白班', by: '', note: '', members: [WORKER], steps: [2] }
+  const toLine = await post('/line/dispatch', { ...terms, wo: first })
+  await post('/line/dispatch/report', { no: toLine.no, seq: 2, qty: 40, by: WORKER })
+  expect([(await order(first)).done, (await order(second)).done]).toEqual([40, 100])
 })

@@ -37,8 +37,8 @@ import {
   piecesOf,
   stepOfOrder,
 } from './orders/at-step'
-import { countReport } from './orders/progress'
-import { workOrderOf } from './orders/records'
+import { countReport, withWage } from './orders/progress'
+import { workOrderOf, WORKORDERS } from './orders/records'
 import { addToDay, knownAt, type Told, WHOLE_ORDER } from './output'
 import { keepLog, PROCESS_LOGS } from './structure/process-logs'
 import { ROUTINGS } from './structure/records'
@@ -72,6 +72,8 @@ export interface Work {
   /** When it was reported and by whom, where that wasn't now and by the caller. */
   day?: string
   filedBy?: number
+  /** The id of a worker's report that a manager has confirmed. */
+  report?: number
   demo?: Stamps['demo']
 }
 
@@ -103,8 +105,9 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
   const inputs =
     work.inputs ?? (order && at ? await pickedNeeds(change, order, at, { qty, hours: work.hours }) : [])
   const consumed = await useAtLine(change, order?.no ?? '', name, inputs)
+  const pay = by ? await payFor(change, { at, op, name, unit, qty, hours: work.hours }) : UNPAID
   const taken = order
-    ? await countOn(change, order, { at, op, name, day, unit, qty, bad })
+    ? await countOn(change, order, { at, op, name, day, unit, qty, bad, wage: pay.wage })
     : { moved: qty, finished: record?.finished ?? (at && isLast(at) ? qty : 0) }
 
   const each = piecesIn(unit)
@@ -128,7 +131,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     stepId: at?.step.id ?? 0,
     seq: at?.step.seq ?? op?.seq ?? 1,
     step: name || WHOLE_ORDER,
-    ...(by ? await payFor(change, { at, op, name, unit, qty, hours: work.hours }) : UNPAID),
+    ...pay,
     qty,
     unit,
     out: at && goodOutput(at.step, qty),
@@ -139,6 +142,7 @@ export async function bookWork(change: Booker, work: Work): Promise<BookedWork> 
     by: by?.name || NOBODY,
     worker: by?.id || undefined,
     filedBy,
+    report: work.report,
     demo: work.demo ?? (demo ? ['step'] : undefined),
   })
   const ofStep = by && dispatch?.of !== 'step' ? await countOnStepDispatches(change, log) : undefined
@@ -245,13 +249,14 @@ interface Reported {
   unit: string
   qty: number
   bad: number
+  wage: number
 }
 
 /**
  * Counts on the work order. Answers how many of the pieces it hadn't heard of, never above its plan, and how many it has
  * finished, both in the report's unit.
  */
-async function countOn(change: Booker, order: Order, { at, op, name, day, unit, qty, bad }: Reported) {
+async function countOn(change: Booker, order: Order, { at, op, name, day, unit, qty, bad, wage }: Reported) {
   const inOrder = (pieces: number) => inUnit(pieces, unit, order.unit) ?? pieces
   const inReport = (pieces: number) => inUnit(pieces, order.unit, unit) ?? pieces
   const logs = name ? await PROCESS_LOGS.all(change, { of: order.no }) : []
@@ -262,9 +267,15 @@ async function countOn(change: Booker, order: Order, { at, op, name, day, unit, 
     good_qty: inOrder(qty),
     bad_qty: inOrder(bad),
     wd: day,
+    wage,
   }
   // What an order without that operation has passed on the way moves nothing.
-  const finished = op || isAtEnd ? inReport((await countReport(change, report)) ?? 0) : 0
+  const isCounted = op || isAtEnd
+  const finished = isCounted ? inReport((await countReport(change, report)) ?? 0) : 0
+  if (!isCounted && wage) {
+    const now = await workOrderOf(change, order.no)
+    await WORKORDERS.put(change, { ...now, wages: withWage(now, 0, wage) })
+  }
   if (!name) return { moved: finished, finished }
   // A report on the whole order has told the pieces of its last operation.
   const told = logs.filter(

@@ -5,9 +5,10 @@ import { dayText } from '../../api/times'
 import {
   type Batch,
   type BatchesApi,
-  BatchIssue,
   type BatchMove,
   BatchReceipt,
+  NewIssue,
+  NewReceipt,
 } from '../../api/warehouse/batches'
 import { KEEPS_BATCHES, SEES_BATCHES } from '../../api/warehouse/duties'
 import { audit } from '../base/audit'
@@ -21,7 +22,14 @@ import { MATERIALS, materialsByCode } from './materials'
 import { stockRowOf } from './stock'
 
 export const batches: Endpoints<BatchesApi> = {
-  'GET /inv/batch': { right: SEES_BATCHES, run: async (reading) => ({ list: await batchesShown(reading) }) },
+  'GET /inv/batch': {
+    right: SEES_BATCHES,
+    async run(reading) {
+      const [last] = await reading.sql<{ newest: number | null }>`
+        select max(id) as newest from batch_moves where company = ${reading.session.company}`
+      return { list: await batchesShown(reading), newest: last!.newest ?? 0 }
+    },
+  },
 
   'GET /inv/alerts': {
     right: SEES_BATCHES,
@@ -54,7 +62,8 @@ export const batches: Endpoints<BatchesApi> = {
 
   'POST /inv/batch/in': {
     right: KEEPS_BATCHES,
-    body: BatchReceipt,
+    body: NewReceipt,
+    stands: (change) => sameMove(change, change.body.qty),
     async run(change) {
       const receipt = declared(BatchReceipt, change.body)
       const batch_no = await receiveBatch(change, receipt, await stockRowOf(change, receipt.sku))
@@ -65,7 +74,8 @@ export const batches: Endpoints<BatchesApi> = {
 
   'POST /inv/batch/out': {
     right: KEEPS_BATCHES,
-    body: BatchIssue,
+    body: NewIssue,
+    stands: (change) => sameMove(change, -change.body.qty),
     async run(change) {
       const { sku, qty } = change.body
       const issued = await issueBatches(change, { sku, qty })
@@ -73,6 +83,20 @@ export const batches: Endpoints<BatchesApi> = {
       return change.session.seesPrices ? issued : { used: issued.used.map(unpriced) }
     },
   },
+}
+
+/** Whether somebody has entered the same here since the form was opened. An issue may have drawn on several batches. */
+async function sameMove(
+  { sql, session, body: { sku, seen } }: Acting & { body: { sku: string; seen: { newest: number } } },
+  qty: number,
+) {
+  const [same] = await sql<{ newest: number; by: string }>`
+    select max(id) as newest, handler as "by" from batch_moves
+    where company = ${session.company} and sku = ${sku} and id > ${seen.newest} and rel = '' and qty * ${qty} > 0
+    group by at, handler having abs(sum(qty) - ${qty}) < 0.000001 order by newest desc limit 1`
+  if (!same) return seen
+  const what = qty > 0 ? '入库' : '出库'
+  return { newest: same.newest, why: `${same.by} 刚登记过同样的批次${what}（${sku} ${Math.abs(qty)}）` }
 }
 
 async function batchesShown(reading: Acting): Promise<Batch[]> {

@@ -6,7 +6,10 @@ import { material } from '../testing/materials'
 const app = await shareTestApp()
 const token = await app.signIn('admin', OTHER_COMPANY)
 const receive = (body: object) => app.call('POST /inv/batch/in', { token, body })
-const issue = (sku: string, qty: number) => app.call('POST /inv/batch/out', { token, body: { sku, qty } })
+// As from a form that was opened just now.
+const seen = { newest: Number.MAX_SAFE_INTEGER }
+const issue = (sku: string, qty: number) =>
+  app.call('POST /inv/batch/out', { token, body: { sku, qty, seen } })
 const held = async (sku: string) =>
   (await app.call('GET /inv/batch', { token })).data!.list.filter((each) => each.sku === sku)
 

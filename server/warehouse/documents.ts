@@ -7,9 +7,10 @@ import { BUYING } from '../../api/purchasing/duties'
 import { dayText, thisMonth } from '../../api/times'
 import { LINE_STORE, needOf } from '../../api/warehouse/rules'
 import {
-  Booking,
+  type Booking,
   type DocumentsApi,
   type Moved,
+  NewBooking,
   type StockDocument,
   type StockRow,
 } from '../../api/warehouse/stock'
@@ -29,7 +30,20 @@ const read = { module: 'wms' } as const
 const edit = { module: 'wms', edit: true } as const
 
 export const documents: Endpoints<DocumentsApi> = {
-  'POST /wms/doc/book': { right: edit, body: Booking, run: (change) => book(change, change.body) },
+  'POST /wms/doc/book': {
+    right: edit,
+    body: NewBooking,
+    async stands({ sql, session, body }) {
+      const { kind, sku, wh, qty, seen } = body
+      const [same] = await sql<Columns>`
+        select * from stock_docs where company = ${session.company} and sku = ${sku} and id > ${seen.newest}
+          and kind = ${kind} and wh = ${wh} and qty = ${qty} order by id desc limit 1`
+      if (!same) return { newest: seen.newest }
+      const { id: newest, handler, no, mat, unit } = same
+      return { newest, why: `${handler} 刚登记过${kind}：${mat} ${qty} ${unit}（${no}）` }
+    },
+    run: (change) => book(change, change.body),
+  },
 
   'POST /wms/doc/replenish': {
     right: edit,

@@ -1,5 +1,11 @@
 /** Entering and editing materials. */
-import { MaterialFields, type MaterialsApi, NewMaterial } from '../../api/warehouse/materials'
+import {
+  type Material,
+  MaterialFields,
+  type MaterialsApi,
+  NewMaterial,
+  UnitWeight,
+} from '../../api/warehouse/materials'
 import { Editing, Filled } from '../../api/schemas'
 import { LINE_STORE, RAW_STORE } from '../../api/warehouse/rules'
 import type { StockRow } from '../../api/warehouse/stock'
@@ -13,6 +19,7 @@ import { checkedName } from '../org/people'
 import { vendorName, VENDORS } from './vendors'
 import { MATERIALS, materialsByCode } from './materials'
 import { bookStock, stockRows } from './stock'
+import { WEIGHTS } from './weights'
 
 const right = { module: 'wms', edit: true } as const
 
@@ -21,7 +28,7 @@ export const materials: Endpoints<MaterialsApi> = {
     right,
     body: NewMaterial,
     async run(change) {
-      const body = declared(NewMaterial, change.body)
+      const { kg, ...body } = declared(NewMaterial, change.body)
       const { unit, min } = body
       const cat = CALLED[body.cat] ?? body.cat
       const vendor = await vendorName(change, body.vid)
@@ -35,6 +42,7 @@ export const materials: Endpoints<MaterialsApi> = {
         use: body.use.trim() || '—',
       }
       await MATERIALS.put(change, { ...body, ...texts, sku, name, cat, vendor, loc })
+      await keepWeight(change, { sku, name, unit }, kg)
       // Only the demonstration makes up stock for a new material.
       const qty = isDemoCompany(change) ? 2 * min : 0
       const line = { sku, wh: RAW_STORE, qty, unit, loc, fresh: { name, unit, cat, min } }
@@ -46,9 +54,9 @@ export const materials: Endpoints<MaterialsApi> = {
 
   'POST /mat/edit': {
     right,
-    body: Editing({ sku: Filled('物料编码') }, MaterialFields),
+    body: Editing({ sku: Filled('物料编码'), kg: UnitWeight }, MaterialFields),
     async run(change) {
-      const { sku } = change.body
+      const { sku, kg } = change.body
       const before = (await MATERIALS.get(change, sku)) ?? refuse('没有这种物料')
       const vendors = new Map((await VENDORS.all(change)).map(({ id, name }) => [id, name]))
       const edited = await MATERIALS.edited(change, sku, MaterialFields, change.body, {
@@ -61,11 +69,21 @@ export const materials: Endpoints<MaterialsApi> = {
       edited.price ||= before.price
       if (edited.vid !== before.vid) edited.vendor = await vendorName(change, edited.vid)
       await MATERIALS.put(change, edited)
+      await keepWeight(change, edited, kg)
       await followMaster(change, sku, before, edited)
       await audit(change, '编辑原料档案', sku)
       return { name: edited.name }
     },
   },
+}
+
+/** By it, paper that is kept in sheets can be bought by the ton. */
+async function keepWeight(
+  change: InCompany,
+  { sku, name, unit }: Pick<Material, 'sku' | 'name' | 'unit'>,
+  kg = 0,
+) {
+  if (kg) await WEIGHTS.put(change, { sku, name, kg, desc: `${kg} kg/${unit}` })
 }
 
 /**

@@ -83,7 +83,10 @@ test('goods stay where they lie, unless somebody names another place', async () 
 
 test('of 200 simultaneous withdrawals from 50, 50 succeed', async () => {
   await book('入库', 'P-002', 'WH-04', 50)
-  const replies = await Promise.all(Array.from({ length: 200 }, () => book('出库', 'P-002', 'WH-04', 1)))
+  // As if each form had been opened just now.
+  const seen = { newest: Number.MAX_SAFE_INTEGER }
+  const take = () => book('出库', 'P-002', 'WH-04', 1, { seen })
+  const replies = await Promise.all(Array.from({ length: 200 }, take))
   expect(replies.filter(({ ok }) => ok)).toHaveLength(50)
   expect(await rowOf('P-002', 'WH-04')).toMatchObject({ qty: 0, cat: '纸张', min: 200 })
   expect((await documents('wh=WH-04')).total).toBe(51)
@@ -226,6 +229,21 @@ test('a quantity in another unit is booked in the stock’s own, or refused with
   expect(await rowOf('U-1', wh)).toMatchObject({ qty: 4800, unit: '张' })
   const { data: month } = await app.call('GET /wms/docs/month', { token: app.staff })
   expect(month!.find(({ sku }) => sku === 'U-1')).toEqual({ sku: 'U-1', in: 5000, out: 200 })
+})
+
+test('paper that is kept in sheets comes in by the ton once the master says what a sheet weighs', async () => {
+  const owner = await app.signIn('admin', OTHER_COMPANY)
+  const { sku } = (await post('/mat/save', material({ name: '白卡', unit: '张' }), owner)).data
+  const change = { session: { ...session, company: OTHER_COMPANY } }
+  const arrive = (qty: number) =>
+    app.database.change(({ sql }) =>
+      bookStock({ ...change, sql }, [{ sku, wh: 'WH-01', qty, unit: '吨' }], { as: 'other', rel: '' }),
+    )
+  await expect(arrive(1.3)).rejects.toMatchObject({
+    msg: '「白卡」的库存按「张」计量，无法按「吨」登记\n在原料档案里填写每张的重量后，就能按重量登记',
+  })
+  await post('/mat/edit', { sku, kg: 0.049, was: {}, now: {} }, owner)
+  expect((await arrive(1.3)).lines[0]!.row!.qty).toBe(26_531)
 })
 
 test('a warehouse counts the documents of its goods, and those that name it', async () => {

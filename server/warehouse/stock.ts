@@ -6,7 +6,7 @@ import { timeText } from '../../api/times'
 import type { Material } from '../../api/warehouse/materials'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
 import { LINE_STORE, UNPLACED } from '../../api/warehouse/rules'
-import { inUnit } from '../../api/warehouse/units'
+import { inUnit, isWeight, wholePieces } from '../../api/warehouse/units'
 import type { Caller } from '../base/caller'
 import { refuse } from '../base/endpoints'
 import { newId } from '../base/ids'
@@ -234,7 +234,7 @@ async function valueOf(
   }
   let gained = 0
   for (const [sku, moved] of net) {
-    if (moved.qty) gained += await revalue(change, sku, { ...moved, price: await priceOf(change, sku) })
+    if (moved.qty) gained += await revalue(change, sku, { ...moved, price: () => priceOf(change, sku) })
   }
   return gained
 }
@@ -266,7 +266,11 @@ export async function inStockUnit(
   row: Partial<StockRow>,
 ) {
   const told = await toldInStock(change, line, row)
-  return told ?? refuse(`「${row.name}」的库存按「${row.unit}」计量，无法按「${line.unit}」登记`)
+  const { unit: given = '' } = line
+  const { name, unit = '' } = row
+  if (told !== undefined) return wholePieces(told, given, unit)
+  const way = isWeight(given) && !isWeight(unit) ? `\n在原料档案里填写每${unit}的重量后，就能按重量登记` : ''
+  return refuse(`「${name}」的库存按「${unit}」计量，无法按「${given}」登记${way}`)
 }
 
 /** As `inStockUnit`, but answers nothing where that refuses. */

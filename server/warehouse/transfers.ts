@@ -3,7 +3,7 @@ import { ByNumber } from '../../api/schemas'
 import { dayText, timeText } from '../../api/times'
 import { holdsGoods, UNPLACED } from '../../api/warehouse/rules'
 import { TRANSFER_STATES } from '../../api/warehouse/states'
-import { NewTransfer, type TransfersApi } from '../../api/warehouse/transfers'
+import { NewTransfer, TransferFields, type TransfersApi } from '../../api/warehouse/transfers'
 import { declared } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { monthly } from '../base/numbers'
@@ -17,8 +17,14 @@ export const transfers: Endpoints<TransfersApi> = {
   'POST /wms/move/send': {
     right: { module: 'wms', edit: true },
     body: NewTransfer,
+    stands: (change) =>
+      STOCK_TRANSFERS.sameSince(change, ({ no, by, ...sent }) => {
+        const { sku, fromWh, toWh, qty } = change.body
+        const isSame = sent.sku === sku && sent.fromWh === fromWh && sent.toWh === toWh && sent.qty === qty
+        return isSame && `${by} 刚发出过 ${sent.name} ${qty} ${sent.unit}（${no}）`
+      }),
     async run(change) {
-      const asked = declared(NewTransfer, change.body)
+      const asked = declared(TransferFields, change.body)
       const { sku, fromWh, toWh, qty } = asked
       const {
         name,

@@ -39,6 +39,6 @@ export const valueStock: Upgrade = async (change) => {
   for (const [sku, rows] of await stockByCode(change)) {
     let qty = await inTransit(change, sku)
     for (const row of rows) qty += (await toldInStock(change, row, rows[0]!)) ?? row.qty
-    if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: await priceOf(change, sku) })
+    if (qty > 0) await revalue(change, sku, { qty: round(qty, 6), price: () => priceOf(change, sku) })
   }
 }

@@ -23,8 +23,8 @@ interface Moved {
   qty: number
   /** In cents; 0 for what the company has made. */
   paid?: number
-  /** What the master says of one, in cents. */
-  price: number
+  /** What the master says of one, in cents. It is asked only where no goods in stock tell. */
+  price: () => Promise<number>
 }
 
 /** Answers what the stock gained, in cents. What leaves takes its share of the value, and the last piece the rest. */
@@ -32,8 +32,16 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
   const { sql, session } = change
   const [held] = await sql<Value>`
     select qty, cents, unpriced from stock_values where company = ${session.company} and sku = ${sku}`
-  const before = priced(held ?? { qty: 0, cents: 0, unpriced: 0 }, moved)
-  const after = valueAfter(before, moved)
+  const { qty, paid } = moved
+  const before = held ?? { qty: 0, cents: 0, unpriced: 0 }
+  const isKnown = !before.unpriced && (qty < 0 || paid !== undefined || before.cents > 0)
+  const price = isKnown ? 0 : await moved.price()
+  const each = paid && qty > 0 ? paid / qty : price
+  if (before.unpriced && each) {
+    before.cents += Math.round(before.unpriced * each)
+    before.unpriced = 0
+  }
+  const after = valueAfter(before, qty, paid, price)
   await sql`insert into stock_values (company, sku, qty, cents, unpriced)
     values (${session.company}, ${sku}, ${after.qty}, ${after.cents}, ${after.unpriced})
     on conflict (company, sku) do update
@@ -48,12 +56,12 @@ export async function stockCents({ sql, session }: InCompany) {
   return Number(all!.cents ?? 0)
 }
 
-function priced(value: Value, { qty, paid, price }: Moved): Value {
-  const each = paid && qty > 0 ? paid / qty : price
-  return each ? { ...value, cents: value.cents + Math.round(value.unpriced * each), unpriced: 0 } : value
-}
-
-function valueAfter({ qty, cents, unpriced }: Value, { qty: moved, paid, price }: Moved): Value {
+function valueAfter(
+  { qty, cents, unpriced }: Value,
+  moved: number,
+  paid: number | undefined,
+  price: number,
+): Value {
   const now = round(qty + moved, 6)
   if (moved > 0) {
     const gained = paid ?? moved * (cents ? cents / qty : price)

@@ -83,7 +83,7 @@ test('a new company enters a device, checks it and seals it, and is shown nothin
   expect(readFileSync(await download(page, '导出台账'), 'utf8')).toContain('"一号机"')
 
   await tap(page, '一号机')
-  await sees(page, '¥120万')
+  await sees(page, '120.0 万元')
   await sees(page, '系统不采集设备的运行时长和稼动率')
   await tap(page, '封存')
   await agree(page, '确认封存 一号机')

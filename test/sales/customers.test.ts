@@ -67,7 +67,7 @@ test('a lead becomes a customer whom only its team sees', { timeout: 180_000 }, 
   await sees(other, `最近拜访 ${dayText().slice(5)}`)
   await press(other, '北岸茶业')
   await sees(other, '看了样盒，下周定稿')
-  expect([await figure(other, '信用额度'), await other.getByText('🔀 分配').count()]).toEqual(['¥2万', 0])
+  expect([await figure(other, '信用额度'), await other.getByText('🔀 分配').count()]).toEqual(['¥20,000', 0])
 
   const outside = await third.open('fn=vEntityAdmin')
   await sees(outside, '当前账号仅可查看有权限的 0 / 1 条档案')

@@ -142,6 +142,8 @@ test('two back ends on one PostgreSQL serve one company', async () => {
       loc: 'A-01',
       rel: '',
       by: '',
+      // As if each form had been opened just now.
+      seen: { newest: Number.MAX_SAFE_INTEGER },
     })
   await book(0, '入库', 50)
   const replies = await Promise.all(Array.from({ length: 200 }, (_, i) => book(i, '出库', 1)))

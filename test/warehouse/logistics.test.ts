@@ -66,7 +66,7 @@ test('a new company gets from nothing to a signed shipment', async () => {
   await tap(page, '打印发货单')
   await page.emulateMedia({ media: 'print' })
   const printed = await page.innerText('body')
-  expect(printed).toMatch(/发货单位\s*海棠[^]*YD-7[^]*纸箱[^]*签收日期/)
+  expect(printed).toMatch(/发货单位\s*海棠[^]*YD-7[^]*序号\s*品名\s*规格[^]*纸箱[^]*签收日期/)
   expect(printed).not.toMatch('物流轨迹')
   await page.emulateMedia({ media: 'screen' })
 

@@ -82,13 +82,13 @@ async function salesAgree() {
   const phone = await go(seller, '业务全链路', /^全链路/)
   await shows(phone, { 本月采购: '29,500', 在途采购单: '0', 库存金额: '3,700', 在产工单: '0', 在途订单: '0' })
   await shows(phone, { 本月销售: '113,000', 应收账款: '33,000', 应付账款: '2,500' })
-  await shows(await go(seller, 'ERP 业务'), { 本月订单额: '11.3', 本月回款: '8.0', 在途采购: '0.0' })
+  await shows(await go(seller, 'ERP 业务'), { 本月订单额: '11.3', 本月回款: '¥80,000', 在途采购: '¥0' })
   await tap(phone, '客户档案')
   await sees(phone, '应收 ¥33,000')
   await tap(phone, '北岸家具')
   await sees(phone, '回款记录（1）', '信用占用 20%')
   await go(seller, 'ERP 业务', '成品销售')
-  await shows(phone, { 本月销售额: '11.3', 本月回款: '8.0', 应收未收: '3.3' })
+  await shows(phone, { 本月销售额: '11.3', 本月回款: '¥80,000', 应收未收: '¥33,000' })
   await tap(phone, '账龄分析')
   await phone.getByRole('row', { name: /北岸家具.*¥33,000.*¥33,000/ }).waitFor()
   await tap(phone, '返回成品销售', '季度对账')
@@ -150,8 +150,8 @@ const BALANCE_SHEET = {
 
 async function cockpitAgrees() {
   const office = await go(owner, '驾驶舱')
-  await shows(office, { 累计回款: '8.0 万', 在手订单额: '0', 工单完成率: '100', 质检合格率: '100' })
-  await shows(office, { 库存总值: '3700', 成品库存: '0', 活跃员工: '5', 本月请假: '2' })
+  await shows(office, { 累计回款: '¥80,000', 在手订单额: '¥0', 工单完成率: '100', 质检合格率: '100' })
+  await shows(office, { 库存总值: '¥3,700', 成品库存: '0', 活跃员工: '5', 本月请假: '2' })
 
   await go(owner, '报表中心')
   async function exported(report: string) {

@@ -28,7 +28,11 @@ test('what a new company does shows in the cockpit, the reports and their files 
   const output = { wo_no, op_seq: 0, op_name: '', good_qty: 640, bad_qty: 3, remark: '' }
   await worker.send('POST /prodreport/save', output)
   const [report] = (await worker.send('GET /prodreport/list')).list
-  await owner.send('POST /prodreport/confirm', { id: report!.id, action: 'pass' })
+  await owner.send('POST /prodreport/confirm', {
+    id: report!.id,
+    action: 'pass',
+    seen: { newest: report!.newest },
+  })
 
   const party = `C-${String(customer.id).padStart(3, '0')}`
   await owner.send('POST /sales/payment/save', {
@@ -61,7 +65,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
   expect(await figure('今日订单')).toBe('1单')
   await page.getByText('📊 管理层驾驶舱').click()
   const labels = ['在手订单额', '今日产量', '本月请假', '累计回款']
-  expect(await Promise.all(labels.map(figure))).toEqual(['1.8 万元', '640件', '1天', '5000元'])
+  expect(await Promise.all(labels.map(figure))).toEqual(['¥18,000', '640件', '1天', '¥5,000'])
 
   await page.click('#aiFab')
   await page.fill('#aiText', '今天产量')

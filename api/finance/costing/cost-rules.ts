@@ -16,6 +16,8 @@ export interface Job {
   mats: IssuedMaterial[]
   /** The hours on the work order's own operations. `planned` marks standard hours that stand in for real ones. */
   booked: { name: string; hours: number; wage: number; planned?: boolean }[]
+  /** What the workers have earned at its other operations. Where they have, no labour is estimated. */
+  paid?: { name: string; amount: number }[]
   steps: Step[]
   reports: SegmentReport[]
 }
@@ -32,10 +34,12 @@ export function costOf(job: Job, config: CostConfig) {
   const worked = config.wip_method === 'equivalent' && !finished ? (qty + Math.min(job.done, qty)) / 2 : qty
   const runs = segments.map((segment) => runOf(segment, job, worked * (1 + lossOf(config) / 100), config))
 
-  const offLine = job.booked.filter(({ name }) => !job.steps.some((step) => step.name === name))
+  const isOffLine = ({ name }: { name: string }) => !job.steps.some((step) => step.name === name)
+  const offLine = job.booked.filter(isOffLine)
   const labor = [
     ...runs.flatMap((run) => run.labor),
     ...offLine.map(({ name, hours, wage }) => laborRow(name, false, hours, wage)),
+    ...(job.paid ?? []).filter(isOffLine).map(({ name, amount }) => paidRow(name, false, amount)),
   ]
   const energy = runs.flatMap((run) => run.energy)
   const detail: CostDetail = {
@@ -93,7 +97,13 @@ function runOf(segment: Segment, job: Job, pieces: number, { energy_price }: Cos
     segment,
     hours,
     hours_src,
-    labor: steps.map((step) => laborRow(step.name, !step.is_checkpoint, hours * peopleAt(step), step.wage)),
+    labor: steps.map((step) => {
+      const isPaid = !report && job.paid?.length && !job.booked.some(({ name }) => name === step.name)
+      const paid = job.paid?.find(({ name }) => name === step.name)
+      return isPaid
+        ? paidRow(step.name, !step.is_checkpoint, paid?.amount ?? 0)
+        : laborRow(step.name, !step.is_checkpoint, hours * peopleAt(step), step.wage)
+    }),
     energy: steps.map(({ name, is_checkpoint, power_kw }) => {
       const kwh = round(power_kw * hours)
       return { op: name, consumeOnly: !is_checkpoint, kwh, amount: round(kwh * energy_price) }
@@ -105,6 +115,15 @@ function laborRow(op: string, consumeOnly: boolean, exactHours: number, wage: nu
   const hours = roundHours(exactHours)
   return { op, consumeOnly, hours, wage, amount: round(hours * wage) }
 }
+
+/** Wages that were reported say nothing of hours. */
+const paidRow = (op: string, consumeOnly: boolean, amount: number) => ({
+  op,
+  consumeOnly,
+  hours: 0,
+  wage: 0,
+  amount,
+})
 
 /** A percentage. It lengthens estimated hours only: what was issued and reported holds its loss already. */
 const lossOf = ({ loss_mode, loss_single, loss_start, loss_process, loss_running }: CostConfig) =>

@@ -1,8 +1,14 @@
 /** The balances with which the books begin, in yuan. */
 import { type Static, Type } from '@sinclair/typebox'
-import { Text } from '../../schemas'
+import { Adding, Text } from '../../schemas'
 
-export const OpeningText = Type.Object({ text: Text('期初余额', 200_000), replace: Type.Boolean() })
+export const OpeningText = Adding(
+  {
+    debit_total: Type.Number({ title: '期初借方合计' }),
+    credit_total: Type.Number({ title: '期初贷方合计' }),
+  },
+  Type.Object({ text: Text('期初余额', 200_000), replace: Type.Boolean() }),
+)
 
 export interface OpeningTotals {
   debit_total: number
@@ -15,7 +21,7 @@ export interface OpeningsApi {
   'GET /fin/opening/list': {
     data: OpeningTotals & { list: { code: string; debit: number; credit: number }[] }
   }
-  /** The totals are those of all opening balances after the import. */
+  /** The totals are those of all opening balances after the import. Each line of `miss_list` says why it wasn't taken. */
   'POST /fin/opening/import': {
     body: Static<typeof OpeningText>
     data: OpeningTotals & { imported: number; missed: number; miss_list: string[] }

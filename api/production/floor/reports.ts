@@ -1,7 +1,7 @@
 /** A worker reports pieces on an operation of a work order, and a manager confirms them. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps } from '../../lists'
-import { Figure, Filled, OneOf, Text } from '../../schemas'
+import { Adding, Figure, Filled, Newest, OneOf, Text } from '../../schemas'
 import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { ReportState } from '../states'
 
@@ -26,11 +26,16 @@ export interface Report extends Required<Omit<NewReport, 'op_id'>>, Pick<Stamps,
   wd: string
   hm: string
   status: ReportState
+  /** How far the log of all work went when it was filed. */
+  newest: number
 }
 
 /** A manager's word on something that waits. */
 export const Decision = Type.Object({ id: Type.Integer(), action: OneOf('操作', ['pass', 'reject']) })
 export type Decision = Static<typeof Decision>
+
+/** A confirmed report is paid. */
+export const Confirmation = Adding({ newest: Newest }, Decision)
 
 /** What the reporting screen shows of a work order. */
 export interface Reportable extends Pick<WorkOrder, 'no' | 'prod' | 'unit'>, Pick<Stamps, 'demo'> {
@@ -44,5 +49,5 @@ export interface ReportsApi {
   'POST /prodreport/save': { body: NewReport; data: null }
   /** `?pending=1`: those that wait for the caller, oldest first. Otherwise the caller's own of today, newest first. */
   'GET /prodreport/list': { data: { list: Report[] } }
-  'POST /prodreport/confirm': { body: Decision; data: null }
+  'POST /prodreport/confirm': { body: Static<typeof Confirmation>; data: null }
 }

@@ -33,6 +33,8 @@ export interface StepDispatch {
   /** Planned hours and wage. */
   hours: number
   wage: number
+  /** The work order that takes its pieces, where several fitted. */
+  wo?: string
   date: string
   /** The planned start, as YYYY-MM-DD HH:MM. */
   plan: string
@@ -50,6 +52,7 @@ export const NewStepDispatch = Adding(
     hours: Figure('计划工时'),
     plan: Text('计划开工时间', 20),
     members: Type.Array(Text('人员', 40), { maxItems: 200, title: '人员' }),
+    wo: Type.Optional(Text('关联工单')),
   }),
 )
 export type NewStepDispatch = Static<typeof NewStepDispatch>

@@ -11,7 +11,7 @@ export const DEFAULT_RATES: Rates = { laborRate: 45, machRate: 60 }
 export const pricedPieces = ({ st, done, qty }: Pick<WorkOrder, 'st' | 'done' | 'qty'>) =>
   WORK_ORDER_STATES[st].open ? qty : done
 
-type Rated = Pick<WorkOrder, 'rates'>
+type Rated = Pick<WorkOrder, 'rates' | 'wages'>
 
 export const ratesOf = ({ rates }: Rated, { id }: Pick<Operation, 'id'>) => rates?.[id] ?? DEFAULT_RATES
 
@@ -20,12 +20,14 @@ function costOfHours(workOrder: Rated, op: Operation, hours: number) {
   return round(hours * (laborRate + machRate), 6)
 }
 
-/** By the actual hours, and by the standard ones until those are known. */
-export const operationCost = (workOrder: Rated, op: Operation) =>
-  costOfHours(workOrder, op, op.actH || op.stdH || 0)
+/** By the actual hours, and by the standard ones until those are known. Without either, it cost what its workers earned. */
+export function operationCost(workOrder: Rated, op: Operation) {
+  const hours = op.actH || op.stdH
+  return hours ? costOfHours(workOrder, op, hours) : (workOrder.wages?.[op.id] ?? 0)
+}
 
-export const operationsCost = (workOrder: Pick<WorkOrder, 'ops' | 'rates'>) =>
-  sum(workOrder.ops, (op) => operationCost(workOrder, op))
+export const operationsCost = (workOrder: Pick<WorkOrder, 'ops'> & Rated) =>
+  sum([workOrder.wages?.[0] ?? 0, ...workOrder.ops.map((op) => operationCost(workOrder, op))])
 
 export const costOfItem = ({ qty }: { qty: number }, price = 0) => round(qty * price, 6)
 

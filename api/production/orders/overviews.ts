@@ -5,6 +5,8 @@ import type { WorkOrder } from './work-orders'
 
 export interface Counts extends Record<WorkOrder['st'], number> {
   total: number
+  /** Those that are being made, also by the chain. */
+  running: number
   /** Sales orders that are not completed. */
   openOrders: number
   /** The good pieces that were made today. */

@@ -52,6 +52,8 @@ export interface WorkOrder {
   price?: number
   /** Yuan for an hour, by the operation's id. Only for those who may see prices. */
   rates?: Record<number, Rates>
+  /** What its reports have earned their workers, by the operation's id; 0 for what no operation knows. As `rates`. */
+  wages?: Record<number, number>
 }
 
 export interface Operation {

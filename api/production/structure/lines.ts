@@ -89,6 +89,8 @@ export interface LineDispatch {
   date: string
   shift: Shift
   st: LineDispatchState
+  /** The work order that takes its pieces, where several fitted. */
+  wo?: string
   by: string
   note: string
 }
@@ -192,6 +194,7 @@ export const NewDispatch = Adding(
     shift: OneOf('班次', ['白班', '夜班', '加班']),
     by: Text('派工人', 40),
     note: Text('备注', 200),
+    wo: Type.Optional(Text('关联工单')),
   }),
 )
 export type NewDispatch = Static<typeof NewDispatch>

@@ -44,6 +44,8 @@ export interface ProcessLog {
   worker?: string
   /** The user who sent the report. */
   filedBy: number
+  /** The id of the report, where a manager has confirmed it. */
+  report?: number
 }
 
 export interface ProcessSummary {

@@ -9,7 +9,7 @@ import {
   isUsable,
   planStatus,
 } from '../../../api/equipment/devices/rules'
-import { sum } from '../../../api/money'
+import { inLargeUnit, roughYuan, sum } from '../../../api/money'
 import { actions, button, link, links } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -23,7 +23,7 @@ import { simulated } from '../../shell/simulated'
 import { state } from '../../shell/state'
 import { onReload } from '../../shell/storage/lists'
 import { exportLedger, printLedger } from './reports/exports'
-import { meanUtilisation, powerOf, valueOf, wan } from './figures'
+import { meanUtilisation, powerOf, valueOf } from './figures'
 import { deviceTag, utilisation } from './tags'
 import {
   brandAndModel,
@@ -96,7 +96,7 @@ function drawHome() {
         kpi('平均稼动率', simulated(`${meanUtilisation(DEVICES)}%`), '', '可用设备'),
         kpi('待办保养', due.length, '项', '逾期/临期', due.length ? 'wn' : ''),
         kpi('在修工单', open, '单', '未闭环', open ? 'wn' : ''),
-        kpi('设备总值', fmt(wan(valueOf(DEVICES))), '万', '全厂资产'),
+        kpi('设备总值', ...inLargeUnit(valueOf(DEVICES)), '全厂资产'),
         kpi('装机功率', fmt(powerOf(DEVICES)), 'kW', '全厂合计'),
       ),
       DEVICES.length
@@ -170,7 +170,7 @@ function ledger() {
       ['分类', categoryName],
       ['型号', brandAndModel],
       ['功率', ({ kw }) => `${kw}kW`, 'n'],
-      ['价值', ({ val }) => (val ? `${wan(val)}万` : ''), 'n'],
+      ['价值', ({ val }) => (val ? roughYuan(val) : ''), 'n'],
       ['工序', ({ step }) => step],
       ['产线', ({ line }) => line],
       ['稼动', utilisation, 'n'],

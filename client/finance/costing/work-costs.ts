@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { percentOf } from '../../../api/finance/costing/cost-rules'
 import type { CostDetail, WorkCost } from '../../../api/finance/costing/work-costs'
-import { inWan, yuan } from '../../../api/money'
+import { inLargeUnit, yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
 import { kpi, kpis, shares, tinted } from '../../kit/figures'
@@ -18,8 +18,6 @@ import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { consumeOnlyTag, line, lock, unpricedTag } from './pieces'
 
-const tenThousands = (label: string, amount: number) => kpi(label, `¥${inWan(amount, 2)}`, '万')
-
 export function vCostWo() {
   state.v = 'costwo'
   const head = {
@@ -34,10 +32,10 @@ export function vCostWo() {
     content: ({ list, summary }, { reload }) => [
       kpis(
         kpi('工单数', summary.count),
-        tenThousands('材料', summary.mat),
-        tenThousands('人工', summary.labor),
-        tenThousands('能耗', summary.energy),
-        tenThousands('制造', summary.oh),
+        kpi('材料', ...inLargeUnit(summary.mat)),
+        kpi('人工', ...inLargeUnit(summary.labor)),
+        kpi('能耗', ...inLargeUnit(summary.energy)),
+        kpi('制造', ...inLargeUnit(summary.oh)),
       ),
       ifMay(
         'fin.edit',

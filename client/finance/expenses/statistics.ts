@@ -3,7 +3,7 @@ import { CLAIM_LIMITS } from '../../../api/approval/claims'
 import type { GroupSum, Reimbursement } from '../../../api/finance/expenses/reimbursements'
 import { EXPENSE_HEADINGS, EXPENSE_REPORT, expenseCells } from '../../../api/finance/expenses/report'
 import { rateOf } from '../../../api/finance/expenses/rules'
-import { inWan, yuan } from '../../../api/money'
+import { inLargeUnit, yuan } from '../../../api/money'
 import { payrollMonth } from '../../hr/pay/month'
 import { actions, button } from '../../kit/buttons'
 import { todayShort } from '../../kit/dates'
@@ -30,7 +30,7 @@ export async function vExpenseStat() {
         sub: `${payrollMonth()} · ${all} 张单据`,
       },
       kpis(
-        kpi('报销总额', inWan(total, 2), '万元', `${all} 张单据`),
+        kpi('报销总额', ...inLargeUnit(total), `${all} 张单据`),
         kpi('已通过', passed, '张', `占比 ${rateOf({ budget: all, used: passed })}%`),
         kpi('审批中', all - passed - rejected, '张', '待处理', 'wn'),
         kpi('已驳回', rejected, '张', '需补充材料'),

@@ -8,6 +8,7 @@ import { groupBy } from '../../../api/groups'
 import { yuan } from '../../../api/money'
 import { actions, button } from '../../kit/buttons'
 import { sheet } from '../../kit/dialogs'
+import { seenOf } from '../../kit/edits'
 import { fmt, progress, tinted } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, facts, page, type View } from '../../kit/page'
@@ -89,15 +90,18 @@ function addSubjects(reload: Reload) {
 
 async function importOpenings(reload: Reload) {
   const before = await here(apiGet('/fin/opening/list'))
+  if (!before.ok) return toast(before.msg || '加载失败', false)
+  const shown = before.data
   const hint = '1002\t银行存款\t500000\t\n1122\t应收账款\t120000\t\n2202\t应付账款\t\t80000'
   const pasted = form({ text: field.text('科目余额表', { lines: 7, hint }) })
-  let outcome: View =
-    before.ok && before.data.list.length ? held(before.data.list.length, before.data) : nothing
+  let outcome: View = shown.list.length ? held(shown.list.length, shown) : nothing
 
   async function opImport(replace: boolean) {
     const { text } = pasted.draft
     if (!text) return toast('请先粘贴数据', false)
-    const reply = await settled(apiPost('/fin/opening/import', { text, replace }))
+    const seen = seenOf(shown, 'debit_total', 'credit_total')
+    const reply = await settled(apiPost('/fin/opening/import', { text, replace, seen }))
+    Object.assign(shown, reply.data)
     outcome = reply.ok ? imported(reply.data) : callout(reply.msg || '导入失败', 'red')
     box.redraw()
     if (reply.ok && state.v === 'health') await reload()
@@ -140,8 +144,8 @@ function imported(result: DataOf<'POST /fin/opening/import'>) {
       `导入 ${result.imported} 个科目`,
       missed ? tinted(`，${missed} 个未匹配`, 'red') : nothing,
       `\n借方 ${yuan(result.debit_total)} · 贷方 ${yuan(result.credit_total)} · ${balanced ? '借贷平衡 ✓' : '借贷不平'}`,
-      missed ? tinted(`\n未匹配：${miss_list.join('、')}`, 'red') : nothing,
+      missed ? tinted(`\n未匹配：\n${miss_list.join('\n')}`, 'red') : nothing,
     ],
-    balanced ? 'green' : 'red',
+    balanced && result.imported ? 'green' : 'red',
   )
 }

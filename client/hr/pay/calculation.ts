@@ -11,7 +11,7 @@ import {
   PIECE_RATE,
   salaryDocState,
 } from '../../../api/hr/pay-rules'
-import { inWan, sum } from '../../../api/money'
+import { inLargeUnit, inWan, sum } from '../../../api/money'
 import { actions, button, link } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { myConfirm, say } from '../../kit/dialogs'
@@ -173,7 +173,7 @@ export async function vAttendBoard() {
         kpi('出勤合计', total('days'), '天', '计时工种累计'),
         kpi('加班合计', total('otH'), '小时', '按 1.5 倍计'),
         kpi('计件完成', inWan(total('qty')), '万件', '计件工种累计'),
-        kpi('自动核算', inWan(total('amount'), 2), '万元', '合计参考'),
+        kpi('自动核算', ...inLargeUnit(total('amount')), '合计参考'),
       ),
       card('数据来源', table(shown, [...WHO, ['核算依据', basis], AMOUNT])),
       notes(

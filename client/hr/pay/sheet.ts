@@ -11,7 +11,7 @@ import {
   salaryDocState,
 } from '../../../api/hr/pay-rules'
 import type { PaySheet, Payslip } from '../../../api/hr/payroll'
-import { inWan } from '../../../api/money'
+import { inLargeUnit } from '../../../api/money'
 import { button, link } from '../../kit/buttons'
 import { shownName } from '../../org/departments/departments'
 import { ask, myConfirm, say } from '../../kit/dialogs'
@@ -54,9 +54,9 @@ export async function vSalary() {
       calculationPanels(sheet),
       changedSince(slips),
       kpis(
-        kpi('应发总额', inWan(gross), '万元', `${slips.length} 人明细`),
-        kpi('扣缴合计', inWan(cut), '万元', '五险一金+个税+扣款', 'wn'),
-        kpi('实发总额', inWan(net), '万元', `待发 ${count('待发放')} 人`),
+        kpi('应发总额', ...inLargeUnit(gross), `${slips.length} 人明细`),
+        kpi('扣缴合计', ...inLargeUnit(cut), '五险一金+个税+扣款', 'wn'),
+        kpi('实发总额', ...inLargeUnit(net), `待发 ${count('待发放')} 人`),
         kpi('已确认', count('已确认'), '人', `已发未签 ${count('已发放')} 人`),
       ),
       buttons(

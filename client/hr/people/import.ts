@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { type ImportRow, parseImport } from '../../../api/hr/import-rules'
 import { contractState } from '../../../api/org/employee-rules'
+import { yuan } from '../../../api/money'
 import { dayText } from '../../../api/times'
 import { actions, button } from '../../kit/buttons'
 import { say } from '../../kit/dialogs'
@@ -10,7 +11,7 @@ import { chooseFiles } from '../../kit/files'
 import { field, form } from '../../kit/form'
 import { card, locked, note, page, stack } from '../../kit/page'
 import { table } from '../../kit/table'
-import { decodeText } from '../../kit/texts'
+import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../kit/texts'
 import { DEPTS, loadDepts } from '../../org/departments/departments'
 import { type Employee, EMPLOYEES } from '../../org/people/employees'
 import { reword } from '../../shell/industry-words'
@@ -50,7 +51,9 @@ export async function vEmpImport() {
   async function readFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
-    pasted.set({ text: decodeText(await here(file.arrayBuffer())) })
+    const bytes = await here(file.arrayBuffer())
+    if (isWorkbook(bytes)) return say(SAVE_AS_CSV)
+    pasted.set({ text: decodeText(bytes) })
     await checkRows()
   }
 
@@ -75,7 +78,8 @@ function preview(parsed: ImportRow[]) {
   const importPeople = () =>
     saved(apiPost('/hr/emp/import', { rows: good }), {
       alert: true,
-      done: ({ count }) => `导入完成\n成功 ${count} 人`,
+      done: ({ count, filled }) =>
+        `导入完成\n成功 ${count} 人${filled ? `\n已为 ${filled} 位已有账号的员工补上工资和入职日期` : ''}`,
       next: () => (void loadDepts(), nav('hr')),
     })
   return [
@@ -95,14 +99,21 @@ function preview(parsed: ImportRow[]) {
             '部门/岗位',
             ({ dept, pos, deptWarn }) => over(`${dept} · ${pos}`, deptWarn ? '部门不存在，将新建' : ''),
           ],
-          ['校验', ({ err }) => (err ? tag(err, 'red') : tag('可导入', 'green'))],
+          ['基本工资', ({ salary }) => (salary ? yuan(salary) : '未填：0 元'), 'n'],
+          [
+            '校验',
+            ({ err, isFilled }) =>
+              err ? tag(err, 'red') : isFilled ? tag('已有账号，补全档案', 'blue') : tag('可导入', 'green'),
+          ],
         ]),
         actions(
           good.length
             ? button(`确认导入 ${good.length} 人`, importPeople, 'main')
             : html`<button class="btn main" disabled>确认导入 0 人</button>`,
         ),
-        note('工号自动生成；有问题的行将被跳过'),
+        note(
+          '工号自动生成；有问题的行将被跳过。工资未填按 0 元：计件员工不填即可，其他人请补上，否则没有底薪',
+        ),
       ),
     ),
   ]

@@ -75,6 +75,7 @@ const KINDS = {
   采购: { needs: { module: 'wms', prices: true }, open: () => show('vPurchases') },
   报价: { needs: 'prices', open: () => show('vQuotation') },
   财务: { needs: SEES_INVOICES, open: () => show('vInvoices') },
+  费控: { open: () => show('vCost') },
   质检: { needs: 'qc.view', open: () => show('vQCInsp') },
   网店: { sign: '🏪', needs: 'shop.view', open: () => show('vShop', 'orders') },
   询价: { sign: '🌐', needs: 'crm.view', open: () => show('vPortal') },

@@ -3,16 +3,21 @@ import type { StepOrder } from '../../../api/production/floor/step-dispatches'
 import { field } from '../../kit/form'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
+import { here } from '../../shell/routing'
 
 const NONE = '—'
 
 /** The only one that fits is chosen already. Of several, the user says which. */
-export function orderField(orders: () => readonly StepOrder[], value = orderPreset(orders())) {
+export function orderField(
+  orders: () => readonly StepOrder[],
+  value = orderPreset(orders()),
+  when?: () => boolean,
+) {
   const choices = () => [
     ...orders().map(({ no, prod }) => [no, `${no} · ${prod}`] as const),
     [NONE, '不计入工单'] as const,
   ]
-  return field.select<string>('关联工单', choices, { value, required: '请选择关联工单' })
+  return field.select<string>('关联工单', choices, { value, when, required: '请选择关联工单' })
 }
 
 export function orderPreset(orders: readonly StepOrder[]) {
@@ -28,4 +33,25 @@ export const orderChosen = (chosen?: string) => (chosen === NONE ? '' : chosen)
 export async function loadOrdersAt(code: string) {
   const reply = await settled(apiGet(`/floor/step-orders?${new URLSearchParams({ code })}`))
   return { ok: true as const, data: (reply.data ?? []).map(inIndustryWords) }
+}
+
+/**
+ * The choice for a dispatch, which is there only where several work orders fit. `look` finds those of another step, and
+ * `changed` then empties the field.
+ */
+export function dispatchOrders(changed: () => void) {
+  let [at, orders]: [string, StepOrder[]] = ['', []]
+  const isOpen = () => orders.filter(({ isByRouting }) => isByRouting).length > 1
+  return {
+    field: orderField(() => orders, undefined, isOpen),
+    sent: (chosen?: string) => (isOpen() ? orderChosen(chosen) : undefined),
+    async look(code: string) {
+      if (code === at) return
+      at = code
+      const { data } = await here(loadOrdersAt(code))
+      if (code !== at) return
+      orders = data
+      changed()
+    },
+  }
 }

@@ -5,6 +5,7 @@ import { button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { $ } from '../../kit/dom'
 import { fmt } from '../../kit/figures'
+import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
 import { callout, card, failed, page, type View } from '../../kit/page'
 import { type Parts, part } from '../../kit/drawing'
@@ -186,13 +187,17 @@ function ownRow({ wo_no, op_name, hm, machine, good_qty, bad_qty, status }: Repo
   })
 }
 
+/** What a manager has been told of the reports that wait, also after their list was loaded again. */
+const told = new Map<number, Pick<Report, 'newest'>>()
+
 function waitingRow(
-  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty }: Report,
+  { id, user_name, wo_no, op_name, wd, hm, good_qty, bad_qty, newest }: Report,
   decided: () => unknown,
 ) {
+  if (!told.has(id)) told.set(id, { newest })
   async function decideReport(action: Decision['action']) {
     await here(
-      saved(apiPost('/prodreport/confirm', { id, action }), {
+      saved(apiPost('/prodreport/confirm', { id, action, seen: seenOf(told.get(id)!, 'newest') }), {
         done: action === 'pass' ? '已确认' : '已驳回',
       }),
     )

@@ -2,6 +2,7 @@
 import { PLANNING } from '../../../api/production/duties'
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../api/money'
+import { stepCode } from '../../../api/production/floor/step-codes'
 import type { StepDispatch } from '../../../api/production/floor/step-dispatches'
 import { STEP_DISPATCH_STATES } from '../../../api/production/states'
 import { button } from '../../kit/buttons'
@@ -20,6 +21,7 @@ import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { routingOf, ROUTINGS } from '../structure/records'
 import { quantity, stepTitle } from './pieces'
+import { dispatchOrders } from './order-field'
 import { loadWorkers, workerChoices, WORKERS } from './people'
 
 const dispatchesReach = reach()
@@ -95,6 +97,7 @@ export async function vStepDispatchNew() {
         return [step.id, `${stepTitle(step)}（${step.workMode}${crew}）`] as const
       })
   const routings = ROUTINGS.map(({ code, prod }) => [code, `${code} · ${prod}`] as const)
+  const works = dispatchOrders(() => order.set({ wo: undefined }))
   const order = form(
     {
       rt: field.select('工艺路线', routings, {
@@ -108,22 +111,26 @@ export async function vStepDispatchNew() {
       qty: field.number('派工数量', { hint: '0' }),
       hours: field.number('计划工时 h', { hint: '0', min: 0 }),
       plan: field.moment('计划开工时间'),
+      wo: works.field,
       members: field.many('派给谁（可多选）', workerChoices),
     },
-    ({ rt = '' }) => {
+    ({ rt = '', step }) => {
+      if (step) void works.look(stepCode(rt, { id: step }))
       if (rt === chosenRouting) return
       chosenRouting = rt
       order.set({ step: manned()[0]?.[0], members: [] })
     },
   )
 
+  const [first] = manned()
+  if (first) void works.look(stepCode(chosenRouting, { id: first[0] }))
   const picked = ({ members }: { members: string[] }) => {
     const names = WORKERS.filter(({ id }) => members.includes(id)).map(({ name }) => name)
     return names.length ? html`<p class="note">已选 ${names.length} 人：${names.join('、')}</p>` : nothing
   }
   const fields = order.view(
     '下发派工单',
-    async ({ step, qty = 0, hours = 0, plan, members }) =>
+    async ({ step, qty = 0, hours = 0, plan, members, wo }) =>
       saved(
         apiPost('/floor/dispatch/save', {
           rt: chosenRouting,
@@ -132,6 +139,7 @@ export async function vStepDispatchNew() {
           hours,
           plan,
           members,
+          wo: works.sent(wo),
           seen: seenOf(newest, 'newest'),
         }),
         {

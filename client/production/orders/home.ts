@@ -129,7 +129,7 @@ function ownFigures(counts: Counts, running: WorkOrder[]) {
   return [
     kpisInLine(
       ...ofEachState({
-        生产中: kpi('在产工单', fmt(counts.生产中), '单', '生产中'),
+        生产中: kpi('在产工单', fmt(counts.running), '单', '生产中'),
         待开工: kpi('待开工', fmt(counts.待开工), '单', '已派工未领料'),
         已完工: kpi('已完工', fmt(counts.已完工), '单', '待入库/已入库'),
       }),

@@ -1,6 +1,6 @@
 /** What each supplier has delivered, was paid and is still owed. */
 import { html, nothing } from 'lit-html'
-import { inWan, sum, yuan } from '../../../api/money'
+import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { toldApart } from '../../../api/namesakes'
 import { exceeds, rest } from '../../../api/purchasing/amounts'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
@@ -45,10 +45,10 @@ export async function vSupAccount() {
         sub: `${accounts.length} 家供应商 · 应付/预付/在途汇总`,
       },
       kpis(
-        kpi('应付未付', inWan(total('payable'), 2), '万元', '已验收未付款'),
-        kpi('预付款余额', inWan(total('preBal'), 2), '万元', '可冲抵货款'),
-        kpi('在途金额', inWan(total('transit'), 2), '万元', '已发货未到货'),
-        kpi('累计付款', inWan(total('paid'), 2), '万元', '历史已付'),
+        kpi('应付未付', ...inLargeUnit(total('payable')), '已验收未付款'),
+        kpi('预付款余额', ...inLargeUnit(total('preBal')), '可冲抵货款'),
+        kpi('在途金额', ...inLargeUnit(total('transit')), '已发货未到货'),
+        kpi('累计付款', ...inLargeUnit(total('paid')), '历史已付'),
       ),
       card(
         '',
@@ -95,9 +95,9 @@ export async function vSupDetail(supId: string) {
         sub: `往来明细 · ${orders.length} 张采购单`,
       },
       kpis(
-        kpi('应付未付', inWan(account.payable, 2), '万元', '待付款'),
-        kpi('预付余额', inWan(account.preBal, 2), '万元', '可冲抵'),
-        kpi('在途', inWan(account.transit, 2), '万元', '未到货'),
+        kpi('应付未付', ...inLargeUnit(account.payable), '待付款'),
+        kpi('预付余额', ...inLargeUnit(account.preBal), '可冲抵'),
+        kpi('在途', ...inLargeUnit(account.transit), '未到货'),
       ),
       countedRows('采购单', orders, orderRow, '无采购单'),
       countedRows('预付款', prepayments, prepaymentRow, '无预付款'),

@@ -1,6 +1,6 @@
 /** The warehouse's purchase orders: the list with its returns, a new order, and the approval above the limit. */
 import { html, nothing } from 'lit-html'
-import { inWan, sum, yuan } from '../../../api/money'
+import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
@@ -53,7 +53,7 @@ export async function vPurchases() {
       { ...head, title: '📑 采购订单' },
       kpis(
         kpi('采购单数', fmt(orders), '单', '累计'),
-        kpi('采购金额', inWan(amount), '万元', '含在途'),
+        kpi('采购金额', ...inLargeUnit(amount), '含在途'),
         kpi('待审批', waiting, '单', `超 ${yuan(APPROVAL_LIMIT)} 需总经理`, waiting ? 'wn' : ''),
         kpi('待收货', sum(awaited, count), '单', awaited.map((st) => `${st} ${count(st)}`).join(' / '), 'wn'),
         kpi('已入库', count('已入库'), '单', '完成闭环'),

@@ -1,6 +1,6 @@
 /** The supplier master: its cards, and one supplier's page. */
 import { html, nothing } from 'lit-html'
-import { inWan, sum, yuan } from '../../../api/money'
+import { inLargeUnit, roughYuan, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
 import { BUYING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
@@ -51,10 +51,10 @@ export async function vVendors() {
       '家',
       `合作中 ${count(({ st }) => VENDOR_STATES[st].active === true)} 家`,
     ),
-    kpi('累计采购', inWan(sum(known(), ({ amt }) => amt)), '万元', `本月新增 ${inWan(month)} 万`),
+    kpi('累计采购', ...inLargeUnit(sum(known(), ({ amt }) => amt)), `本月新增 ${roughYuan(month)}`),
     isDemoCompany()
-      ? kpi('待付款', inWan(sum(known(), ({ amt, paid }) => amt - paid)), '万元', '账期内结算', 'wn')
-      : kpi('已验收', inWan(sum(Object.values(accepted))), '万元', '付款见会计凭证'),
+      ? kpi('待付款', ...inLargeUnit(sum(known(), ({ amt, paid }) => amt - paid)), '账期内结算', 'wn')
+      : kpi('已验收', ...inLargeUnit(sum(Object.values(accepted))), '付款见会计凭证'),
     kpi(
       '高信用',
       count(({ credit }) => credit === 'A'),
@@ -148,13 +148,13 @@ export async function vVendorDetail(id: string) {
         card(
           '采购与账务',
           kpis(
-            kpi('累计采购额', inWan(amt), '万元', `${orders} 笔订单`),
+            kpi('累计采购额', ...inLargeUnit(amt), `${orders} 笔订单`),
             ...(isDemoCompany()
               ? [
-                  kpi('累计已付', inWan(paid), '万元', '账期结算'),
-                  kpi('待付款', inWan(owed), '万元', owed ? '待结算' : '已结清', 'wn'),
+                  kpi('累计已付', ...inLargeUnit(paid), '账期结算'),
+                  kpi('待付款', ...inLargeUnit(owed), owed ? '待结算' : '已结清', 'wn'),
                 ]
-              : [kpi('已验收', inWan(accepted[id] ?? 0), '万元', '付款见会计凭证')]),
+              : [kpi('已验收', ...inLargeUnit(accepted[id] ?? 0), '付款见会计凭证')]),
             kpi(
               '本月入库',
               documents.list.filter(({ kind }) => kind === '入库').length,

@@ -10,9 +10,9 @@ import './customers.css'
 
 export const KIND_WORD: Record<PartyKind, string> = { customer: '客户', supplier: '供应商' }
 
-/** 1,286,000 is "128.6万", and 800 stays "800". */
+/** 1,286,000 is "128.6万", and 38,000 stays "38,000". */
 export const wan = (amount: number, digits = 1) =>
-  Math.abs(amount) < 10_000 ? fmt(amount) : `${inWan(amount, digits)}万`
+  Math.abs(amount) < 100_000 ? fmt(amount) : `${inWan(amount, digits)}万`
 
 export const priceText = ({ price, unit }: { price: number; unit: string }) =>
   yuan(price) + (unit && `/${unit}`)

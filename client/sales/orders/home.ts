@@ -1,7 +1,7 @@
 /** The landing page of the sales side. */
 import { html } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
-import { inWan } from '../../../api/money'
+import { inLargeUnit } from '../../../api/money'
 import { shareOf } from '../../../api/sales/orders/rules'
 import { kpi, kpis, tinted } from '../../kit/figures'
 import { card, page } from '../../kit/page'
@@ -49,10 +49,10 @@ export async function vErp() {
 
 function figures({ ordered, unaudited, received, inTransit }: DataOf<'GET /sales/home'>) {
   return kpis(
-    kpi('本月订单额', inWan(ordered), '万元'),
+    kpi('本月订单额', ...inLargeUnit(ordered)),
     kpi('待审核订单', unaudited, '单', '', unaudited ? 'wn' : ''),
-    kpi('本月回款', inWan(received), '万元', ordered ? `回款率 ${shareOf(received, ordered)}%` : ''),
-    kpi('在途采购', inWan(inTransit), '万元'),
+    kpi('本月回款', ...inLargeUnit(received), ordered ? `回款率 ${shareOf(received, ordered)}%` : ''),
+    kpi('在途采购', ...inLargeUnit(inTransit)),
   )
 }
 

@@ -14,7 +14,7 @@ import { callout, card, page, type View } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { dotted } from '../../kit/texts'
 import { worded } from '../../shell/industry-words'
-import { loadLists } from '../../shell/mirrors'
+import { loadLists, rowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost, settled } from '../../shell/rest'
 import { backTo, c, show } from '../../shell/routing'
@@ -25,8 +25,11 @@ import { WAREHOUSES } from '../stock/records'
 import { heading, carrierTypeTag, priceLine, sayTel } from './pieces'
 import { CARRIERS } from './records'
 
-/** With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. */
-export async function vLogiOrderNew(vid?: number) {
+/**
+ * With a carrier's id, that carrier is chosen already, so that it can be hired whatever its quote says. With the number of
+ * a sales shipment, its goods and customer are filled in.
+ */
+export async function vLogiOrderNew(vid?: number, shipment?: string) {
   state.v = 'logio'
   const [company] = await ready([CARRIERS], senderDefaults())
   const { contact_phone: companyTel = '', address = '' } = company
@@ -113,6 +116,11 @@ export async function vLogiOrderNew(vid?: number) {
     )
   }
   fillInWarehouse()
+  const sent = shipment ? (await rowOf('shipments', shipment)).data : undefined
+  if (sent) {
+    const { cus: toCo, item, qtyN, unit = '', whId } = sent
+    details.set({ toCo, whId, items: [{ name: item, spec: unit, vol: undefined, wt: undefined, qty: qtyN }] })
+  }
   draw()
 }
 

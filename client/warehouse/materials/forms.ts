@@ -12,6 +12,7 @@ import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
 import { vendorChoices, VENDORS } from '../vendors'
 import { categoryName } from '../stock/records'
+import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from './records'
 
 const UNITS = '卷 版 桶 袋 扎 张 个 公斤 吨 米 根 件 套 箱 盒 瓶 把 块 片 台 份 升 平方米 立方米'.split(' ')
@@ -38,6 +39,7 @@ export async function vMatNew() {
     std: field.text('执行标准', { hint: 'GB/T xxxx' }),
     use: field.text('主要用途', { hint: '用于…' }),
     loc: field.text('默认库位', { value: 'A-01' }),
+    kg: weightField(),
   } satisfies Record<keyof NewMaterial, unknown>)
   c(
     page(
@@ -59,9 +61,10 @@ export async function vMatNew() {
 
 export async function vMatEdit(sku: string) {
   state.v = 'mat'
-  await ready([MATERIALS, VENDORS])
+  await ready([MATERIALS, VENDORS, WEIGHTS])
   const material = MATERIALS.by('sku').get(sku)
   if (!material) return show('vMatDetail', sku)
+  const weighs = WEIGHTS.by('sku').get(sku)?.kg
   const entry = form({
     name: field.text('物料名称', { value: material.name }),
     spec: field.text('规格型号', { value: material.spec }),
@@ -71,9 +74,13 @@ export async function vMatEdit(sku: string) {
     shelf: field.number('保质期（月）', { value: material.shelf, min: 0 }),
     use: field.text('主要用途', { value: material.use }),
     loc: field.text('默认库位', { value: material.loc }),
-  } satisfies Record<keyof MaterialFields, unknown>)
+    kg: weightField(weighs),
+  } satisfies Record<keyof MaterialFields | 'kg', unknown>)
   const edit = () =>
-    entry.edit(({ price = 0, min = 0, shelf = 0, ...texts }) => ({ ...texts, price, min, shelf }))
+    entry.edit(({ name, spec, vid, use, loc, price = 0, min = 0, shelf = 0 }) => {
+      return { name, spec, vid, use, loc, price, min, shelf }
+    })
+  const changedWeight = () => (entry.draft.kg === weighs ? undefined : entry.draft.kg)
   const detail = () => show('vMatDetail', sku)
   return c(
     page(
@@ -81,7 +88,7 @@ export async function vMatEdit(sku: string) {
       card(
         '',
         entry.view('保存修改', () =>
-          saved(apiPost('/mat/edit', { sku, ...edit() }), {
+          saved(apiPost('/mat/edit', { sku, kg: changedWeight(), ...edit() }), {
             alert: true,
             done: ({ name }) => `已保存\n${name}`,
             next: detail,
@@ -91,6 +98,14 @@ export async function vMatEdit(sku: string) {
     ),
   )
 }
+
+const weightField = (value?: number) =>
+  field.number('每单位重量（kg）', {
+    value,
+    min: 0,
+    hint: '如每张 0.05',
+    note: '填写后可按公斤、吨采购和入库',
+  })
 
 function vendorField(value?: string) {
   const none = VENDORS.length ? '请选择' : '暂无供应商档案'

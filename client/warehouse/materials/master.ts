@@ -1,7 +1,7 @@
 /** The material master: its list, its categories, and one material. */
 import { html } from 'lit-html'
 import { groupBy } from '../../../api/groups'
-import { round, sum, yuan } from '../../../api/money'
+import { inLargeUnit, round, sum, yuan } from '../../../api/money'
 import { ORDERING } from '../../../api/purchasing/duties'
 import { shortTime } from '../../../api/times'
 import { shortName } from '../../../api/warehouse/vendors'
@@ -38,7 +38,7 @@ export async function vMaterials() {
         kpi('物料类别', categories.length, '类', categories.map(([cat]) => cat).join('/')),
         kpi('低库存', fmt(lacking), '项', '低于安全线', lacking ? 'wn' : ''),
         may('prices')
-          ? kpi('档案金额', yuan(valueOf(MATERIALS) / 10_000), '万元', '库存估值')
+          ? kpi('档案金额', ...inLargeUnit(valueOf(MATERIALS)), '库存估值')
           : kpi('档案金额', '🔒', '', '需授权查看'),
       ),
       ways(

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { shortTime } from '../../../api/times'
 import { isLow, isNear, UNPLACED } from '../../../api/warehouse/rules'
-import type { Booking, StockRow } from '../../../api/warehouse/stock'
+import type { Booking, NewBooking, StockRow } from '../../../api/warehouse/stock'
 import { actions, button } from '../../kit/buttons'
 import { chips } from '../../kit/choices'
 import { fmt, kpi, kpis, tag } from '../../kit/figures'
@@ -10,11 +10,11 @@ import { field, form } from '../../kit/form'
 import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
-import { ifMay } from '../../shell/may'
-import { inIndustryWords } from '../../shell/mirrors'
+import { ifMay, may } from '../../shell/may'
+import { inIndustryWords, windowOf } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
-import { backTo, c, newest, show } from '../../shell/routing'
+import { backTo, c, here, newest, show } from '../../shell/routing'
 import { saved } from '../../shell/saving'
 import { state } from '../../shell/state'
 import { isDemoCompany } from '../../shell/storage/lists'
@@ -23,6 +23,11 @@ import { vendorChoices, VENDORS } from '../vendors'
 import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
+import { seenOf } from '../../kit/edits'
+import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
+import { rest } from '../../../api/purchasing/amounts'
+import { askWhich } from '../../kit/dialogs'
+import { BUYING } from '../../../api/purchasing/duties'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
 let shownWarehouse = ''
@@ -120,7 +125,8 @@ const TITLES = { 入库: '📥 新建入库单', 出库: '📤 新建出库单',
 
 export async function vWNewDoc(kind: Booking['kind']) {
   state.v = 'wmsnew'
-  await ready([WSTOCK, WAREHOUSES, VENDORS], loadEmployees())
+  const [documents] = await ready([WSTOCK, WAREHOUSES, VENDORS], loadDocuments({ limit: 1 }), loadEmployees())
+  const known = { newest: documents.list[0]?.id ?? 0 }
   const [isIn, isMove] = [kind === '入库', kind === '调拨']
   const vendors = [
     ['', '— 不指定（显示全部物料）—'],
@@ -198,18 +204,23 @@ export async function vWNewDoc(kind: Booking['kind']) {
       { back: backTo('返回出入库管理', 'vWInOut'), title: TITLES[kind], sub: '提交后自动更新库存' },
       card(
         '',
-        entry.view('提交单据 · 更新库存', ({ vendor = '', stock, qty, wh, from, loc = '', rel, by }) =>
-          book({
-            kind,
-            sku: stockByKey(stock)!.sku,
-            qty,
-            wh,
-            from,
-            loc,
-            by,
-            rel: withVendor(rel || '—', vendor),
-            vid: vendor || undefined,
-          }),
+        entry.view(
+          '提交单据 · 更新库存',
+          async ({ vendor = '', stock, qty, wh, from, loc = '', rel, by }) => {
+            if (isIn && (await isArrival(stockByKey(stock)!.sku))) return
+            return book({
+              kind,
+              sku: stockByKey(stock)!.sku,
+              qty,
+              wh,
+              from,
+              loc,
+              by,
+              rel: withVendor(rel || '—', vendor),
+              vid: vendor || undefined,
+              seen: seenOf(known, 'newest'),
+            })
+          },
         ),
       ),
       notes(
@@ -219,6 +230,22 @@ export async function vWNewDoc(kind: Booking['kind']) {
       ),
     ),
   )
+}
+
+/**
+ * Goods that an order awaits come in by its arrival. Booked by hand, they would have no price, and be awaited still. True
+ * when the user goes there, or back to the form.
+ */
+async function isArrival(sku: string) {
+  const { data } = await here(windowOf('purchases', { newest: 1 }))
+  const order = data?.rows.find((line) => line.sku === sku && PURCHASE_STATES[line.st].awaited)
+  if (!order) return false
+  const { iid, no, mat, qty, got, unit } = inIndustryWords({ ...order })
+  const text = `采购单 ${no} 还有 ${fmt(rest(qty, got))} ${unit} ${mat} 没有到货。这批货是：`
+  const arrival = [true, '这张采购单的到货，去登记'] as const
+  const answer = await askWhich(text, [...(may(BUYING) ? [arrival] : []), [false, '另外的货，直接入库']])
+  if (answer) await show('vPoQC', iid)
+  return answer !== false
 }
 
 function heldText(held?: StockRow) {
@@ -231,7 +258,7 @@ function withVendor(rel: string, id: string) {
   return rel.includes(name) ? rel : `${name} · ${rel}`
 }
 
-function book(booking: Booking) {
+function book(booking: NewBooking) {
   return saved(apiPost('/wms/doc/book', booking), {
     alert: true,
     done: (after) => bookedText(booking, inIndustryWords(after)),

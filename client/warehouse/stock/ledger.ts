@@ -8,7 +8,7 @@ import { search } from '../../kit/choices'
 import { fmt, kpi, kpis } from '../../kit/figures'
 import { toast } from '../../kit/toast'
 import { card, failed, loading, page } from '../../kit/page'
-import { row, rows } from '../../kit/rows'
+import { table } from '../../kit/table'
 import { may } from '../../shell/may'
 import { inIndustryWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
@@ -16,7 +16,6 @@ import { c, newest } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { $ } from '../../kit/dom'
 import type { View } from '../../kit/page'
-import { named } from './pieces'
 import { choosePriceRights } from './price-rights'
 
 export function vStock() {
@@ -32,10 +31,7 @@ export function vStock() {
     if (reply.ok) {
       const [all, { total }] = [[...shown, ...reply.data.list.map(inIndustryWords)], reply.data]
       const more = `继续显示（已显示 ${fmt(all.length)} / ${fmt(total)} 行）`
-      lines = [
-        rows(all, ledgerRow, '没有匹配的物料'),
-        all.length < total ? button(more, () => loadLines(all)) : nothing,
-      ]
+      lines = [ledgerTable(all), all.length < total ? button(more, () => loadLines(all)) : nothing]
     } else if (shown.length) toast(reply.msg || '加载失败', false)
     else lines = failed('加载失败', load)
     draw()
@@ -71,13 +67,21 @@ function figures({ cnt, value = 0, seePrice, low }: StockSummary) {
   )
 }
 
-function ledgerRow({ name, sku, wh, loc, qty, unit, min_qty, price }: LedgerLine) {
-  const held = html`<b class=${qty < min_qty ? 'toned red' : ''}>${fmt(qty)}</b> ${unit}`
-  return row({
-    title: name,
-    text: `${sku} · ${wh} ${loc} · 单价 ${price === undefined ? '🔒' : price ? unitYuan(price) : '—'}`,
-    end: html`<span class="wms-rate"
-      >${named(held, price === undefined ? '***' : yuan(round(price * qty)))}</span
-    >`,
-  })
-}
+const ledgerTable = (lines: LedgerLine[]) =>
+  table(
+    lines,
+    [
+      ['物料', ({ name }) => name, 'name'],
+      [
+        '数量',
+        ({ qty, min_qty, unit }) =>
+          html`<b class=${qty < min_qty ? 'toned red' : ''}>${fmt(qty)}</b> <small>${unit}</small>`,
+        'sum',
+      ],
+      ['编码', ({ sku }) => sku],
+      ['库位', ({ wh, loc }) => `${wh} ${loc}`],
+      ['单价', ({ price }) => (price === undefined ? '🔒' : price ? unitYuan(price) : '—'), 'n'],
+      ['金额', ({ price, qty }) => (price === undefined ? '***' : yuan(round(price * qty))), 'n'],
+    ],
+    { none: '没有匹配的物料' },
+  )

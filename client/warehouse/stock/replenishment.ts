@@ -1,7 +1,7 @@
 /** What lies below its safety line, and what to buy of it. */
 import { html, nothing } from 'lit-html'
 import { DEMO_SUPPLIERS } from '../../../api/demo'
-import { inWan, sum } from '../../../api/money'
+import { inLargeUnit, sum } from '../../../api/money'
 import { MRP_EDIT } from '../../../api/purchasing/duties'
 import { isLow, isNear, needOf } from '../../../api/warehouse/rules'
 import type { StockRow } from '../../../api/warehouse/stock'
@@ -92,7 +92,7 @@ function estimate(low: StockRow[]) {
   if (!isDemoCompany() && !may('prices')) return kpi('建议采购额', '🔒', '', '需授权查看')
   const priceOf = (sku: string) => (isDemoCompany() ? 80 : (MATERIALS.by('sku').get(sku)?.price ?? 0))
   const yuan = sum(low, (each) => needOf(each) * priceOf(each.sku))
-  return kpi('建议采购额', inWan(yuan), '万元', isDemoCompany() ? '按均价估算' : '按参考单价估算')
+  return kpi('建议采购额', ...inLargeUnit(yuan), isDemoCompany() ? '按均价估算' : '按参考单价估算')
 }
 
 const [paper, , ink, packaging, consumables] = DEMO_SUPPLIERS

@@ -13,7 +13,7 @@ import { card, notes, page } from '../../kit/page'
 import { row, rows } from '../../kit/rows'
 import { table } from '../../kit/table'
 import { ifMay } from '../../shell/may'
-import { countOf, inIndustryWords, windowOf } from '../../shell/mirrors'
+import { countOf, inIndustryWords, newestIn, windowOf } from '../../shell/mirrors'
 import { reach } from '../../shell/reach'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -33,15 +33,17 @@ import {
   underway,
   WSTOCK,
 } from './records'
+import { seenOf } from '../../kit/edits'
 
 const transfersReach = reach()
 
 export async function vWMove() {
   state.v = 'whs'
-  const [total, { rows: transfers, more }] = await ready(
+  const [total, { rows: transfers, more }, newest] = await ready(
     [WSTOCK, WAREHOUSES],
     countOf('stockTransfers'),
     windowOf('stockTransfers', { newest: transfersReach.newest }),
+    newestIn('stockTransfers'),
   )
   const moving = underway(transfers)
   const transfersFrom = (id: string) => moving.filter(({ fromWh }) => fromWh === id)
@@ -87,7 +89,7 @@ export async function vWMove() {
           '半成品、外协仓单独管理',
         ),
       ),
-      ifMay('wms.edit', card('新建成品调拨', transferForm())),
+      ifMay('wms.edit', card('新建成品调拨', transferForm(newest))),
       card(`调拨台账（${total}）`, [
         table(
           transfers,
@@ -128,7 +130,7 @@ function movingRow(transfer: StockTransfer) {
   })
 }
 
-function transferForm() {
+function transferForm(newest: { newest: number }) {
   const entry = form({
     stock: field.select('物料', stockChoices(goodsInStock()), {
       required: '请选择物料',
@@ -149,7 +151,7 @@ function transferForm() {
   })
   return entry.view('提交调拨', ({ stock, qty, toWh, toLoc, note }) => {
     const { sku, wh } = stockByKey(stock)!
-    return send({ sku, fromWh: wh, qty, toWh, toLoc, note })
+    return send({ sku, fromWh: wh, qty, toWh, toLoc, note, seen: seenOf(newest, 'newest') })
   })
 }
 

@@ -1,6 +1,6 @@
 /** The cockpit's figures: what the back end has counted, joined with the lists that stay on this device. */
 import { percentOf } from '../../../api/finance/costing/cost-rules'
-import { inWan, round, strictPercent, sum } from '../../../api/money'
+import { inLargeUnit, strictPercent, sum } from '../../../api/money'
 import { isDueSoon } from '../../../api/sales/customers/contract-rules'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { checkedPieces, QUALITY_LOG } from '../../equipment/quality/records'
@@ -20,7 +20,6 @@ import { isDemoCompany } from '../../shell/storage/lists'
 /** Those that are left out stand as `undefined`. */
 type Cards = (View | undefined)[]
 
-const money = (amount: number) => (amount >= 10_000 ? `${inWan(amount)} 万` : round(amount))
 const warning = (holds: boolean) => (holds ? 'wn' : '')
 const danger = (holds: unknown) => (holds ? 'dn' : '')
 const partly = (isOnDevice: unknown) => (isOnDevice ? ' · 含本机记录' : '')
@@ -54,9 +53,9 @@ export function business({ sales, contracts, customers, work }: Cockpit): Cards 
   const running = (contracts?.running ?? 0) + CONTRACTS.filter((contract) => isCarriedOut(contract)).length
   const rate = work ? percentOf(work.finished, work.total) : 0
   return [
-    sales && kpi('累计回款', money(sales.received), '元', `已收款笔数 ${sales.payments}`),
-    sales && kpi('在手订单额', money(sales.inHand), '元', `未完成 ${sales.open} 单`),
-    contracts && kpi('合同总额', money(amount), '元', `执行中 ${running} 份${partly(CONTRACTS.length)}`),
+    sales && kpi('累计回款', ...inLargeUnit(sales.received), `已收款笔数 ${sales.payments}`),
+    sales && kpi('在手订单额', ...inLargeUnit(sales.inHand), `未完成 ${sales.open} 单`),
+    contracts && kpi('合同总额', ...inLargeUnit(amount), `执行中 ${running} 份${partly(CONTRACTS.length)}`),
     customers && kpi('客户总数', fmt(customers.count), '家', `A 级客户 ${customers.gradeA} 家`),
     work && kpi('工单完成率', rate, '%', `${work.finished} / ${work.total} 单`, warning(rate < 60)),
     work && onDevice('生产工单', PLANNED_ORDERS.length, '单', '排程在册'),
@@ -108,7 +107,7 @@ export function stockHealth({ stock }: Cockpit): Cards {
   return [
     kpi('库存品类', fmt(kinds), '项', '物料+成品'),
     kpi('低于安全线', low.length, '项', '需补货', danger(low.length)),
-    value === undefined ? undefined : kpi('库存总值', money(value), '元', '按物料单价估算'),
+    value === undefined ? undefined : kpi('库存总值', ...inLargeUnit(value), '按物料单价估算'),
     kpi('成品库存', fmt(finishedGoods), TOTAL_UNIT, '仓库在库'),
     onDevice('半成品', SEMI_FINISHED.length, '批', '线边仓'),
     onDevice('成品批次', sum(FINISHED_GOODS, ({ qty }) => qty) || FINISHED_GOODS.length, '批', '成品仓'),

@@ -18,6 +18,7 @@ import { electricityOfShifts } from '../../production/floor/shifts'
 import { countedHours, finishedSince } from '../../production/output'
 import { kwhPriceOf } from '../../production/structure/factories'
 import { byDay, edit, periodOf, read, since } from './period'
+import { mannedSince } from './work'
 
 export const READINGS = list('meterReadings', { key: 'id', read, at: ({ date }) => date, demo: demoReadings })
 
@@ -149,6 +150,7 @@ export async function boardOf(
   const before = usedOn((date) => date.startsWith(lastMonth) && date.slice(8) <= today.slice(8)).cost
   const run = all.reported.filter(({ date }) => date >= from)
   const output = await finishedSince(reading, from)
+  const [ofShifts, ofSegments] = [await mannedSince(reading, from), await countedHours(reading, from)]
   return {
     days,
     price: await kwhPriceOf(reading),
@@ -159,10 +161,7 @@ export async function boardOf(
       kwh: covered.kwh,
       cost: covered.cost,
       per_pcs: output && round(covered.kwh / output, 3),
-      run_h: round(
-        sum(run, ({ hours }) => hours),
-        1,
-      ),
+      run_h: round(ofShifts + sum(ofSegments, ({ hours }) => hours), 1),
       output,
     },
     by_op: [...groupBy(run, ({ op }) => op)]

@@ -6,7 +6,7 @@ import { minuteOfDay } from '../../../api/production/materials/running/rules'
 import { HOUR, instantOf } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { DOWNTIME } from '../../production/materials/running/running'
-import { shiftsWithOutput } from '../../production/floor/shifts'
+import { shiftsOver, shiftsWithOutput } from '../../production/floor/shifts'
 import { countedHours, madeSince } from '../../production/output'
 import { ROUTINGS } from '../../production/structure/records'
 import { since } from './period'
@@ -83,6 +83,14 @@ async function hoursOfShifts(reading: InCompany, from: string): Promise<(Work & 
       ideal: run && sum(ofDay, ({ ideal }) => ideal),
     }
   })
+}
+
+/** The hours for which steps were manned since that day. */
+export async function mannedSince(reading: InCompany, from: string) {
+  const shifts = (await shiftsOver(reading, from)).map(({ code, in: begun, hours = 0 }) => {
+    return { code, start: instantOf(begun) / HOUR, hours }
+  })
+  return mannedHours(shifts)
 }
 
 /** A step runs for an hour whether one worker stands at it or three, so shifts that overlap there count once. */

@@ -4,6 +4,7 @@ import type { IssuedMaterial } from '../../../api/finance/costing/work-costs'
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { ratesOf } from '../../../api/production/orders/cost-rules'
+import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { WORK_ORDER_STATES } from '../../../api/production/states'
 import { WO, WO_STATES } from '../../../api/sales/orders/states'
 import { inUnit } from '../../../api/warehouse/units'
@@ -11,6 +12,7 @@ import { refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { materialPrices } from '../../production/orders/costs'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
+import { WHOLE_ORDER } from '../../production/output'
 import { CHAIN_ORDERS, CHAIN_WORK } from '../../sales/orders/records'
 import { materialsByCode } from '../../warehouse/materials'
 import { lineStepsFor } from './config'
@@ -101,9 +103,18 @@ async function dispatchedWork(reading: InCompany, only?: string): Promise<Work[]
         const hours = op.actH || op.stdH
         return hours ? { name: op.name, hours, wage: ratesOf(order, op).laborRate, planned: !op.actH } : []
       }),
+      paid: paidFor(order),
       demo: order.demo && ['product_name'],
     }
   })
+}
+
+/** What workers have earned where no hours stand. */
+function paidFor({ ops, wages = {} }: WorkOrder) {
+  const paid = ops.flatMap(({ id, name, actH, stdH }) => {
+    return wages[id] && !actH && !stdH ? { name, amount: wages[id] } : []
+  })
+  return wages[0] ? [...paid, { name: WHOLE_ORDER, amount: wages[0] }] : paid
 }
 
 async function chainWork(reading: InCompany, only?: string): Promise<Work[]> {

@@ -12,7 +12,7 @@ import {
 } from '../../../api/finance/expenses/claims'
 import { isAt } from '../../../api/finance/expenses/rules'
 import { expenseSubject } from '../../../api/finance/ledger/subjects'
-import { round, toCents, toYuan } from '../../../api/money'
+import { round, toCents, toYuan, yuan } from '../../../api/money'
 import { bareName } from '../../../api/names'
 import { dayText } from '../../../api/times'
 import { claimedAmount, filledIn } from '../../approval/documents/claim-figures'
@@ -23,7 +23,17 @@ import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import type { Waiting } from '../../base/subsystem'
 import { postVoucher } from '../ledger/vouchers'
-import { BUDGETS, calendarOf, findBudget, ITEMS, mostOf, namesToday, nextClaim, placeNamed } from './records'
+import {
+  BUDGETS,
+  calendarOf,
+  findBudget,
+  ITEMS,
+  mostOf,
+  namesToday,
+  nextClaim,
+  placeNamed,
+  tellFiler,
+} from './records'
 
 interface Row extends Omit<Expense, 'amt' | 'by'> {
   id: number
@@ -94,6 +104,13 @@ export const claims: Endpoints<ClaimsApi> = {
       const day = dayText()
       await sql`update expense_claims set st = ${passes ? '已通过' : '已驳回'}, passed_on = ${passes ? day : ''}
         where company = ${session.company} and id = ${row.id}`
+      await tellFiler(
+        change,
+        row.by_id,
+        '费用报销',
+        passes,
+        `${row.no} · ${row.item} ${yuan(toYuan(row.cents))}`,
+      )
       if (!passes) return {}
       await charge(change, row)
       return { vno: await bookClaim(change, row, day) }

@@ -99,6 +99,8 @@ test('only the owner passes their own claim; a rejection books nothing; a claim 
   expect((await post('/claim/decide', { no, act: 'pass' })).ok).toBe(false)
   expect(await linesOf(no)).toEqual([])
   expect(await get('/mine', first)).toMatchObject([{ no, amt: 10.01, st: '已驳回' }])
+  const [notice] = (await app.call('GET /notice/list', { token: first })).data!.list
+  expect(notice).toMatchObject({ title: '❌ 费用报销被驳回', content: `${no} · 设备维修 ¥10.01` })
 
   const own = await claim('设备维修', 7)
   await post('/claim/decide', { no: own, act: 'pass' })

@@ -17,6 +17,7 @@ import { departmentTree } from '../../approval/documents/approvers'
 import { refuse } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany, list } from '../../base/lists'
 import { nextCount } from '../../base/numbers'
+import { notify } from '../../messaging/notices'
 import { departmentId, departmentNames } from '../../org/department-ids'
 import { employeesOf } from '../../org/employees'
 import { activeMembers } from '../../org/people'
@@ -184,6 +185,12 @@ export function setMonths(
 
 export async function logChange(change: Acting, entry: Placed & Omit<BudgetChange, 'id' | 'at' | 'by'>) {
   await BUDGET_LOG.put(change, { ...entry, ...signed(change), id: await BUDGET_LOG.newKey(change, Number) })
+}
+
+/** Who asked for something hears the answer, unless it is their own. */
+export async function tellFiler(change: Acting, filer: number, what: string, passes: boolean, about: string) {
+  if (filer !== change.session.user)
+    await notify(change, filer, passes ? `✅ ${what}已通过` : `❌ ${what}被驳回`, about, '费控')
 }
 
 export const signed = ({ session }: Acting) => ({ by: bareName(session.name), at: timeText() })

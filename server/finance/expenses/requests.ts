@@ -3,7 +3,7 @@ import { SEES_BUDGETS, BUDGETING, BUDGET_KEEPING } from '../../../api/finance/ex
 import { stateOf } from '../../../api/approval/documents/record'
 import { type BudgetRequestsApi, NewRequest, RequestDecision } from '../../../api/finance/expenses/budgets'
 import { budgetInForce, excessOf } from '../../../api/finance/expenses/rules'
-import { round } from '../../../api/money'
+import { round, yuan } from '../../../api/money'
 import { holds, mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
@@ -18,6 +18,7 @@ import {
   setBudget,
   setMonths,
   signed,
+  tellFiler,
 } from './records'
 
 export const requests: Endpoints<BudgetRequestsApi> = {
@@ -67,11 +68,13 @@ export const requests: Endpoints<BudgetRequestsApi> = {
     async run(change) {
       if (!mayUse(change.session, BUDGET_KEEPING)) refuse('仅管理层可审批', 403)
       const request = (await BUDGET_REQS.get(change, change.body.id)) ?? refuse('申请不存在')
-      const { deptId, dept, itemId, item, year, month, oldV, newV } = request
+      const { byId, deptId, dept, itemId, item, year, month, oldV, newV } = request
+      const about = `${dept} · ${item} ${yuan(oldV)} → ${yuan(newV)}`
       if (request.byId === change.session.user) refuse('不能审批自己提交的申请')
       if (!stateOf(request.st).waits) refuse(`该申请${request.st}，不能重复审批`)
       if (change.body.act === 'reject') {
         await BUDGET_REQS.put(change, { ...request, st: '已驳回' })
+        await tellFiler(change, byId, '预算调整', false, about)
         return {}
       }
       const stored = await itemOf(change, request)
@@ -80,6 +83,7 @@ export const requests: Endpoints<BudgetRequestsApi> = {
       if (month) await setMonths(change, stored, year, { [month]: newV })
       else await setBudget(change, request, newV, year)
       await BUDGET_REQS.put(change, { ...request, st: '已通过' })
+      await tellFiler(change, byId, '预算调整', true, about)
       const memo = `审批通过（${month ? `${month}月` : '年度'}）${request.memo}`
       await logChange(change, { deptId, dept, itemId, item, from: oldV, to: newV, memo })
       return {}

@@ -5,7 +5,7 @@
 import { cellsOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
 import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
-import { sum, toCents, toYuan } from '../../../api/money'
+import { sum, toCents, toYuan, yuan } from '../../../api/money'
 import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -36,6 +36,11 @@ export const openings: Endpoints<OpeningsApi> = {
   'POST /fin/opening/import': {
     right: EDIT,
     body: OpeningText,
+    async stands(change) {
+      const { debit_total, credit_total } = await openingsOf(change)
+      const why = `期初余额刚被其他人导入过（现借方合计 ${yuan(debit_total)}，贷方合计 ${yuan(credit_total)}）`
+      return { debit_total, credit_total, why }
+    },
     async run(change) {
       const { sql, session, body } = change
       if (!body.text.trim()) refuse('请先粘贴数据')
@@ -74,6 +79,12 @@ export async function openingsOf({ sql, session }: InCompany) {
   }
 }
 
+/** An amount in the accounting format of a spreadsheet, which writes "¥ 1,200.00", and "-" for nothing. */
+function accounted(text: string) {
+  const plain = text.replace(/[¥￥\s]/g, '')
+  return /^[-–—]$/.test(plain) ? 0 : figureOf(plain)
+}
+
 /** Each line holds code, name, debit and credit. Lines of one subject add up; headings and totals are passed over. */
 function readOpenings(text: string) {
   const found = new Map<string, Opening>()
@@ -81,12 +92,17 @@ function readOpenings(text: string) {
   for (const line of text.split(/\r\n?|\n/).filter((each) => each.trim())) {
     const [typed = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
     if (/^(科目|合计|总计)/.test(typed || name)) continue
-    const [debit, credit] = [figureOf(debitText), figureOf(creditText)]
+    const [debit, credit] = [accounted(debitText), accounted(creditText)]
     // Under the standard for small enterprises, 4001 is 生产成本. A longer code is only a part of another line.
     const code = (/^\d{4}$/.test(typed) && subjectNamed(name)?.code) || typed
     // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
-    if (!SUBJECTS.has(code) || Number.isNaN(debit + credit) || rest.length) {
-      missed.push(`${typed} ${name}`.trim().slice(0, 60))
+    const fault = rest.length
+      ? '列数不对：应为代码、名称、借方、贷方，金额里的逗号请去掉'
+      : !SUBJECTS.has(code)
+        ? '没有这个科目代码'
+        : Number.isNaN(debit + credit) && `金额「${Number.isNaN(debit) ? debitText : creditText}」不是数字`
+    if (fault) {
+      missed.push(`${`${typed} ${name}`.trim().slice(0, 60)}（${fault}）`)
       continue
     }
     const held = found.get(code) ?? { debit: 0, credit: 0 }

@@ -10,7 +10,7 @@ import { LINE_STORE } from '../../../api/warehouse/rules'
 import type { InCompany } from '../../base/lists'
 import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
-import { PICKS } from '../orders/records'
+import { PICKS, WORKORDERS } from '../orders/records'
 
 /** The codes that were picked for a work order. */
 export async function pickedFor(reading: InCompany, wo: string) {
@@ -41,6 +41,7 @@ export async function useAtLine(change: Booker, wo: string, step: string, inputs
     const own = picked.has(sku) ? wo : undefined
     return { sku, wh: LINE_STORE, qty: -used, short: 'takeAll', wo: own } as const
   })
-  const booked = await bookStock(change, lines, { as: 'line', rel: `耗材消耗 ${step}` })
+  const order = wo ? (await WORKORDERS.get(change, wo))?.order : undefined
+  const booked = await bookStock(change, lines, { as: 'line', order, rel: `耗材消耗 ${step}` })
   return uses.map((use, at): Consumed => ({ ...use, taken: Math.abs(booked.lines[at]!.moved) }))
 }

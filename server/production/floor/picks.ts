@@ -25,6 +25,7 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
+import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
 import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
 
@@ -197,9 +198,10 @@ async function linesToIssue(change: InCompany, items: PickLine[]) {
 /** Takes what a report has used up, as far as the stock holds it, and answers what was really taken. */
 export async function pickWithReport(
   change: Acting,
-  { no, rt, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
+  { no, rt, wo, order: served = wo, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
   inputs: StepInput[],
 ) {
+  const order = (await WORKORDERS.get(change, served))?.order
   const wanted = []
   for (const input of inputs) {
     const row = await rowServing(change, input, storeOf(input))
@@ -215,7 +217,7 @@ export async function pickWithReport(
       qty: -asked,
       short: 'takeAll',
     })),
-    { as: 'issue', by, rel: `报工领料 ${no} ${step}` },
+    { as: 'issue', order, by, rel: `报工领料 ${no} ${step}` },
   )
   const picks = []
   for (const [at, { input, row, asked }] of wanted.entries()) {

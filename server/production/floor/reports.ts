@@ -2,7 +2,7 @@
 import { PLANNING } from '../../../api/production/duties'
 import { type Stamps, TOP_ROWS } from '../../../api/lists'
 import {
-  Decision,
+  Confirmation,
   NewReport,
   type Report,
   type Reportable,
@@ -22,6 +22,7 @@ import type { Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify } from '../../messaging/notices'
 import { workOrderOf, WORKORDERS } from '../orders/records'
+import { PROCESS_LOGS } from '../structure/process-logs'
 import { bookWork, dayOfShift } from '../work'
 import { workerId } from './steps'
 
@@ -39,6 +40,8 @@ export const reportTables = [
   `alter table prod_reports add column op_id bigint not null default 0`,
   // How many pieces it has finished, by the work order's progress at its confirmation.
   `alter table prod_reports add column finished double precision not null default 0`,
+  // How far the log of all work went when the report was filed. Older ones are confirmed without a question.
+  `alter table prod_reports add column newest bigint not null default 9007199254740991`,
 ]
 
 export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: number; demo: number }
@@ -58,10 +61,10 @@ export const reports: Endpoints<ReportsApi> = {
         demand(session, { module: 'mes', edit: true })
       const day = await dayOfShift(change, workerId(session.user))
       await sql`insert into prod_reports (company, id, user_id, user_name, wo_no, op_id, op_seq, op_name, machine,
-          good_qty, bad_qty, remark, wd, hm, status, demo)
+          good_qty, bad_qty, remark, wd, hm, status, demo, newest)
         values (${session.company}, ${newId()}, ${session.user}, ${session.name}, ${order.no}, ${op.id}, ${op.seq},
           ${op.name}, ${op.machine}, ${body.good_qty}, ${body.bad_qty}, ${body.remark.trim()}, ${day},
-          ${timeText().slice(11, 16)}, '待确认', ${Boolean(order.demo)})`
+          ${timeText().slice(11, 16)}, '待确认', ${Boolean(order.demo)}, ${await newestReport(change)})`
       return null
     },
   },
@@ -114,7 +117,19 @@ export const reports: Endpoints<ReportsApi> = {
 
   'POST /prodreport/confirm': {
     right: PLANNING,
-    body: Decision,
+    body: Confirmation,
+    async stands(change) {
+      const { id, action, seen } = change.body
+      const [report] = await change.sql<ReportColumns>`
+        select * from prod_reports where company = ${change.session.company} and id = ${id}`
+      if (!report || action !== 'pass') return seen
+      const { wo_no, op_name, user_id } = report
+      // Whoever has reported the same elsewhere meanwhile would be paid twice.
+      return PROCESS_LOGS.sameSince(change, ({ order, wo, step, worker, report: filed, no, qty, unit }) => {
+        const isSame = (order ?? wo) === wo_no && step === op_name && worker === workerId(user_id)
+        return isSame && !filed && `${report.user_name} 之后又报过这道工序：${no}（${qty}${unit}）`
+      })
+    },
     async run(change) {
       const { sql, session, body } = change
       const [report] = await sql<ReportColumns>`
@@ -130,6 +145,12 @@ export const reports: Endpoints<ReportsApi> = {
       return null
     },
   },
+}
+
+async function newestReport({ sql, session }: Acting) {
+  const [log] = await sql<{ version: number }>`
+    select version from list_versions where company = ${session.company} and list = 'procLogs'`
+  return log?.version ?? 0
 }
 
 /** The pieces count, and are paid, as those of the worker and of the day of the report. */
@@ -157,6 +178,7 @@ async function bookReport(change: Acting, report: ReportColumns) {
     unit: order.unit,
     day,
     filedBy: user,
+    report: report.id,
   })
 }
 
@@ -183,9 +205,38 @@ function operationOf(
 }
 
 export function reportOf(row: ReportColumns): Report {
-  const { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status } = row
+  const {
+    id,
+    user_name,
+    wo_no,
+    op_seq,
+    op_name,
+    machine,
+    good_qty,
+    bad_qty,
+    remark,
+    wd,
+    hm,
+    status,
+    newest,
+  } = row
   const demo = row.demo ? ['op_name', 'machine'] : undefined
-  return { id, user_name, wo_no, op_seq, op_name, machine, good_qty, bad_qty, remark, wd, hm, status, demo }
+  return {
+    id,
+    user_name,
+    wo_no,
+    op_seq,
+    op_name,
+    machine,
+    good_qty,
+    bad_qty,
+    remark,
+    wd,
+    hm,
+    status,
+    newest,
+    demo,
+  }
 }
 
 export const waitingReports: Waiting<'report'> = {

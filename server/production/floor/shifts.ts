@@ -85,6 +85,13 @@ export async function shiftsWithOutput({ sql, session }: InCompany, from: string
   return rows.map(shiftOf)
 }
 
+/** The shifts since that day that are over. */
+export async function shiftsOver({ sql, session }: InCompany, from: string) {
+  const rows = await sql<{ data: string }>`
+    select data from shifts where company = ${session.company} and day >= ${from} and is_open = 0 and hours > 0`
+  return rows.map(shiftOf)
+}
+
 /** The hours and the electricity of the shifts since that day that are over, for each operation and day. */
 export function electricityOfShifts({ sql, session }: InCompany, from: string) {
   return sql<{ day: string; op: string; demo: number; hours: number; kwh: number; cost: number }>`

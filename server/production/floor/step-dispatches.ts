@@ -17,7 +17,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { dependOnPeople, type Leaver } from '../../org/duties'
-import { ordersAt } from '../orders/at-step'
+import { orderDispatchedTo, ordersAt } from '../orders/at-step'
 import { bookWork } from '../work'
 import { toldTwin } from './dispatch-twins'
 import { ROUTINGS } from '../structure/records'
@@ -74,6 +74,7 @@ export const stepDispatches: Endpoints<StepDispatchesApi> = {
       const { no, unit } = await STEP_DISPATCHES.put(change, {
         no: await STEP_DISPATCHES.newKey(change, floorNumber('DP')),
         ...dispatchOf(routing, step, { qty, hours, members }),
+        wo: await orderDispatchedTo(change, { routing, step }),
         date: dayText(),
         plan,
         st: '待开工',
@@ -159,7 +160,7 @@ async function logTheRest(change: Acting, order: StepDispatch) {
       { routing, step: promised },
       { of: 'step' as const, no },
     ]
-    await bookWork(change, { at, dispatch, by: member, qty, hours })
+    await bookWork(change, { at, wo: order.wo, dispatch, by: member, qty, hours })
     left = round(left - qty, 6)
   }
 }

@@ -229,9 +229,16 @@ test('a line takes the materials of what it is making, also where another produc
   const line = { name: '铸造线', wsId: '', type: '', leader: member, members: [member] }
   const { id } = (await post('/line/save', line, owner)).data
   await post('/line/step/add', { id, name: '熔铸' }, owner)
-  const used = async () =>
-    (await get('/mat/lines', owner)).find((fed: FedLine) => fed.line.id === id).feeds[0].uses[0].per10k
+  const use = async () =>
+    (await get('/mat/lines', owner)).find((fed: FedLine) => fed.line.id === id).feeds[0].uses[0]
+  const used = async () => (await use()).per10k
   expect(await used()).toBe(10_000)
+  // What lies in a second warehouse is there too, and a ton weighs a ton.
+  const fresh = { name: '铝锭', unit: '吨' }
+  const lying = [1, 2].map((qty) => ({ sku: 'AL', wh: `WH-0${qty}`, qty, fresh }))
+  const keeper = { ...session, company: OTHER_COMPANY }
+  await app.database.change(({ sql }) => stockShelf({ sql, session: keeper }, lying))
+  expect(await use()).toMatchObject({ stock: 1, elsewhere: 2, kg: 1000 })
   const order = {
     lineId: id,
     rt: rts[1],

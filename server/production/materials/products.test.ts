@@ -104,3 +104,38 @@ test('a batch near its expiry is warned of, and leaves the stock when it is scra
   expect((await get('/inv/alerts')).low_stock).toMatchObject([{ name: '胶水', qty: 3 }])
   expect(await get('/lot/list')).toMatchObject([{ no: 'L1', qty: 0, st: '已处置' }])
 })
+
+test('material that was picked for an order which is then closed is free again, and charged once to whoever uses it', async () => {
+  const { inside, post, get } = await openCompany(app, 702)
+  await inside(async (change) => {
+    await MATERIALS.put(change, material({ sku: 'M-1', name: '钢板', unit: 'kg', price: 5 }))
+    await stockShelf(change, [{ sku: 'M-1', wh: 'WH-01', qty: 1000, fresh: { name: '钢板', unit: 'kg' } }])
+  })
+  const bill = { product_code: 'G1', product_name: '货架', mat_name: '', sku: 'M-1', qty: 4.2, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id } = await post('/bizdata/customer/save', { ...untyped, n: '远山', credit: 50_000 })
+  const take = async () => {
+    const items = [{ product_code: 'G1', product_name: '货架', unit: '个', qty: 100, price: 20 }]
+    const dates = { order_date: '', deliver_date: '' }
+    const sold = { customer_id: Number(id.slice(2)), customer_name: '', ...dates, items }
+    const { order_no } = await post('/so/save', { ...sold, seen: { newest: Number.MAX_SAFE_INTEGER } })
+    const work = { order: order_no, qty: 100, unit: '个', machine: '', team: '', plan: '', due: '' }
+    const { no } = await post('/prod/wo/save', { ...work, seen: { newest: Number.MAX_SAFE_INTEGER } })
+    await post('/bom/pick', { no })
+    return { order_no, no }
+  }
+  const cost = async () => {
+    const { list } = await get(`/fin/voucher/list?period=${dayText().slice(0, 7)}`)
+    const lines = list.flatMap(({ items }: any) => items).filter((line: any) => line.subject_code === '5001')
+    return lines.reduce((all: number, { debit, credit }: any) => all + debit - credit, 0)
+  }
+  const { order_no } = await take()
+  expect(await cost()).toBe(2100)
+  const order = (await get('/so/list')).list.find((each: any) => each.order_no === order_no)
+  await post('/so/deliver', { order_id: order.id, close: true })
+  expect(await cost()).toBe(0)
+  await inside(async (change) => expect((await stockAt(change, 'M-1', 'WH-05'))!.qty).toBe(420))
+  await take()
+  expect(await cost()).toBe(2100)
+})

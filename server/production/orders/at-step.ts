@@ -83,6 +83,12 @@ export async function orderMeant(change: InCompany, at: AtStep, wo: string | und
   return isKnown ? order : WORKORDERS.put(change, { ...order, rt: at.routing.code })
 }
 
+/** The work order that a dispatch names. Without a word, its reports find the only one that fits then. */
+export async function orderDispatchedTo(change: InCompany & { body: { wo?: string } }, at: AtStep) {
+  const { wo } = change.body
+  return wo ? (await orderMeant(change, at, wo))!.no : wo
+}
+
 /** The routing's step at which a work order's operation is done. */
 export async function stepOfOrder(
   reading: InCompany,

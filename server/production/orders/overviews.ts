@@ -13,6 +13,7 @@ import { countOrders, ORDERS } from '../../sales/orders/orders'
 import { recipeFor } from '../materials/recipes/products'
 import { finishedToday } from '../output'
 import { LINES } from '../structure/records'
+import { countRunning } from './running'
 import { forCaller, PICKS, unfinishedWorkOrders, workOrderCounts, workOrderOf, WORKORDERS } from './records'
 
 const read = { module: 'mes' } as const
@@ -40,7 +41,8 @@ export const overviews: Endpoints<OverviewsApi> = {
     right: read,
     async run(reading) {
       const openOrders = await countOrders(reading, 'open')
-      return { ...(await workOrderCounts(reading)), openOrders, output: await finishedToday(reading) }
+      const [running, output] = [await countRunning(reading), await finishedToday(reading)]
+      return { ...(await workOrderCounts(reading)), running, openOrders, output }
     },
   },
 
@@ -122,11 +124,12 @@ export const openWorkOrders: Waiting<'wo'> = {
 export const runningWorkOrders: Teller<Figure> = {
   right: read,
   async tell(sql, session) {
-    const { total, 生产中, 已完工 } = await workOrderCounts({ sql, session })
-    if (!total) return undefined
+    const { total, 已完工 } = await workOrderCounts({ sql, session })
+    const running = await countRunning({ sql, session })
+    if (!total && !running) return undefined
     return {
       label: '在产工单',
-      value: 生产中,
+      value: running,
       unit: '单',
       note: `完成率 ${percent(已完工, total)}%`,
     }

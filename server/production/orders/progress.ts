@@ -60,6 +60,8 @@ export interface WorkReport {
   bad_qty?: number
   /** The day of the work; today without it. */
   wd?: string
+  /** What it has earned its worker. */
+  wage?: number
 }
 
 /**
@@ -67,7 +69,7 @@ export interface WorkReport {
  * screens show one progress. Answers how many pieces it has finished, and nothing when the operation is gone.
  */
 export async function countReport(change: Booker, report: WorkReport) {
-  const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText() } = report
+  const { wo_no, op_id, good_qty, bad_qty = 0, wd = dayText(), wage = 0 } = report
   const workOrder = await WORKORDERS.get(change, wo_no)
   const op = workOrder?.ops.find(({ id }) => id === op_id)
   if (!workOrder || (op_id && !op)) return undefined
@@ -77,9 +79,13 @@ export async function countReport(change: Booker, report: WorkReport) {
     ...started(reported(workOrder, op, good_qty, bad_qty)),
     reported: { ...workOrder.reported, [month]: pieces },
     last: wd,
+    wages: withWage(workOrder, op_id, wage),
   })
   return exact(now.done - workOrder.done)
 }
+
+export const withWage = ({ wages }: Pick<WorkOrder, 'wages'>, op: number, wage: number) =>
+  wage ? { ...wages, [op]: round((wages?.[op] ?? 0) + wage) } : wages
 
 /**
  * How many pieces have passed an operation after a report. No more reach it than have left the ones before it, as far as
@@ -123,11 +129,12 @@ function reported(before: WorkOrder, op: Operation | undefined, good: number, ba
 /**
  * The work order after its operations have moved on. What has passed the last one is done, and the order is finished
  * once good and spoilt pieces have reached its plan or its last open operation has ended. Once its goods were received,
- * it stays as it is.
+ * or its plan is accounted for, it stays as it is.
  */
 export function movedOn<Row extends WorkOrder>(before: Row, ops: Operation[], reported = before.done): Row {
   const { qty, inDone, st } = before
-  if (inDone) return { ...before, ops }
+  const isComplete = !WORK_ORDER_STATES[st].open && before.done + spoiltOf(before) >= qty
+  if (inDone || isComplete) return { ...before, ops }
   const passed = sum(lastOf({ qty, ops }), (share) => share.done)
   const done = Math.max(reported, Math.min(passed, qty))
   const hasEnded = before.ops.some(isOpen) && !ops.some(isOpen)

@@ -7,7 +7,7 @@ import { demoPicks, demoWorkOrders } from './demo'
 
 const SIGHTS: Sights<WorkOrder> = {
   read: { module: 'mes' },
-  hidden: (caller) => (caller.seesPrices ? [] : ['price', 'rates']),
+  hidden: (caller) => (caller.seesPrices ? [] : ['price', 'rates', 'wages']),
 }
 
 export const WORKORDERS = list('workOrders', {

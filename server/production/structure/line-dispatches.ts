@@ -10,6 +10,7 @@ import { audit } from '../../base/audit'
 import { toldTwin } from '../floor/dispatch-twins'
 import { advance } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
+import { orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
 import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
@@ -42,6 +43,10 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
           refuse(`${each.name} 不在本线人员中`),
       )
 
+      const wo = await orderDispatchedTo(change, {
+        routing,
+        step: routing.steps.find(({ id }) => chosen.has(id))!,
+      })
       const { prod, unit } = routing
       const demo = [...(routing.demo ? ['prod', 'steps'] : []), ...(isDemoText(line, 'name') ? ['line'] : [])]
       const dispatch = await LINE_DISPATCHES.put(change, {
@@ -57,6 +62,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
         date: dayText(),
         shift,
         st: '生产中',
+        wo,
         by: by || '—',
         note: note || '—',
         demo: demo.length ? demo : undefined,
@@ -89,7 +95,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const routing = await ROUTINGS.get(change, dispatch.rt)
       const step = routing && stepMeant(routing, reported)
       const by = await workerMeant(change, change.body.by)
-      const work = { by, qty, dispatch: { of: 'line' as const, no } }
+      const work = { by, qty, wo: dispatch.wo, dispatch: { of: 'line' as const, no } }
       const booked = step && (await bookWork(change, { at: { routing, step }, ...work }))
       await audit(change, '工序报工', `${dispatch.line} ${reported.name} +${qty}`)
       return { log: booked?.log }

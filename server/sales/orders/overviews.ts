@@ -15,6 +15,7 @@ import type { InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
 import { unfinishedWorkOrders } from '../../production/orders/records'
+import { countRunning } from '../../production/orders/running'
 import { purchased } from '../../purchasing/orders/orders'
 import { worthOf } from '../../warehouse/ledger'
 import { stockRows } from '../../warehouse/stock'
@@ -101,7 +102,7 @@ export const overviews: Endpoints<
           low_stock: stock.filter(isLow).length,
         },
         production: {
-          open_wo: dueDays.length,
+          open_wo: await countRunning(reading),
           late_wo: dueDays.filter((day) => instantOf(day) && day < today).length,
         },
         sales: {

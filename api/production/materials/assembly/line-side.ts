@@ -1,7 +1,7 @@
 /** The line-side store: semi-finished goods come in as output, and leave it for an assembly or a step. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../../lists'
-import { Filled, Signed, Text } from '../../../schemas'
+import { Adding, Filled, Newest, Signed, Text } from '../../../schemas'
 import type { StockRow } from '../../../warehouse/stock'
 import type { AssemblyState } from '../../states'
 import type { HourlyFigures } from './routings'
@@ -67,29 +67,38 @@ export interface LedgerRow extends Goods, Pick<Stamps, 'demo'> {
   note: string
 }
 
-export const NewOutput = Type.Object({
-  /** Empty for a good that the store doesn't hold yet, which `name` and `unit` then describe. */
-  sku: Text('半成品'),
-  name: Text('半成品名称', 60),
-  unit: Text('单位', 10),
-  qty: Signed('产出数量'),
-  wo: Text('工单'),
-  note: Text('备注', 200),
-  by: Text('录入人', 40),
-})
+export const NewOutput = Adding(
+  { newest: Newest },
+  Type.Object({
+    /** Empty for a good that the store doesn't hold yet, which `name` and `unit` then describe. */
+    sku: Text('半成品'),
+    name: Text('半成品名称', 60),
+    unit: Text('单位', 10),
+    qty: Signed('产出数量'),
+    wo: Text('工单'),
+    note: Text('备注', 200),
+    by: Text('录入人', 40),
+  }),
+)
 export type NewOutput = Static<typeof NewOutput>
 
 /** An empty `wh` means the company's first finished-goods store. */
-export const LineAssembly = Type.Object({ fg: Filled('成品'), qty: Signed('组装数量'), wh: Text('入库仓库') })
+export const LineAssembly = Adding(
+  { newest: Newest },
+  Type.Object({ fg: Filled('成品'), qty: Signed('组装数量'), wh: Text('入库仓库') }),
+)
 export type LineAssembly = Static<typeof LineAssembly>
 
-export const SimpleAssembly = Type.Object({
-  semi: Text('半成品'),
-  used: Signed('消耗数量'),
-  fg: Text('成品'),
-  made: Signed('产出数量'),
-  wh: Text('入库仓库'),
-})
+export const SimpleAssembly = Adding(
+  { newest: Newest },
+  Type.Object({
+    semi: Text('半成品'),
+    used: Signed('消耗数量'),
+    fg: Text('成品'),
+    made: Signed('产出数量'),
+    wh: Text('入库仓库'),
+  }),
+)
 export type SimpleAssembly = Static<typeof SimpleAssembly>
 
 export interface LineSideApi {

@@ -1,7 +1,7 @@
 /** How finished goods are put together, and the reports of that work. */
 import { type Static, Type } from '@sinclair/typebox'
 import type { Stamps, Stored } from '../../../lists'
-import { Figure, Filled, OneOf, type Saving, Signed, Text } from '../../../schemas'
+import { Adding, Figure, Filled, Newest, OneOf, type Saving, Signed, Text } from '../../../schemas'
 import type { ByCode, Equipment, PayMode, WorkMode } from '../../structure/routings'
 
 declare module '../../../lists' {
@@ -114,13 +114,16 @@ export interface AssemblyReport {
   at: string
 }
 
-export const NewReport = Type.Object({
+export const ReportFields = Type.Object({
   art: Text('组装工艺'),
   qty: Signed('组装数量'),
   hours: Figure('实际工时'),
   mode: OneOf('计价方式', ['计件', '计时']),
   rate: Signed('单价'),
 })
+export type ReportFields = Static<typeof ReportFields>
+
+export const NewReport = Adding({ newest: Newest }, ReportFields)
 export type NewReport = Static<typeof NewReport>
 
 export interface AssemblyRoutingsApi {

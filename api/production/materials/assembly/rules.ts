@@ -11,7 +11,7 @@ import type { StockRow } from '../../../warehouse/stock'
 import { inUnit } from '../../../warehouse/units'
 import { servingRow } from '../../floor/needs'
 import { ASSEMBLY_STATES } from '../../states'
-import type { AssemblyRouting, FinishedGood, HourlyFigures, NewReport, Part } from './routings'
+import type { AssemblyRouting, FinishedGood, HourlyFigures, ReportFields, Part } from './routings'
 import type { Assembly, Goods, LedgerRow } from './line-side'
 
 /** Yuan for an hour of one person's work, wherever labour is costed by a quota. */
@@ -104,7 +104,10 @@ export function assemblyNeeds(
 }
 
 /** The wage of a report, beside what the routing's crew and speed would lead one to expect. */
-export function assemblyWage(routing: AssemblyRouting, { qty, hours, mode, rate }: Omit<NewReport, 'art'>) {
+export function assemblyWage(
+  routing: AssemblyRouting,
+  { qty, hours, mode, rate }: Omit<ReportFields, 'art'>,
+) {
   const crew = hourlyFigures(routing).labor || 1
   const stdHours = routing.speed ? qty / routing.speed : 0
   return {

@@ -2,12 +2,12 @@
 import { html, nothing } from 'lit-html'
 import type { Imported } from '../../../../api/commerce/shop/catalogue'
 import { actions, button } from '../../../kit/buttons'
-import { sheet } from '../../../kit/dialogs'
+import { say, sheet } from '../../../kit/dialogs'
 import { chooseFiles } from '../../../kit/files'
 import { field, form } from '../../../kit/form'
 import { callout, type View } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { decodeText } from '../../../kit/texts'
+import { decodeText, isWorkbook, SAVE_AS_CSV } from '../../../kit/texts'
 import { toast } from '../../../kit/toast'
 import { apiPost } from '../../../shell/rest'
 import { saved } from '../../../shell/saving'
@@ -37,7 +37,9 @@ export async function shImportOpen(site_id = 0): Promise<void> {
   async function chooseFile() {
     const [file] = await chooseFiles({ accept: '.csv,.txt,text/csv' })
     if (!file) return
-    pasted.set({ text: decodeText(await file.arrayBuffer()) })
+    const bytes = await file.arrayBuffer()
+    if (isWorkbook(bytes)) return say(SAVE_AS_CSV)
+    pasted.set({ text: decodeText(bytes) })
     readText()
   }
 

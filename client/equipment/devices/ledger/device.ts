@@ -11,7 +11,7 @@ import type {
 } from '../../../../api/equipment/devices/records'
 import { isUnchecked, statusAfter } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
-import { roundedYuan } from '../../../../api/money'
+import { roughYuan, roundedYuan } from '../../../../api/money'
 import { shortDay } from '../../../../api/times'
 import { actions, button, link } from '../../../kit/buttons'
 import type { Colour } from '../../../kit/colours'
@@ -28,7 +28,7 @@ import { apiGet, apiPost } from '../../../shell/rest'
 import { c, show } from '../../../shell/routing'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { act } from '../../pieces'
-import { healthOf, utilisationOfWeek, wan } from '../figures'
+import { healthOf, utilisationOfWeek } from '../figures'
 import { missing, toHome } from '../pieces'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
 import { brandAndModel, isLineMeant, categoryName, DEVICES, MAINTENANCE_PLANS } from '../records'
@@ -83,7 +83,7 @@ function masterData(device: Device) {
       ['品牌型号', brandAndModel(device)],
       ['装机功率', `${kw} kW`],
       ['投产年份', y],
-      ['设备价值', val ? `¥${wan(val)}万` : ''],
+      ['设备价值', val ? roughYuan(val) : ''],
       ['设备状态', deviceTag(st)],
       ['关联工序', step],
       ['所在产线', line],

@@ -2,7 +2,7 @@
 import type { RepairStats } from '../../../../api/equipment/devices/costs'
 import { isUsable } from '../../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../../api/equipment/states'
-import { percent, round, roundedYuan } from '../../../../api/money'
+import { inLargeUnit, percent, roughYuan, round, roundedYuan } from '../../../../api/money'
 import { button } from '../../../kit/buttons'
 import { barRow, fmt, kpi, kpis } from '../../../kit/figures'
 import { card, notes, page } from '../../../kit/page'
@@ -15,7 +15,7 @@ import { apiGet } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
 import { bars } from '../../pieces'
 import { exportAssets, exportMaintenance, exportRepairs } from './exports'
-import { powerOf, valueOf, wan } from '../figures'
+import { powerOf, valueOf } from '../figures'
 import { toHome, wrapped } from '../pieces'
 import { categories, categoryName, deviceName, DEVICES } from '../records'
 
@@ -132,7 +132,7 @@ export async function vAssetRpt() {
       { back: toHome(), title: '📊 设备资产报表', sub: '按分类 · 数量 · 资产 · 功率 · 稼动' },
       kpis(
         kpi('设备总数', DEVICES.length, '台', '在册'),
-        kpi('资产总值', fmt(wan(valueOf(DEVICES))), '万', '全厂'),
+        kpi('资产总值', ...inLargeUnit(valueOf(DEVICES)), '全厂'),
         kpi('装机总功率', fmt(powerOf(DEVICES)), 'kW', '合计'),
         kpi('可用设备', available, '台', `${available}/${DEVICES.length} 可用`),
       ),
@@ -142,14 +142,14 @@ export async function vAssetRpt() {
         table(categories(), [
           ['设备分类', categoryName],
           ['数量', ({ devices }) => devices.length, 'n'],
-          ['资产总值', ({ devices }) => `${wan(valueOf(devices))}万`, 'sum'],
+          ['资产总值', ({ devices }) => roughYuan(valueOf(devices)), 'sum'],
           ['总功率', ({ devices }) => `${powerOf(devices)} kW`, 'n'],
           ['可用', ({ devices }) => `${devices.filter(isUsable).length} 台`, 'n'],
-          ['单台均值', ({ devices }) => `${round(valueOf(devices) / 10_000 / devices.length, 1)}万`, 'n'],
+          ['单台均值', ({ devices }) => roughYuan(valueOf(devices) / devices.length), 'n'],
         ]),
       ),
       notes(
-        '资产按设备「设备价值」计，单位万元',
+        '资产按设备「设备价值」计',
         '单台均值=分类资产÷数量，便于横向对比设备层次',
         '可用=运行+待机+待检',
       ),

@@ -24,7 +24,7 @@ import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
 import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
-import { inIndustryWords, inWords, loadLists } from '../../../shell/mirrors'
+import { inIndustryWords, inWords, loadLists, newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, here, show } from '../../../shell/routing'
@@ -48,6 +48,7 @@ import {
   toLineWork,
 } from '../pieces'
 import { ASSEMBLY_ROUTINGS } from '../records'
+import { seenOf } from '../../../kit/edits'
 
 function storeField() {
   const stores = goodsStores().map(({ id, name }) => [id, name] as const)
@@ -63,7 +64,11 @@ async function freshOnRefusal(booked: Promise<boolean>, entry: { set(values: {})
 
 export async function vAsmLine() {
   state.v = 'asmline'
-  const [goods] = await ready([WSTOCK, WEIGHTS, WAREHOUSES, ASSEMBLY_ROUTINGS], inWords(apiGet('/asm/goods')))
+  const [goods, newest] = await ready(
+    [WSTOCK, WEIGHTS, WAREHOUSES, ASSEMBLY_ROUTINGS],
+    inWords(apiGet('/asm/goods')),
+    newestIn('assemblies'),
+  )
   const head = { back: toLineWork(), title: '🔧 成品组装线', sub: '用半成品组装成品 · 多料配比 · 自动扣减' }
   if (!goods.length) return c(page(head, noRegister()))
   const entry = form({
@@ -78,7 +83,8 @@ export async function vAsmLine() {
         '',
         entry.view(
           '确认组装并入库',
-          ({ fg, qty, wh = '' }) => freshOnRefusal(saveLineAssembly({ fg, qty, wh }), entry),
+          ({ fg, qty, wh = '' }) =>
+            freshOnRefusal(saveLineAssembly({ fg, qty, wh, seen: seenOf(newest, 'newest') }), entry),
           {
             live: ({ fg, qty = 0 }) =>
               needsOf(
@@ -180,7 +186,7 @@ function saveLineAssembly(entry: LineAssembly) {
 
 export async function vAsmNew() {
   state.v = 'asmnew'
-  await ready([WSTOCK, WAREHOUSES])
+  const [newest] = await ready([WSTOCK, WAREHOUSES], newestIn('assemblies'))
   const semis = semiChoices()
   const goods = WSTOCK.filter(isFinishedGood).map(
     (row) => [keyOf(row), `${row.name}（${whOf(row.wh).name} · ${amount(row)}）`] as const,
@@ -200,7 +206,17 @@ export async function vAsmNew() {
   )
   const submit = () =>
     entry.submit(({ semi = '', used, fg, made, wh = '' }) =>
-      freshOnRefusal(saveAssembly({ semi, used, fg: stockByKey(fg)?.sku ?? '', made, wh }), entry),
+      freshOnRefusal(
+        saveAssembly({
+          semi,
+          used,
+          fg: stockByKey(fg)?.sku ?? '',
+          made,
+          wh,
+          seen: seenOf(newest, 'newest'),
+        }),
+        entry,
+      ),
     )
   const draw = (): void =>
     c(

@@ -17,7 +17,7 @@ import { table } from '../../../kit/table'
 import { myName } from '../../../shell/company'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
-import { inIndustryWords, windowOf } from '../../../shell/mirrors'
+import { inIndustryWords, newestIn, windowOf } from '../../../shell/mirrors'
 import { reach } from '../../../shell/reach'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
@@ -30,6 +30,7 @@ import { WAREHOUSES, whOf, WSTOCK } from '../../../warehouse/stock/records'
 import { quantityField, titleLine } from '../../orders/pieces'
 import { ROUTINGS } from '../../structure/records'
 import { loose, nameCell, plus, stacked, toLineWork } from '../pieces'
+import { seenOf } from '../../../kit/edits'
 
 export function semiChoices() {
   return semiOfLine(WSTOCK).map((row) => [row.sku, `${row.name}（现有 ${amount(row)}）`] as const)
@@ -146,9 +147,10 @@ const ordersReach = reach()
 
 export async function vSemiIn() {
   state.v = 'semiin'
-  const [{ rows: workOrders, more }] = await ready(
+  const [{ rows: workOrders, more }, newest] = await ready(
     [WSTOCK, ROUTINGS],
     windowOf('workOrders', { newest: ordersReach.newest }),
+    newestIn('semiLogs'),
   )
   const older = ordersReach.more('列出更早的工单', more)
   const steps = producingSteps(workOrders)
@@ -195,7 +197,7 @@ export async function vSemiIn() {
         )
       : nothing
   const entry = output.view('确认录入', ({ sku = '', wo = '', ...typed }) =>
-    saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo }),
+    saveOutput({ ...typed, sku, wo: chosen()?.order.no ?? wo, seen: seenOf(newest, 'newest') }),
   )
   const draw = (): void =>
     c(

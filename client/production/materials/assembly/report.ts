@@ -1,7 +1,11 @@
 /** Reports of assembly work, with their wages beside the crew's quota. */
 import { html, nothing } from 'lit-html'
 import { yuan } from '../../../../api/money'
-import type { FinishedGood, NewReport } from '../../../../api/production/materials/assembly/routings'
+import type {
+  FinishedGood,
+  NewReport,
+  ReportFields,
+} from '../../../../api/production/materials/assembly/routings'
 import { assemblyWage } from '../../../../api/production/materials/assembly/rules'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -9,7 +13,7 @@ import { callout, card, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { TOTAL_UNIT } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
-import { inIndustryWords } from '../../../shell/mirrors'
+import { inIndustryWords, newestIn } from '../../../shell/mirrors'
 import { ready } from '../../../shell/ready'
 import { apiGet, apiPost } from '../../../shell/rest'
 import { c, redraw } from '../../../shell/routing'
@@ -18,13 +22,15 @@ import { state } from '../../../shell/state'
 import { amount } from '../../../warehouse/stock/pieces'
 import { fixed, headed, hourly, money, nameCell, toLineWork } from '../pieces'
 import { ASSEMBLY_ROUTINGS } from '../records'
+import { seenOf } from '../../../kit/edits'
 
 export async function vAsmReport() {
   state.v = 'asmreport'
-  const [{ count, qty, wage, newest }, goods] = await ready(
+  const [{ count, qty, wage, newest }, goods, last] = await ready(
     [ASSEMBLY_ROUTINGS],
     apiGet('/asm/reports'),
     apiGet('/asm/goods'),
+    newestIn('assemblyReports'),
   )
   const routings = ASSEMBLY_ROUTINGS.map(({ code, name }) => [code, `${code} · ${name}`] as const)
   const report = form({
@@ -50,7 +56,7 @@ export async function vAsmReport() {
         'mes.edit',
         card(
           '新报工',
-          report.view('提交组装报工', (typed) => save(whole(typed)), {
+          report.view('提交组装报工', (typed) => save({ ...whole(typed), seen: seenOf(last, 'newest') }), {
             live: (typed) => expected(whole(typed), goods),
           }),
         ),
@@ -80,11 +86,17 @@ export async function vAsmReport() {
   )
 }
 
-function whole({ art = '', qty = 0, hours = 0, mode = '计件', rate = 0 }: Partial<NewReport>): NewReport {
+function whole({
+  art = '',
+  qty = 0,
+  hours = 0,
+  mode = '计件',
+  rate = 0,
+}: Partial<ReportFields>): ReportFields {
   return { art, qty, hours, mode, rate }
 }
 
-function expected(report: NewReport, goods: FinishedGood[]) {
+function expected(report: ReportFields, goods: FinishedGood[]) {
   const routing = ASSEMBLY_ROUTINGS.by('code').get(report.art)
   if (!routing) return nothing
   const { qty, hours, mode } = report

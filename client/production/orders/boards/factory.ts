@@ -71,7 +71,7 @@ export async function vBoard() {
       kpis(
         kpi('今日产量', output.value, output.unit, output.note),
         ...ofEachState({
-          生产中: kpi('在产工单', fmt(counts.生产中), '', '生产中'),
+          生产中: kpi('在产工单', fmt(counts.running), '', '生产中'),
           待开工: kpi('待开工', fmt(counts.待开工), '', '已派工'),
           已完工: kpi('已完工', fmt(counts.已完工), '', '待入库/已入库'),
         }),
@@ -166,7 +166,7 @@ export async function vBoardTV() {
         </header>
         ${kpis(
           kpi(`今日产量（${output.unit}）`, output.value),
-          kpi('在产工单', fmt(counts.生产中)),
+          kpi('在产工单', fmt(counts.running)),
           kpi('运行产线', `${running}/${LINES.length}`),
           kpi('设备故障', faulty.length, '', '', faulty.length ? 'dn' : ''),
         )}

@@ -1,6 +1,7 @@
 /** Making a dispatch, and reporting its steps. */
 import { html } from 'lit-html'
 import { yuan } from '../../../../api/money'
+import { stepCode } from '../../../../api/production/floor/step-codes'
 import type { Worker } from '../../../../api/production/floor/steps'
 import type { LineDispatch } from '../../../../api/production/structure/lines'
 import { stepUnit } from '../../../../api/production/structure/routing-rules'
@@ -18,6 +19,7 @@ import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
 import { backTo, c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
+import { dispatchOrders } from '../../floor/order-field'
 import { loadWorkers, nameNow, workerMeant } from '../../floor/people'
 import { gone, sideBySide, stack } from '../pieces'
 import { lineOf, LINES, routingOf, ROUTINGS } from '../records'
@@ -33,6 +35,7 @@ export async function vDispatchNew(preset?: string) {
   const products = ROUTINGS.map(
     ({ code, prod, steps }) => [code, `${prod}（${steps.length} 道工序）`] as const,
   )
+  const works = dispatchOrders(() => order.set({ wo: undefined }))
   const order = form(
     {
       lineId: field.select('生产线', lines, {
@@ -43,15 +46,21 @@ export async function vDispatchNew(preset?: string) {
         value: ROUTINGS[0]?.code,
         none: products.length ? false : '暂无工艺路线',
       }),
+      wo: works.field,
       qty: quantity('派工数量', '请填写派工数量'),
       shift: field.select('班次', ['白班', '夜班', '加班'], { value: '白班', none: false }),
       by: field.text('派工人', { value: myName(), max: 40 }),
       note: field.text('备注', { hint: '如 旺季急单', max: 200 }),
     },
-    () => draw(),
+    () => (lookForOrders(), draw()),
   )
   const routing = () => routingOf(order.draft.rt ?? '')
   const steps = () => routing()?.steps ?? []
+  /** The dispatch belongs to one of the work orders at its first step. */
+  function lookForOrders() {
+    const [first] = steps()
+    if (first) void works.look(stepCode(order.draft.rt ?? '', first))
+  }
   const members = () => lineOf(order.draft.lineId ?? '')?.members ?? []
 
   // Everything is ticked at first, also after another line or product is chosen.
@@ -66,10 +75,11 @@ export async function vDispatchNew(preset?: string) {
   })
 
   const saveDispatch = () =>
-    order.submit(async ({ lineId = '', rt = '', shift = '白班', ...rest }) => {
+    order.submit(async ({ lineId = '', rt = '', shift = '白班', wo, ...rest }) => {
       const chosen = {
         steps: steps().flatMap((step) => (unticked.has(step) ? [] : step.id)),
         members: members().filter((each) => !unticked.has(memberKey(each))),
+        wo: works.sent(wo),
         seen: seenOf(newest, 'newest'),
       }
       return saved(apiPost('/line/dispatch', { lineId, rt, shift, ...rest, ...chosen }), {
@@ -90,7 +100,10 @@ export async function vDispatchNew(preset?: string) {
           title: '＋ 新建派工单',
           sub: '选线 · 选产品 · 定工序 · 点人',
         },
-        card('', stack(order.fields('lineId', 'rt'), sideBySide(order.fields('qty', 'shift', 'by', 'note')))),
+        card(
+          '',
+          stack(order.fields('lineId', 'rt', 'wo'), sideBySide(order.fields('qty', 'shift', 'by', 'note'))),
+        ),
         html`<div class="two">
           ${card(`本单工序（${steps().length} 道）`, rows(steps(), stepRow, '请先新增工艺路线'))}
           ${card(
@@ -105,6 +118,7 @@ export async function vDispatchNew(preset?: string) {
         button('确认派工', saveDispatch, 'main'),
       ),
     )
+  lookForOrders()
   draw()
 }
 

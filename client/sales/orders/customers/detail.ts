@@ -1,6 +1,6 @@
 /** One customer with its account, its file, its orders and its receipts. */
 import { html, nothing } from 'lit-html'
-import { inWan, roundedYuan } from '../../../../api/money'
+import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
@@ -53,12 +53,11 @@ export async function vCustomerDetail(id: string) {
       card(
         '账务概况',
         kpis(
-          kpi('累计销售', inWan(amt), '万元', `${cnt} 笔订单`),
-          kpi('已回款', inWan(back), '万元', `回款率 ${shareOf(back, amt)}%`),
+          kpi('累计销售', ...inLargeUnit(amt), `${cnt} 笔订单`),
+          kpi('已回款', ...inLargeUnit(back), `回款率 ${shareOf(back, amt)}%`),
           kpi(
             '应收未收',
-            inWan(due),
-            '万元',
+            ...inLargeUnit(due),
             use === undefined ? '信用额度不限' : `信用占用 ${use}%`,
             due ? 'wn' : '',
           ),

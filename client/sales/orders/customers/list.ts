@@ -1,7 +1,7 @@
 /** The customers from the sales side: what each has bought, paid and still owes. */
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
-import { inWan, roundedYuan } from '../../../../api/money'
+import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import type { Customer } from '../../../../api/sales/customers/parties'
 import { cusDue, isCustomer } from '../../../../api/sales/customers/party-rules'
 import { customerState } from '../../../../api/sales/customers/states'
@@ -68,9 +68,9 @@ export async function openCustomers() {
 function figures({ all, active, paused, amt, back, due }: DataOf<'GET /sales/account-totals'>) {
   return kpis(
     kpi('客户总数', all, '家', `合作中 ${active} 家`),
-    kpi('累计销售', inWan(amt), '万元', '含在产订单'),
-    kpi('已回款', inWan(back), '万元', `回款率 ${shareOf(back, amt)}%`),
-    kpi('应收未收', inWan(due), '万元', paused ? `${paused} 家异常` : '全部正常', due ? 'wn' : ''),
+    kpi('累计销售', ...inLargeUnit(amt), '含在产订单'),
+    kpi('已回款', ...inLargeUnit(back), `回款率 ${shareOf(back, amt)}%`),
+    kpi('应收未收', ...inLargeUnit(due), paused ? `${paused} 家异常` : '全部正常', due ? 'wn' : ''),
   )
 }
 

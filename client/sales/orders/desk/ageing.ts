@@ -1,5 +1,5 @@
 /** What each customer owes, by its age. */
-import { inWan, roundedYuan, sum } from '../../../../api/money'
+import { inLargeUnit, roundedYuan, sum } from '../../../../api/money'
 import type { Account } from '../../../../api/sales/orders/desk'
 import { type Bands, marketOf } from '../../../../api/sales/orders/rules'
 import { today } from '../../../kit/dates'
@@ -30,10 +30,10 @@ export async function vAging() {
     page(
       { back: toHub(), title: '📅 应收账款账龄', sub: `${today()} · 按未收天数分档` },
       kpis(
-        kpi('应收总额', inWan(due), '万元', `${accounts.length} 家客户`),
-        kpi('30 天内', inWan(totals[0]), '万元', '正常账期'),
-        kpi('31-90 天', inWan(totals[1] + totals[2]), '万元', '需跟进催收', 'wn'),
-        kpi('90 天以上', inWan(totals[3]), '万元', totals[3] ? '高风险' : '无', 'dn'),
+        kpi('应收总额', ...inLargeUnit(due), `${accounts.length} 家客户`),
+        kpi('30 天内', ...inLargeUnit(totals[0]), '正常账期'),
+        kpi('31-90 天', ...inLargeUnit(totals[1] + totals[2]), '需跟进催收', 'wn'),
+        kpi('90 天以上', ...inLargeUnit(totals[3]), totals[3] ? '高风险' : '无', 'dn'),
       ),
       card(
         '账龄分布',

@@ -1,6 +1,6 @@
 /** The sales desk: orders, shipments and receipts at a glance. */
 import type { DataOf } from '../../../../api/contract'
-import { inWan, roundedYuan } from '../../../../api/money'
+import { inLargeUnit, roundedYuan } from '../../../../api/money'
 import type { Shipment } from '../../../../api/sales/orders/desk'
 import { SHIPMENT_STATES } from '../../../../api/sales/orders/states'
 import { shortDay } from '../../../../api/times'
@@ -57,10 +57,10 @@ export async function vSales() {
 
 function figures({ ordered, paid, shipments, shipped, due }: DataOf<'GET /sales/desk'>) {
   return kpis(
-    kpi('本月销售额', inWan(ordered.amount), '万元', `${ordered.count} 笔订单`),
+    kpi('本月销售额', ...inLargeUnit(ordered.amount), `${ordered.count} 笔订单`),
     kpi('已发货', shipped, '笔', `待发 ${shipments - shipped} 笔`),
-    kpi('本月回款', inWan(paid.amount), '万元', `${paid.count} 笔到账`),
-    kpi('应收未收', inWan(due), '万元', '需跟进催收', 'wn'),
+    kpi('本月回款', ...inLargeUnit(paid.amount), `${paid.count} 笔到账`),
+    kpi('应收未收', ...inLargeUnit(due), '需跟进催收', 'wn'),
   )
 }
 

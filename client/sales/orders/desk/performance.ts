@@ -1,7 +1,7 @@
 /** This month's orders and receipts, and its largest customers, products and orders. */
 import { html } from 'lit-html'
 import { groupBy } from '../../../../api/groups'
-import { inWan } from '../../../../api/money'
+import { inLargeUnit } from '../../../../api/money'
 import type { SalesOrder } from '../../../../api/sales/orders/orders'
 import { marketOf, shareOf } from '../../../../api/sales/orders/rules'
 import { actions, button } from '../../../kit/buttons'
@@ -34,9 +34,9 @@ export async function vSalesPerf() {
     page(
       { back: toHub(), title: '📊 销售业绩', sub: `${month} · 订单 / 回款 / 结构` },
       kpis(
-        kpi('销售总额', inWan(sales), '万元', `${orders.length} 笔订单`),
-        kpi('已回款', inWan(received), '万元', `回款率 ${sales ? rate : 0}%`),
-        kpi('平均单值', inWan(sales / (orders.length || 1)), '万元', '单笔均值'),
+        kpi('销售总额', ...inLargeUnit(sales), `${orders.length} 笔订单`),
+        kpi('已回款', ...inLargeUnit(received), `回款率 ${sales ? rate : 0}%`),
+        kpi('平均单值', ...inLargeUnit(sales / (orders.length || 1)), '单笔均值'),
         isDemoCompany()
           ? kpi('目标完成', Math.min(rate + 18, 100), '%', '月目标 120 万')
           : kpi('目标完成', '—', '', '未设月目标'),

@@ -25,6 +25,9 @@ import {
 import { loadRejected, rejectionNote } from '../../../equipment/quality/rejected'
 import { customerField, offerOrdersOf, toHub } from '../pieces'
 import { loadCustomerNames, loadOrdersOf } from '../records'
+import { may } from '../../../shell/may'
+import { askWhich } from '../../../kit/dialogs'
+import { bringIntoSight } from '../../../shell/in-sight'
 
 export async function vShipNew() {
   state.v = 'cus'
@@ -121,7 +124,7 @@ export async function vShipNew() {
         {
           done: ({ name, unit, wh, left }) =>
             `已发货：${name} ${values.qtyN} ${unit} 从 ${wh}/${loc} 出库，剩余 ${left}`,
-          next: () => show('vSales'),
+          next: ({ no }) => leadOn(no, order),
         },
       )
     },
@@ -140,6 +143,18 @@ export async function vShipNew() {
       ),
     ),
   )
+}
+
+/** The goods have left, and nobody has billed them yet. */
+async function leadOn(no: string, order: string) {
+  const ways = [
+    ...(order && may('chain.edit') ? [['bill', `结算订单 ${order}，生成应收账款`] as const] : []),
+    ...(may('wms.edit') ? [['note', '叫车送货，打印发货单'] as const] : []),
+    ['', '回到销售管理'] as const,
+  ]
+  const way = await askWhich(order ? '已出库，还没有生成应收账款。接下来：' : '已出库。接下来：', ways)
+  if (way === 'bill') return bringIntoSight(show('vChain'), order)
+  return way === 'note' ? show('vLogiOrderNew', undefined, no) : show('vSales')
 }
 
 function stockHint({ goods, whId, qtyN }: { goods?: string; whId?: string; qtyN?: number }) {

@@ -80,6 +80,13 @@ export const lineSide: Endpoints<LineSideApi> = {
   'POST /lineside/output': {
     right: edit,
     body: NewOutput,
+    stands: (change) =>
+      SEMI_OUTPUTS.sameSince(change, ({ no, sku, name, qty, unit, wo, by }) => {
+        const { body } = change
+        const isSame = sku === body.sku || (!body.sku && name === body.name.trim())
+        const isAlike = isSame && qty === body.qty && wo === (body.wo || '—')
+        return isAlike && `${by} 刚录入过 ${name} ${qty} ${unit}（${no}）`
+      }),
     async run(change) {
       const { body, session } = change
       if (body.qty <= 0) refuse('请填写产出数量')
@@ -115,6 +122,7 @@ export const lineSide: Endpoints<LineSideApi> = {
   'POST /asm/line': {
     right: edit,
     body: LineAssembly,
+    stands: (change) => sameAssembly(change, change.body.fg, change.body.qty),
     async run(change) {
       const { qty } = change.body
       if (qty <= 0) refuse('请填写组装数量')
@@ -167,6 +175,7 @@ export const lineSide: Endpoints<LineSideApi> = {
   'POST /asm/simple': {
     right: edit,
     body: SimpleAssembly,
+    stands: (change) => sameAssembly(change, change.body.fg, change.body.made),
     async run(change) {
       const { used, made, fg: sku } = change.body
       if (used <= 0) refuse('请填写半成品消耗数量')
@@ -203,6 +212,12 @@ export const lineSide: Endpoints<LineSideApi> = {
     },
   },
 }
+
+const sameAssembly = (change: Parameters<typeof ASSEMBLIES.sameSince>[0], sku: string, made: number) =>
+  ASSEMBLIES.sameSince(change, ({ no, fg, by }) => {
+    const isSame = fg.sku === sku && fg.qty === made
+    return isSame && `${by} 刚组装入库过 ${fg.name} ${made} ${fg.unit}（${no}）`
+  })
 
 function refuseShort(words: string, needs: PartNeed[]) {
   const names = needs.filter(({ ok }) => !ok).map(({ name }) => name)

@@ -77,6 +77,13 @@ export const assemblyRoutings: Endpoints<AssemblyRoutingsApi> = {
   'POST /asm/report': {
     right: edit,
     body: NewReport,
+    // Colleagues report their own work.
+    stands: (change) =>
+      ASSEMBLY_REPORTS.sameSince(change, ({ no, art, qty, name, unit, filedBy }) => {
+        const { body, session } = change
+        const isSame = filedBy === session.user && art === body.art && qty === body.qty
+        return isSame && `您刚报过 ${name} ${qty} ${unit}（${no}）`
+      }),
     async run(change) {
       const { art, qty, hours, mode, rate } = change.body
       const routing = (await ASSEMBLY_ROUTINGS.get(change, art)) ?? refuse('请选择组装工艺')
