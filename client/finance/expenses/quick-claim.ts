@@ -37,9 +37,10 @@ export async function openQuickClaim(item = '', dept = '') {
   const entry = form({
     name: field.text('报销人姓名', { required: true, value: myName(), max: 40 }),
     dept: choiceField('报销部门', choices.depts, dept || myUser().dept, deptName),
-    item: choices.items.length
+    // Without budgets, no item is more likely than another, and each is booked to its own account.
+    item: choices.budgeted.length
       ? choiceField('费用科目', choices.items, item)
-      : field.select('费用科目', [] as string[], { none: '暂无预算科目' }),
+      : field.select('费用科目', choices.items, { value: item || undefined }),
     amt: amountField('报销金额', '请填写报销金额'),
     date: field.date('费用发生日期', { required: true, value: dayText() }),
     reason: field.text('报销事由', {
