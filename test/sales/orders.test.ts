@@ -69,7 +69,7 @@ test(
     const phone = await leader.open()
     await press(phone, '业务全链路')
     await press(phone, '+ 新建销售订单')
-    await fill(phone, { 产品名称: '画册', 数量: '800', 单价: '6.25', 产品编码: 'P001' })
+    await fill(phone, { 产品名称: '画册', 数量: '800', 单位: '本', 单价: '6.25', 产品编码: 'P001' })
     await press(phone, '保存')
     await press(phone, '转生产')
     await agree(phone, '会自动展开 BOM 用料')

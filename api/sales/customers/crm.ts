@@ -45,6 +45,8 @@ export interface CrmCustomer extends Pick<Stamps, 'demo'> {
 }
 
 export interface CrmRow extends CrmCustomer {
+  /** The name, and which of several with that name it is. */
+  label: string
   need_follow: boolean
   opp_count: number
   opp_amount: number

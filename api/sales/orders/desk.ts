@@ -90,6 +90,8 @@ export interface Account extends Listed<'id' | 'n' | 'term'> {
 
 /** What a customer has ordered and paid. */
 export interface Turnover extends Listed<'n' | 'term' | 'back'> {
+  /** Which of several customers of one name it is. */
+  label?: string
   ordered: number
   /** The demonstration estimates it instead. */
   owed?: Owed

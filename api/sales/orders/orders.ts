@@ -19,6 +19,8 @@ export interface SalesOrder {
   qty: string
   /** The same in numbers, one for each unit; missing in orders that the chain doesn't know. */
   ordered?: { qty: number; unit: string }[]
+  /** What each of its products sells for; missing in orders that the chain doesn't know. */
+  sold?: { prod: string; amount: number }[]
   size: string
   paper: string
   /** The process steps, joined by " / ". */
@@ -49,7 +51,7 @@ export interface OrderExpense {
 export interface OrdersApi {
   /** The figures at the head of the ERP's home; amounts in yuan. */
   'GET /sales/home': {
-    data: { ordered: number; received: number; unaudited: number; inTransit: number; waitingQuotes: number }
+    data: { ordered: number; received: number; unaudited: number; inTransit?: number; waitingQuotes: number }
   }
   /** `?order=`. Those whose documents the caller may see. */
   'GET /sales/expenses': { data: OrderExpense[] }

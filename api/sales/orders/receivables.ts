@@ -18,7 +18,7 @@ export interface Receivable {
 }
 
 /** As the page lists it. */
-export type ListedReceivable = Receivable & Static<TObject<typeof PaidBack>>
+export type ListedReceivable = Receivable & Static<TObject<typeof PaidBack>> & { label: string }
 
 export type ReceivableSums = Record<
   'total' | 'received' | 'bal' | 'overdue' | 'overdue_cnt' | 'count',

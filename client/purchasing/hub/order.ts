@@ -122,7 +122,7 @@ function history({ order, receipts, notes, payments }: OrderDetail, isFull: bool
     overdue > 0
       ? { title: '预计到货', text: tinted(`${expectDate} ⚠ 已逾期 ${overdue} 天`, 'red'), colour: 'red' }
       : { title: '预计到货', text: expectDate, colour: 'blue' },
-    ...(receipts.length ? receipts.map(receiptStep) : [{ title: '待收货' }]),
+    ...(receipts.length || order.ended ? receipts.map(receiptStep) : [{ title: '待收货' }]),
     ...shipments.map(shipmentStep),
     ...(order.ended ? [{ title: '不再到货', text: barred(order.ended.date, order.ended.by) }] : []),
     ...notes.map(({ no, date, wh, bin, lines }): Step => {

@@ -223,9 +223,11 @@ function quoteForm(request: QuoteRequest) {
 export async function vRfqNew() {
   await begin(WSTOCK)
   const goods = [...goodsNames()]
-  const entry = form({
+  const unitOf = (sku = '') => stockRowOf(sku)?.unit ?? '件'
+  let chosen = goods[0]?.[0]
+  const fields = {
     sku: field.select('采购物料', goods, {
-      value: goods[0]?.[0],
+      value: chosen,
       required: '请选择物料',
       none: '暂无库存物料',
     }),
@@ -234,8 +236,13 @@ export async function vRfqNew() {
       max: 60,
     }),
     qty: field.number('数量', { value: 100 }),
-    unit: field.text('单位', { value: inTrade('卷', '件'), max: 20 }),
+    unit: field.text('单位', { value: unitOf(chosen), max: 20 }),
     need: field.date('需求日期'),
+  }
+  const entry = form(fields, ({ sku }) => {
+    if (sku === chosen) return
+    chosen = sku
+    entry.set({ unit: unitOf(sku) })
   })
   const view = entry.view('创建询价单', ({ sku, qty = 0, unit, ...others }) => {
     if (!(qty > 0)) return say('请输入有效数量')
@@ -246,7 +253,7 @@ export async function vRfqNew() {
       mat: stockRowOf(sku)!.name,
       ...others,
       qty,
-      unit: unit || '件',
+      unit: unit || unitOf(sku),
       ...OPEN,
       quotes: [],
     })

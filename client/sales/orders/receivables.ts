@@ -1,4 +1,5 @@
 /** What customers owe: totals, ageing, and the most urgent receivables. */
+import { RECEIVING } from '../../../api/sales/orders/duties'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
@@ -48,6 +49,10 @@ export function vAR() {
           button('+ 应收单', () => editReceivable(reload), 'main'),
         ),
         ifMay(
+          RECEIVING,
+          button('回款登记', () => show('vPayNew')),
+        ),
+        ifMay(
           'crm.view',
           button('客户信用', () => show('vCRM', 'credit')),
         ),
@@ -71,9 +76,9 @@ function bucketBar({ name, cnt, amt, pct }: DataOf<'GET /ar/aging'>['buckets'][n
 }
 
 function receivableRow(receivable: ListedReceivable, reload: Reload) {
-  const { customer, order_no, due_date, bal, overdue, overdue_days } = receivable
+  const { label, order_no, due_date, bal, overdue, overdue_days } = receivable
   return row({
-    title: customer || '—',
+    title: label || '—',
     text: `${order_no} · 到期 ${due_date || '—'}`,
     end: overdue
       ? tinted(over(html`<b>${roundedYuan(bal)}</b>`, `逾期 ${overdue_days} 天`), 'red')

@@ -29,7 +29,16 @@ import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
 import { dropFile } from '../../shell/files'
 import { addFollow, productOf, saveProduct } from './archive'
-import { addCustomer, CUSTOMERS, editedTeam, firstTeam, seenCustomer, seenParty, teamsNow } from './parties'
+import {
+  addCustomer,
+  CUSTOMERS,
+  editedTeam,
+  firstTeam,
+  namesOfCustomers,
+  seenCustomer,
+  seenParty,
+  teamsNow,
+} from './parties'
 import { CONTACTS, CONTRACTS, FOLLOWS, newestFirst, OPPORTUNITIES, PRODUCTS, VISITS } from './records'
 import { dealingsOf } from './trade'
 import { typedFigure } from './typed'
@@ -67,13 +76,17 @@ export const crm: Endpoints<CrmApi> = {
         !kw || `${n}\n${short}\n${contact}\n${ph}`.toLowerCase().includes(kw)
       const opps = groupBy(await OPPORTUNITIES.all(reading), ({ customer_id }) => customer_id)
       const today = dayText()
+      const names = await namesOfCustomers(reading)
       const found = (await CUSTOMERS.shown(reading)).filter(matches).toReversed()
       // Whoever has no limit takes up none of it.
       const limited = found.filter(({ credit }) => credit)
       const [limit, used] = [sum(limited, ({ credit }) => credit), sum(limited, cusDue)]
       const sent = found.slice(0, Number(reading.query.most) || undefined).map(await teamsNow(reading))
       return {
-        list: sent.map((each) => crmRow(each, opps.get(each.rid) ?? [], today)),
+        list: sent.map((each) => ({
+          ...crmRow(each, opps.get(each.rid) ?? [], today),
+          label: names.get(each.id) ?? each.n,
+        })),
         count: found.length,
         credit: { limit, used, free: round(limit - used), over: found.filter(isOver).length },
       }
@@ -205,7 +218,7 @@ function crmCustomer(customer: Customer & Stamps): CrmCustomer {
   }
 }
 
-function crmRow(customer: Customer & Stamps, opps: Opportunity[], today: string): CrmRow {
+function crmRow(customer: Customer & Stamps, opps: Opportunity[], today: string): Omit<CrmRow, 'label'> {
   const used = cusDue(customer)
   return Object.assign(crmCustomer(customer), {
     need_follow: needsFollow(customer, today),

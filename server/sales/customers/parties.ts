@@ -60,6 +60,10 @@ export async function customerNamed(reading: InCompany, typed: string) {
   return (exact ?? theOneNamed(folded, foldedName(typed), '家客户'))?.customer
 }
 
+/** What lists call each customer, by id: of two with one name, each says which it is. */
+export const namesOfCustomers = async (reading: InCompany) =>
+  new Map([...pickerNames(await CUSTOMERS.all(reading))].map(([{ id }, name]) => [id, name]))
+
 type Taking = (change: InCompany, customer: Customer) => Promise<void>
 const takings: Taking[] = []
 

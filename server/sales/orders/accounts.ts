@@ -14,7 +14,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { checkedName } from '../../org/people'
-import { addCustomer, CUSTOMERS, firstTeam } from '../customers/parties'
+import { addCustomer, CUSTOMERS, firstTeam, namesOfCustomers } from '../customers/parties'
 import { ordered, ordersOf } from './orders'
 import { agesByCustomer } from './bills'
 import { invoicedByOrder } from './invoices'
@@ -52,17 +52,19 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
     async run(reading) {
       const ages = await realAges(reading)
       const orders = groupBy(await ordered(reading), ({ party }) => party)
+      const names = await namesOfCustomers(reading)
       return (await CUSTOMERS.all(reading)).map((customer) => {
         const { id, n, term, back, demo } = customer
         const ordered = sum(orders.get(id) ?? [], ({ amount }) => amount)
         const owed = ages && { due: cusDue(customer), lateDays: ages.get(id)?.lateDays ?? 0 }
-        return { n, term, back, demo, ordered, owed }
+        const label = names.get(id) === n ? undefined : names.get(id)
+        return { n, label, term, back, demo, ordered, owed }
       })
     },
   },
 
   'GET /sales/customer-names': {
-    right: ERP,
+    right: SEES_INVOICES,
     run: async (reading) =>
       [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back, demo }, n]) => ({
         id,

@@ -29,7 +29,7 @@ import { WORKORDERS } from '../../production/orders/records'
 import { stopWorkFor } from '../../production/orders/team'
 import { inStockUnit, stockByCode, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
-import { customerNamed, CUSTOMERS } from '../customers/parties'
+import { customerNamed, CUSTOMERS, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
 import { addShipment, heldIn, takeGoods } from './goods'
 import { ORDERS } from './orders'
@@ -51,7 +51,14 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
     async run(reading) {
       const { rows, more } = await newestAndOpen(reading, CHAIN_ORDERS, reading.query.newest)
       const work = groupBy(await CHAIN_WORK.open(reading), ({ order_id }) => order_id)
-      return { list: rows.map((order) => listedOrder(order, work.get(order.id))), more }
+      const names = await namesOfCustomers(reading)
+      const list = rows.map((order) => {
+        const listed = listedOrder(order, work.get(order.id))
+        const own = names.get(order.party)
+        // An order keeps the name of its day; only a namesake needs telling apart.
+        return own?.startsWith(`${order.customer_name}（`) ? { ...listed, customer_name: own } : listed
+      })
+      return { list, more }
     },
   },
 
@@ -366,6 +373,7 @@ export async function storeOrder(change: InCompany, order: ChainOrder) {
     prod: items.map(productOf).join('、') || '—',
     qty: amounts.map(({ qty, unit }) => `${qty} ${unit}`).join('、'),
     ordered: amounts,
+    sold: items.map((line) => ({ prod: productOf(line) || '—', amount: line.amount })),
     size: '',
     paper: '',
     proc: '',

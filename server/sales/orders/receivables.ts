@@ -15,7 +15,7 @@ import { newId } from '../../base/ids'
 import { audit } from '../../base/audit'
 import { voucherOf } from '../../finance/ledger/vouchers'
 import { checkedName } from '../../org/people'
-import { customerNamed, CUSTOMERS } from '../customers/parties'
+import { customerNamed, CUSTOMERS, namesOfCustomers } from '../customers/parties'
 import { typedFigure } from '../customers/typed'
 import {
   type Bill,
@@ -60,11 +60,13 @@ export const receivables: Endpoints<ReceivablesApi> = {
         select * from receivables where company = ${session.company} and received = amount
         order by id desc limit ${SHOWN - open.length}`
       const customers = new Map((await CUSTOMERS.all(reading)).map((customer) => [customer.id, customer]))
+      const names = await namesOfCustomers(reading)
       const list = [...open, ...settled].map((bill) => {
         const customer = customers.get(bill.party)
         return {
           ...shownBill({ ...bill, customer: customer?.n ?? bill.customer }),
           ...paidBack(bill, customer),
+          label: names.get(bill.party) ?? bill.customer,
         }
       })
       return { list, sum: await receivableSums(reading) }

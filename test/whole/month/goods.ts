@@ -44,7 +44,14 @@ export async function takeTheOrder() {
   await tap(phone, '保存客户')
   await agree(phone, '已新增客户：北岸家具')
   await go(seller, '业务全链路', '+ 新建销售订单')
-  await fill(phone, { 交货日: '2031-12-22', 产品名称: '铰链', 数量: 50_000, 单价: 2.26, 产品编码: 'P001' })
+  await fill(phone, {
+    交货日: '2031-12-22',
+    产品名称: '铰链',
+    数量: 50_000,
+    单位: '件',
+    单价: 2.26,
+    产品编码: 'P001',
+  })
   await press(phone, '保存')
   await sees(phone, 'SO-3112-001', '113,000')
 }

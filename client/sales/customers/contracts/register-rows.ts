@@ -64,6 +64,12 @@ export const daysToEnd = (contract: Registered, today = dayText()) => daysLeft(d
 export const isCarriedOut = (contract: Registered) =>
   Boolean(REGISTER_STATES[contract.st].running) && !isExpired(daysToEnd(contract))
 
+/** The contract is over, also where nobody has said so in its state. */
+export const hasEnded = (contract: Registered) => {
+  const { running, expired } = REGISTER_STATES[contract.st]
+  return Boolean(expired || (running && isExpired(daysToEnd(contract))))
+}
+
 function demoContracts(): Registered[] {
   const all = [
     [DEMO_CUSTOMERS[0], '春联印刷合同', 120_000, '印刷订单', -30, 4, '执行中', ''],

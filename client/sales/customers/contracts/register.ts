@@ -19,6 +19,7 @@ import {
   CONTRACTS,
   daysOf,
   daysToEnd,
+  hasEnded,
   isCarriedOut,
   REGISTER_STATES,
   REGISTER_TYPES,
@@ -43,9 +44,7 @@ export function vContractHome() {
         kpi('合同总数', CONTRACTS.length),
         kpi('合同总额', yuan(sum(CONTRACTS, ({ amt }) => amt))),
         kpi('执行中', running.length),
-        due
-          ? kpi('临期(≤30天)', due, '', '', 'dn')
-          : kpi('已到期', CONTRACTS.filter(({ st }) => REGISTER_STATES[st].expired).length),
+        due ? kpi('临期(≤30天)', due, '', '', 'dn') : kpi('已到期', CONTRACTS.filter(hasEnded).length),
       ),
       card(
         '合同清单',
@@ -76,6 +75,7 @@ function contractRow(contract: Registered) {
 
 function stateTag(contract: Registered) {
   const { running, tone } = REGISTER_STATES[contract.st]
+  if (hasEnded(contract)) return tag('已到期', 'red')
   return running && daysToEnd(contract) <= DUE_DAYS ? tag('⚠ 临期', 'red') : tag(contract.st, tone)
 }
 

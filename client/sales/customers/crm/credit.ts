@@ -26,7 +26,7 @@ export function creditTab({ list, count, credit: { limit, used, free, over } }: 
       kpi('超额客户', over, '', '需催收', over ? 'dn' : 'ok'),
     ),
     callout(
-      '额度占用 = 该客户未收完的应收账款（fin_receivables）。超过额度会在下单时提醒，额度为 0 表示不限。',
+      '额度占用 = 该客户未收完的应收账款（fin_receivables）。下单时连同未开单的在手订单一起核对，超过额度会提醒。额度为 0 表示不限。',
     ),
     rows(list, (customer) => creditRow(customer, about(customer), fmt), '还没有客户'),
   ]
@@ -64,10 +64,10 @@ function fileRow(customer: CrmRow, reload: Reload) {
 }
 
 function creditRow(customer: CrmRow, about: string, money: (amount: number) => string, buttons?: View) {
-  const { name, credit_limit, used, available, over } = customer
+  const { label, credit_limit, used, available, over } = customer
   const share = percent(used, credit_limit)
   return row({
-    title: name,
+    title: label,
     mark: over ? tag('超额', 'red') : tag('正常', 'green'),
     text: [
       about,

@@ -19,6 +19,9 @@ import { amountOf, firstWord, money, orderTag, toHub } from '../pieces'
 
 const MOST_BARS = 30
 
+/** An order's products, each with its own amount. The demonstration's bear their size behind a blank. */
+const soldOf = ({ prod, amount, sold = [{ prod: firstWord(prod), amount: amount ?? 0 }] }: SalesOrder) => sold
+
 export async function vSalesPerf() {
   state.v = 'cus'
   const month = ymd().slice(0, 7)
@@ -55,9 +58,9 @@ export async function vSalesPerf() {
         ${card(
           '产品销售结构',
           ranking(
-            orders,
-            ({ prod }) => firstWord(prod),
-            ({ prod }) => firstWord(prod),
+            orders.flatMap(soldOf),
+            ({ prod }) => prod,
+            ({ prod }) => prod,
             'pur',
           ),
         )}
@@ -85,13 +88,13 @@ export async function vSalesPerf() {
 }
 
 /** Sums the orders by `keyOf`. Each bar bears the name that its newest order has. */
-function ranking(
-  orders: readonly SalesOrder[],
-  keyOf: (order: SalesOrder) => string,
-  nameOf: (order: SalesOrder) => string,
+function ranking<Sold extends { amount?: number }>(
+  all: readonly Sold[],
+  keyOf: (sold: Sold) => string,
+  nameOf: (sold: Sold) => string,
   colour: Colour,
 ) {
-  const ranked = [...groupBy(orders, keyOf).values()]
+  const ranked = [...groupBy(all, keyOf).values()]
     .map((own) => ({ name: nameOf(own.at(-1)!), amount: amountOf(own) }))
     .sort((a, b) => b.amount - a.amount)
     .slice(0, MOST_BARS)

@@ -57,7 +57,7 @@ export async function vRecon() {
         table(
           lines,
           [
-            ['客户', ({ n }) => firstWord(n)],
+            ['客户', ({ n, label }) => label ?? firstWord(n)],
             ['账期', ({ term }) => term || '—'],
             ['订单额', ({ ordered }) => roundedYuan(ordered), 'n'],
             ['已回款', ({ back }) => tinted(roundedYuan(back), 'green'), 'n'],
