@@ -90,7 +90,7 @@ function hasRole(holder: Holder, right: Right) {
 const LEVELS: readonly ServerRole[] = ['staff', 'manager', 'admin']
 
 /** Whether the one's level is above the other's. */
-function isHigher(one: { role?: ServerRole }, other: { role: ServerRole }) {
+export function isHigher(one: { role?: ServerRole }, other: { role: ServerRole }) {
   return LEVELS.indexOf(one.role ?? 'staff') > LEVELS.indexOf(other.role)
 }
 

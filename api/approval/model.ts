@@ -145,6 +145,8 @@ export interface FlowNode {
   users: Who[]
   /** The user ids of those among them who only stand in: nobody was chosen yet, or who was chosen can't be asked. */
   standIns?: number[]
+  /** Of a document: nobody was drawn here, so who leads the filer may decide in the owner's place. */
+  undrawn?: true
   /** How the people are found when a document is filed; `users` without it. */
   atype?: ApproverType
   /** For the type `role`: everyone who holds one of these posts. */

@@ -27,6 +27,6 @@ export const hint = (text: View) => (text ? note(text) : nothing)
 export const barred = (...pieces: unknown[]) => pieces.filter(Boolean).join(' ｜ ')
 
 /** Stands in place of a screen for who lacks the price right. */
-export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string) {
-  c(page(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。')))
+export function lockPanel(head: Parameters<typeof page>[0], text: string, why: string, ...below: View[]) {
+  c(page(head, locked(text, why, '需要查看请联系管理员开通「金额权限」。'), ...below))
 }

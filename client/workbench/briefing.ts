@@ -13,7 +13,7 @@ export function reminders(list: readonly Reminder[]): View {
         row({
           icon,
           title,
-          text: lines.map((line) => `· ${line}`),
+          text: lines.join(' · '),
           end,
           edge: 'amber',
           open: () => nav(view),

@@ -42,13 +42,17 @@ export async function checkPassword<Account extends { id?: number; password: str
   { sql, change, address }: Pick<Database, 'sql' | 'change'> & { address: string },
   { kind, login, password, device = '', account, refusal = '账号或密码错误', advice }: Guess<Account>,
 ): Promise<Account> {
-  const limits: Limit[] = [
-    { name: `${kind} ${address}`, most: 300, minutes: 10 },
-    { name: guessesFrom(address, login, kind), most: 10, minutes: 10, forgives: true },
-  ]
-  // A login that nobody has is counted too, or the refusal would tell.
-  if (!account?.id || !(await knowsDevice(sql, account.id, device)))
-    limits.push({ name: guessesAt(account?.id ?? login, kind), most: 100, minutes: 60, advice })
+  const ofLogin = { name: guessesFrom(address, login, kind), most: 10, minutes: 10, forgives: true } as const
+  // Strangers who guess shut out neither the account's own devices nor a factory that shares their address. A login that
+  // nobody has is counted too, or the refusal would tell.
+  const isKnown = account?.id && (await knowsDevice(sql, account.id, device))
+  const limits: Limit[] = isKnown
+    ? [ofLogin]
+    : [
+        { name: `${kind} ${address}`, most: 300, minutes: 10 },
+        ofLogin,
+        { name: guessesAt(account?.id ?? login, kind), most: 100, minutes: 60, advice },
+      ]
   return countFailure(change, limits, async () => {
     if (!(await passwordFits(password, account?.password)) || !account) return refuse(refusal)
     return account

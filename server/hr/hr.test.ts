@@ -231,8 +231,20 @@ test('leave is each person’s own, comes back with a withdrawal or rejection, a
   ])
   expect(await head.must('GET /hr/leave/mine')).toEqual([])
   expect((await worker.call('POST /approval/resubmit', { no: first })).msg).toContain('额度不足')
+  // Nobody was drawn at the first level, so whoever leads the worker's department, or one above it, may decide there.
+  expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
+  const place = (onChart: boolean) =>
+    app.database.change(
+      ({
+        sql,
+      }) => sql`update departments set on_chart = ${onChart}, parent_id = case when ${onChart} = 0 then 0 else (
+        select id from departments where company = ${OTHER_COMPANY} and name = '生产部') end
+        where company = ${OTHER_COMPANY} and name = '后道车间'`,
+    )
+  await place(true)
   // Above three days the flow has a second level, which the head can't take as well.
   expect(await head.must('POST /hr/leave/decide', { no: second, ok: true })).toEqual({ st: '待审批' })
+  await place(false)
   expect((await head.call('POST /hr/leave/decide', { no: second, ok: true })).msg).toContain('正在等待 岚峪')
   await boss.must('POST /approval/decide', { no: second, step: 1, ok: false, op: '' })
   expect([await used(), await waiting()]).toEqual([0, []])
@@ -500,7 +512,7 @@ test('中层 sees pay only as a head, who reaches no other department’s by mov
   await saveEmployee(app, boss.token, { ...record, isHead: true })
   expect(await slips()).toMatchObject([{ no: 'E002' }, { no: 'E004', dept: '后道车间' }])
   expect((await head.must('GET /lists/window?list=assess')).rows).toMatchObject([{ emp: 'E004' }])
-  await head.must('POST /dept/del', { id: other!.id })
+  await boss.must('POST /dept/del', { id: other!.id })
   expect((await rename({ ...own!, name: '后道车间' }, '装订车间')).msg).toContain('请联系管理层')
 })
 
@@ -520,7 +532,8 @@ test('a member has the department, post and name of their record', async () => {
     pos: '计划员',
   })
   const record = { no: 'E004', name: '改名', ph: '13700000001', dept: '生产部', pos: '调度' }
-  expect(await saveEmployee(app, head.token, record)).toMatchObject({ ok: true })
+  expect((await saveEmployee(app, head.token, record)).msg).toContain('请联系管理层')
+  expect(await saveEmployee(app, boss.token, record)).toMatchObject({ ok: true })
   expect((await boss.must('GET /member/list')).at(-1)).toMatchObject({
     name: '改名',
     dept: '生产部',

@@ -2,8 +2,12 @@
  * A request and its approval document are one thing under one number, on whichever screen it is filed or decided: the
  * general approval form makes a request too, and every request follows its document.
  */
+import { mayUse } from '../base/caller'
+import { departmentTree } from '../approval/documents/approvers'
+import { isBelow } from '../../api/org/departments'
+import { HIRING, INVITING } from '../../api/org/duties'
+import { inScope, isWorking } from '../../api/org/employee-rules'
 import type { Static } from '@sinclair/typebox'
-import { isWorking } from '../../api/org/employee-rules'
 import {
   type ApprovalDocument,
   awaited,
@@ -35,7 +39,7 @@ import { audit } from '../base/audit'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
-import { employeeByNo, employeesOf, enrolMembers, ownRecord } from '../org/employees'
+import { employeeByNo, employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 import { markLeave } from './days'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
 import { myself, personOf } from './staff'
@@ -175,22 +179,30 @@ follow('leave', 'leave', LEAVE)
 follow('ot', 'overtime', OVERTIME_WORK)
 follow('transfer', 'transfer', TRANSFER)
 
+/** Whether the caller keeps the records of this employee's department, or of one above it. Moving people is for 管理层. */
+async function leads(change: Acting, emp: string, isTransfer: boolean) {
+  if (!mayUse(change.session, isTransfer ? HIRING : INVITING)) return false
+  const [scope, employee] = [await scopeOf(change), await employeeByNo(change, emp)]
+  const { deptId = 0 } = employee ?? {}
+  return inScope(scope, { deptId }) || isBelow(await departmentTree(change), deptId, scope.dept ?? 0)
+}
+
 /**
- * A decision on one of this subsystem's own screens. A supervisor takes the place of the flow's first approver, and an
- * administrator that of any; the later levels of the flow still follow.
+ * A decision on one of this subsystem's own screens. The drawn approver decides. Where nobody was drawn at the first
+ * level, so does whoever leads the applicant; the later levels of the flow still follow. The owner may decide at any.
  */
 export async function decide<Row extends Request>(
   change: Acting & { body: Verdict },
   { rows, settle }: Kind<Row>,
 ) {
   const { no, ok } = change.body
-  const { user: id, name, role } = change.session
+  const { user: id, name, owner } = change.session
   const row = (await rows.get(change, no)) ?? refuse('申请不存在')
   if (!stateOf(row.st).waits) refuse(`该申请${row.st}，无需再处理`)
   const doc = await findDocument(change, no)
   if (!doc || !awaited(doc).length) {
     // The document is missing or has ended without its request. Nobody is asked there, so the request is settled here.
-    if (role !== 'admin') refuse('该申请没有待审批的单据，请由管理层在此处理')
+    if (!mayUse(change.session, HIRING)) refuse('该申请没有待审批的单据，请由管理层在此处理')
     const st: Status = ok ? '已通过' : '已驳回'
     await settle(change, { ...row, st })
     const to = (await employeeByNo(change, row.emp))?.userId ?? []
@@ -201,13 +213,15 @@ export async function decide<Row extends Request>(
   }
   const isOwn = doc.byId === id || row.emp === (await ownRecord(change))?.no
   const isAsked = isMyTurn(doc, id)
-  if (isOwn && !isAsked && role !== 'admin') refuse('不能审批自己的申请')
+  if (isOwn && !isAsked && !owner) refuse('不能审批自己的申请')
 
   if (!isAsked) {
     const node = doc.nodes.find((each) => awaitedAt(each).length)!
     const asked = awaitedAt(node)[0]!
     const hasBegun = doc.nodes.some(({ agreed }) => agreed?.length)
-    if (hasBegun && role !== 'admin') refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
+    const isFree =
+      node.undrawn && !hasBegun && (await leads(change, row.emp, rows === (TRANSFERS as List<any>)))
+    if (!owner && !isFree) refuse(`该申请正在等待 ${asked.name} 审批（${node.name}）`)
     node.users = node.users.map((who) => (who.id === asked.id ? { id, name } : who))
   }
   // A document of the general form isn't rejected without an opinion.

@@ -2,6 +2,7 @@
  * Departments with their posts, heads and parents. Everything knows a department by its id. One that only a person's
  * record names, or that was deleted, isn't on the chart, and keeps its id for the day on which it is entered again.
  */
+import { RUNS_COMPANY } from '../../api/rights'
 import { isWorking } from '../../api/org/employee-rules'
 import { type Edit, isEdit } from '../../api/edits'
 import { isBelow } from '../../api/org/departments'
@@ -16,14 +17,15 @@ import { isEmployee, type Who, whoIs } from '../../api/org/who'
 import { ById, Id, Saving } from '../../api/schemas'
 import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
-import { type Endpoints, refuse } from '../base/endpoints'
+import { demand, type Endpoints, refuse } from '../base/endpoints'
 import type { Acting, InCompany } from '../base/lists'
 import { audit } from '../base/audit'
 import { departmentId, noteDuty } from './department-ids'
 import { dependOnPeople, type Leaver } from './duties'
-import { employeesOf, enrolMembers, keepEmployee, refuseOwnGain, scopeOf } from './employees'
+import { employeesOf, enrolMembers, keepEmployee } from './employees'
 import { logOrg } from './log'
 import { activeMembers, checkedName } from './people'
+import { guarded } from './standing'
 
 const right = { module: 'hr', edit: true } as const
 
@@ -38,7 +40,7 @@ export const departments: Endpoints<DepartmentsApi> = {
       const { company } = session
       const all = await departmentsOf(sql, company)
       if (isEdit(body)) {
-        await changeDepartment(change, all, find(all, body.id), body)
+        await guarded(change, () => changeDepartment(change, all, find(all, body.id), body))
         return chartOf(change)
       }
       const name = checkedName(body.name, '部门名称')
@@ -76,13 +78,19 @@ export const departments: Endpoints<DepartmentsApi> = {
   },
 
   'POST /dept/del': {
-    right,
+    right: RUNS_COMPANY,
     body: ById,
     async run(change) {
       const { sql, session, body } = change
-      const dept = find(await departmentsOf(sql, session.company), body.id)
-      await sql`update departments set on_chart = 0, parent_id = 0, posts = '[]', heads = '[]'
-        where company = ${session.company} and id = ${dept.id}`
+      const { company } = session
+      const dept = find(await departmentsOf(sql, company), body.id)
+      // Its people keep its name, and are led from above from now on, like the departments that stood below it.
+      await sql`update departments set on_chart = 0, posts = '[]', heads = '[]'
+        where company = ${company} and id = ${dept.id}`
+      await sql`update departments set parent_id = ${dept.parent} where company = ${company} and parent_id = ${dept.id}`
+      for (const employee of await employeesOf(sql, company))
+        if (employee.deptId === dept.id && employee.isHead)
+          await keepEmployee(sql, company, { ...employee, isHead: false })
       await logOrg(sql, session, '部门', '删除', dept.name)
       return chartOf(change)
     },
@@ -109,7 +117,10 @@ async function changeDepartment(change: Acting, all: ServerDept[], old: ServerDe
     refuseTaken(all, name)
     await rename(change, old, name)
   }
-  if (parent !== old.parent) checkParent(all, old, parent)
+  if (parent !== old.parent) {
+    demand(session, RUNS_COMPANY)
+    checkParent(all, old, parent)
+  }
   const hasHeads = 'heads' in edit.was || 'heads' in edit.now
   const heads = hasHeads ? await markedHeads(change, old.id, dept.heads) : old.heads
   await sql`update departments set parent_id = ${parent ?? 0}, heads = ${JSON.stringify(heads)}
@@ -167,8 +178,6 @@ async function rename(change: Acting, old: ServerDept, name: string) {
   // Taking the name of a department that isn't on the chart joins the people of both.
   const [former] = await sql<{ id: number }>`
     select id from departments where company = ${company} and name = ${name} and on_chart = 0`
-  if (former && session.role !== 'admin' && people.some(({ deptId }) => deptId === former.id))
-    refuse(`已有员工属于「${name}」，合并部门请联系管理层`)
   const joining = [old.id, former?.id ?? old.id]
   if (former) {
     await sql`delete from departments where company = ${company} and id = ${former.id}`
@@ -221,7 +230,6 @@ function checkParent(all: ServerDept[], { id }: ServerDept, parent: number) {
 async function markedHeads(change: Acting, dept: number, numbers: string[] = []) {
   const { sql, session } = change
   const { company } = session
-  const scope = await scopeOf(change)
   const people = await employeesOf(sql, company)
   const heads = [...new Set(numbers)].map((no) =>
     whoIs(people.find((each) => each.no === no) ?? refuse('所选主管已不在员工名单中，请重新选择')),
@@ -231,7 +239,6 @@ async function markedHeads(change: Acting, dept: number, numbers: string[] = [])
     const isHead = heads.some((head) => isEmployee(head, employee))
     if (isHead !== (employee.isHead ?? false)) await keepEmployee(sql, company, { ...employee, isHead })
   }
-  await refuseOwnGain(change, scope)
   return heads
 }
 
@@ -242,7 +249,7 @@ dependOnPeople('部门主管', {
   find: async ({ sql, session }, person) =>
     headed(await departmentsOf(sql, session.company), person).map(({ name }) => name),
   pass: {
-    right,
+    right: RUNS_COMPANY,
     async to(change, { id }, person) {
       const { sql, session } = change
       // Who has only just joined may have no record yet.

@@ -20,9 +20,9 @@ import { checkPassword, TOO_MANY_GUESSES } from '../base/guesses'
 import { DAY, timeText } from '../../api/times'
 import { settleNoticesOf } from '../messaging/notices'
 import { logOrg } from './log'
-import { checkRole } from './members'
 import { checkedName } from './people'
 import { linkRecords } from './record-links'
+import { checkInvited, guarded } from './standing'
 
 /** An application holds the password of a new account, or the `user_id` of an applicant who already has one. */
 export const invitationsTables = [
@@ -60,10 +60,11 @@ export const invitations: Endpoints<InvitationsApi> = {
   'POST /company/invite/direct': {
     right,
     body: DirectInvite,
-    async run({ sql, session, body }) {
+    async run(change) {
+      const { sql, session, body } = change
       const { company } = session
-      checkRole(session, body.role)
       if (await isMember(sql, company, body.phone)) refuse('该手机号已是本企业成员')
+      await checkInvited(change, body)
       // A second invitation takes the first one's place.
       await sql`delete from invites where company = ${company} and phone = ${body.phone}`
       const name = checkedName(body.name)
@@ -148,16 +149,17 @@ export async function admit(
 ) {
   const { company } = session
   const asked = await takeApplication(sql, company, id)
-  checkRole(session, role)
   if (await isMember(sql, company, phone, asked.user_id ?? 0)) refuse('该手机号已是本企业成员')
   const user = asked.user_id ?? (await newAccount(sql, asked, phone))
   if (asked.user_id && phone !== asked.phone) refuse('申请人已有账号，手机号只能由本人更换')
   const name = checkedName(edit.name)
   // The applicant confirms a corrected number with the password: it may be the approver's own.
   const corrected = phone === asked.phone ? null : phone
-  await sql`insert into members (company, user_id, name, role, dept, pos, new_phone)
-    values (${company}, ${user}, ${name}, ${role}, ${deptName}, ${pos}, ${corrected})`
-  await linkRecords(sql, company)
+  await guarded({ sql, session }, async () => {
+    await sql`insert into members (company, user_id, name, role, dept, pos, new_phone)
+      values (${company}, ${user}, ${name}, ${role}, ${deptName}, ${pos}, ${corrected})`
+    await linkRecords(sql, company)
+  })
   await sql`delete from invites where company = ${company} and phone = ${phone}`
   await logOrg(sql, session, '员工', '通过加入', name, `${deptName} ${pos}`.trim())
   return user

@@ -5,6 +5,7 @@ import { inScope } from '../../api/org/employee-rules'
 import { isSwitchedOn, switchAccount } from './accounts'
 import { changeState, employeeByNo, employeesOf, scopeOf } from './employees'
 import { dutiesOf, handOver } from './duties'
+import { guarded } from './standing'
 
 const right = { module: 'hr', edit: true } as const
 
@@ -31,10 +32,12 @@ export const leaving: Endpoints<LeavingApi> = {
       const { no, st, account, to } = change.body
       const record = (await employeeByNo(change, no)) ?? refuse('员工不存在')
       if (!inScope(await scopeOf(change), record)) refuse('只能修改本部门员工的档案')
-      if (to && st === '离职') await handOver(change, record, to)
-      if (account && record.userId)
-        await switchAccount(change, record.userId, st === '在职' ? '启用' : '禁用')
-      await changeState(change, record, st)
+      await guarded(change, async () => {
+        if (to && st === '离职') await handOver(change, record, to)
+        if (account && record.userId)
+          await switchAccount(change, record.userId, st === '在职' ? '启用' : '禁用')
+        await changeState(change, record, st)
+      })
       return null
     },
   },

@@ -1,21 +1,23 @@
 /** The members of a company: who may enter it, and as what. */
+import { inScope } from '../../api/org/employee-rules'
 import { INVITING } from '../../api/org/duties'
 import { type Member, MemberFields, type MembersApi } from '../../api/org/people'
 import { ROLE_NAMES } from '../../api/rights'
 import { Editing } from '../../api/schemas'
 import type { ServerRole } from '../../api/shell/session'
-import { type Caller, mayGiveRole, mayManage, mayUse } from '../base/caller'
+import { mayManage, mayUse } from '../base/caller'
 import type { Sql } from '../base/database'
 import { edited } from '../base/edits'
 import { type Endpoints, refuse } from '../base/endpoints'
 import { endMembership } from '../base/sign-outs'
 import { departmentNames, NO_DEPT } from './department-ids'
 import { departmentsOf } from './departments'
-import { employeesOf, keepEmployee, renameMember } from './employees'
+import { employeesOf, keepEmployee, renameMember, scopeOf } from './employees'
 import { logOrg } from './log'
 import { checkedName } from './people'
-import { enterPhone, takePhone } from './phones'
+import { CHANGES_OWN_PHONE, enterPhone, takePhone } from './phones'
 import { linkRecords } from './record-links'
+import { guarded } from './standing'
 
 /** What decides, besides the level, who may change a member. */
 interface Power {
@@ -64,31 +66,26 @@ export const members: Endpoints<MembersApi> = {
         role: (role: ServerRole) => ROLE_NAMES[role],
         status: (status) => (status ? '在职' : '停用'),
       })
-      if (body.role !== old.role) checkRole(session, body.role)
       if (old.owner && id !== session.user) refuse('主管理员的资料只能由本人修改')
       if (old.owner && (body.role !== old.role || !body.status)) refuse('主管理员不能停用，也不能更改角色')
       if (id === session.user && !body.status) refuse('不能停用自己的账号')
-      if (id === session.user && old.phone && body.phone !== old.phone)
-        refuse('自己的手机号请在「我的 → 更换手机号」中更换')
+      if (id === session.user && old.phone && body.phone !== old.phone) refuse(CHANGES_OWN_PHONE)
 
       const name = body.name === old.name ? old.name : checkedName(body.name)
       const { id: deptId, name: dept } = await departmentFor(sql, company, body.deptId, old)
-      // A head could read anybody's pay by changing sides, by moving them in, or by signing in with their new phone.
-      if (session.role !== 'admin') {
-        if (id === session.user && deptId !== old.deptId) refuse('自己的部门请联系管理层调整')
-        if (old.deptId !== session.deptId && (deptId !== old.deptId || body.phone !== old.phone))
-          refuse('其他部门成员的部门和手机号请联系管理层修改')
-      }
-      if (body.phone !== old.phone)
+      if (body.phone !== old.phone) {
+        if (!inScope(await scopeOf(change), old)) refuse('其他部门成员的手机号请联系管理层修改')
         await (id === session.user ? takePhone(sql, id, body.phone) : enterPhone(change, id, body.phone))
+      }
       if (name !== old.name) await renameMember(sql, session, { id, name: old.name }, name)
-      await sql`update members set dept = ${dept}, dept_id = ${deptId}, role = ${body.role}, status = ${body.status}
-        where company = ${company} and user_id = ${id}`
-      await linkRecords(sql, company)
-      if (deptId !== old.deptId) {
+      await guarded(change, async () => {
+        await sql`update members set dept = ${dept}, dept_id = ${deptId}, role = ${body.role}, status = ${body.status}
+          where company = ${company} and user_id = ${id}`
+        await linkRecords(sql, company)
+        if (deptId === old.deptId) return
         const record = (await employeesOf(sql, company)).find(({ userId }) => userId === id)
         if (record) await keepEmployee(sql, company, { ...record, dept: dept || NO_DEPT })
-      }
+      })
       if (!body.status) await endMembership(sql, company, id)
       await logOrg(sql, session, '员工', '修改成员', name, changeText(old, { ...body, name, dept }))
       return null
@@ -102,11 +99,6 @@ export const members: Endpoints<MembersApi> = {
       from members m join users u on u.id = m.user_id
       where m.company = ${session.company} and m.status = 1 order by m.user_id`,
   },
-}
-
-/** Nobody gives a role above their own. */
-export function checkRole(caller: Caller, wanted: ServerRole) {
-  if (!mayGiveRole(caller, wanted)) refuse('不能设置或修改高于自己的角色')
 }
 
 async function departmentFor(sql: Sql, company: number, id: number | undefined, old: Member) {

@@ -8,9 +8,10 @@ import type { Acting } from '../base/lists'
 import { notify } from '../messaging/notices'
 import { employeesOf, keepEmployee } from './employees'
 
+export const CHANGES_OWN_PHONE = '自己的手机号请在「我的 → 更换手机号」中更换'
 const TAKEN = '该手机号已被其他账号使用'
 
-/** Enters a colleague's new number. The old one goes on signing in. */
+/** Enters a colleague's new number, or takes it from the company's lists. The old one goes on signing in. */
 export async function enterPhone(change: Acting, user: number, phone: string) {
   const { sql, session } = change
   const [account] = await sql<{ phone: string | null; account: string | null }>`
@@ -20,8 +21,7 @@ export async function enterPhone(change: Acting, user: number, phone: string) {
   if (elsewhere) refuse('该成员还加入了其他企业，手机号只能由本人更换')
   if (!phone && !account?.account) refuse('该成员用手机号登录，手机号不能为空')
   const isNew = phone !== '' && phone !== account?.phone
-  await sql`update members set new_phone = ${isNew ? phone : null} where user_id = ${user}`
-  if (!phone) await sql`update users set phone = null, own_password = 0 where id = ${user}`
+  await sql`update members set new_phone = ${isNew || !phone ? phone : null} where user_id = ${user}`
   if (isNew) {
     const [taken] = await sql`
       select id from users where (phone = ${phone} or account = ${phone}) and id <> ${user}

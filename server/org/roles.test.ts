@@ -22,9 +22,10 @@ async function makeRole(name: string, perms: string[], token = owner) {
 }
 
 const mayKeepEmployees = async (token: string) =>
-  (await post(token, '/hr/emp/save', { no: 'E900', name: '新人', dept: '', pos: '' })).status === 200
+  (await post(token, '/hr/emp/save', { no: 'E900', was: {}, now: { emg: '家人' } })).status === 200
 
 test('a change of a role holds from the next request on', async () => {
+  await post(owner, '/hr/emp/save', { no: 'E900', name: '新人', dept: '', pos: '' })
   expect(await mayKeepEmployees(staff)).toBe(false)
   const id = await makeRole('人事专员', ['hr.view', 'hr.edit'])
   await post(owner, '/perm/assign', { uid: STAFF, roleId: id })
@@ -40,6 +41,10 @@ test('a change of a role holds from the next request on', async () => {
     roleName: '人事专员',
   })
 
+  expect(await post(owner, '/perm/role/del', { id })).toMatchObject({
+    msg: expect.stringContaining('李小满'),
+  })
+  await post(owner, '/perm/assign', { uid: STAFF, roleId: 0 })
   await post(owner, '/perm/role/del', { id })
   expect((await app.call('GET /perm/my', { token: staff })).data!.roleName).toBe('')
   const { data: changes } = await app.call('GET /perm/changes', { token: staff })
@@ -50,7 +55,13 @@ test('a change of a role holds from the next request on', async () => {
     ['李小满', '', '人事专员', '岚峪'],
   ])
   const { data: log } = await app.call('GET /org/logs?limit=9&module=角色', { token: staff })
-  expect(log!.map((entry) => entry.action)).toEqual(['删除角色', '修改角色', '分配角色', '新建角色'])
+  expect(log!.map((entry) => entry.action)).toEqual([
+    '删除角色',
+    '分配角色',
+    '修改角色',
+    '分配角色',
+    '新建角色',
+  ])
 })
 
 test('nobody gives what they don’t hold, and roles are the owner’s to assign', async () => {

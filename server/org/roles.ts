@@ -115,12 +115,14 @@ export const roles: Endpoints<RolesApi> = {
     body: ById,
     async run({ sql, session, body }) {
       if (body.id === OWNER_ROLE.id) refuse('主管理员角色不能删除')
+      // Without the role, its holders would have all that their level allows.
+      const holders = await sql<{ name: string }>`
+        select name from members where company = ${session.company} and role_id = ${body.id} order by user_id`
+      if (holders.length)
+        refuse(`还有成员属于该角色，请先为他们分配其他角色：${holders.map(({ name }) => name).join('、')}`)
       const [role] = await sql<{ name: string }>`
         delete from roles where company = ${session.company} and id = ${body.id} returning name`
       if (!role) return refuse('没有这个角色，它可能已被删除')
-      const holders = await sql<{ name: string }>`
-        update members set role_id = null where company = ${session.company} and role_id = ${body.id} returning name`
-      for (const { name } of holders) await logChange(sql, session, name, role.name, '')
       await logOrg(sql, session, '角色', '删除角色', role.name)
       return null
     },
@@ -150,6 +152,7 @@ export const roles: Endpoints<RolesApi> = {
       const { company, user } = session
       const next = await memberWithRole(sql, company, body.uid)
       if (next.owner) refuse('对方已经是主管理员')
+      if (!next.works) refuse(`${next.name} 已离职，不能成为主管理员`)
       // Asked again here: of two transfers at once, the second finds no owner to replace.
       const [former] = await sql`update members set owner = 0, role = 'admin', role_id = null
         where company = ${company} and user_id = ${user} and owner = 1 returning user_id`
@@ -194,8 +197,8 @@ function isPermission(text: string): text is Permission {
 
 /** An enabled member of the company, with the name of the company's role that they hold. */
 async function memberWithRole(sql: Sql, company: number, user: number) {
-  const [member] = await sql<{ name: string; owner: number; role: string }>`
-    select m.name, m.owner, coalesce(r.name, '') as role
+  const [member] = await sql<{ name: string; owner: number; works: number; role: string }>`
+    select m.name, m.owner, m.works, coalesce(r.name, '') as role
     from members m left join roles r on r.company = m.company and r.id = m.role_id
     where m.company = ${company} and m.user_id = ${user} and m.status = 1`
   return member ?? refuse('没有这名成员，或其账号已停用')

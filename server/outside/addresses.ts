@@ -11,7 +11,8 @@ import { CannotStart } from '../base/settings'
 
 const INNER = networks(
   '0.0.0.0/8, 10.0.0.0/8, 100.64.0.0/10, 127.0.0.0/8, 169.254.0.0/16, 172.16.0.0/12, 192.0.0.0/24, 192.168.0.0/16, ' +
-    '198.18.0.0/15, 224.0.0.0/3, ::/96, ::ffff:0:0:0/96, 64:ff9b::/96, 2002::/16, fc00::/7, fe80::/10, ff00::/8',
+    '198.18.0.0/15, 224.0.0.0/3, ::/96, ::ffff:0:0:0/96, 64:ff9b::/96, ' +
+    '64:ff9b:1::/48, 2002::/16, fc00::/7, fe80::/10, fec0::/10, ff00::/8',
 )
 
 /** The IP address to connect to. Connect to it, not to the name, which may answer differently the second time. */

@@ -66,7 +66,7 @@ export const stockValue = (reading: Acting, rows: Held) =>
   reading.session.seesPrices ? worthOf(reading, rows) : undefined
 
 /** What the rows are worth at the master's prices. */
-export async function worthOf(reading: InCompany, rows: Held) {
+async function worthOf(reading: InCompany, rows: Held) {
   const materials = await materialsByCode(reading)
   return round(sum(rows, ({ sku, qty }) => qty * (materials.get(sku)?.price ?? 0)))
 }

@@ -98,11 +98,12 @@ export interface Trade {
 }
 
 export interface ChainOverview {
-  purchase: Trade
-  stock: { sku_count: number; value: number; low_stock: number }
+  purchase: Pick<Trade, 'open_orders'> & Partial<Trade>
+  /** What is bought and held has amounts only for who may see prices. */
+  stock: { sku_count: number; value?: number; low_stock: number }
   production: { open_wo: number; late_wo: number }
   sales: Trade
-  finance: { ar_balance: number; ap_balance: number }
+  finance: { ar_balance: number; ap_balance?: number }
 }
 
 export const NewOrder = Adding(

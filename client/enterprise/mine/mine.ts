@@ -1,4 +1,5 @@
 /** The "我的" page: who is signed in, and the way to every setting, personal or the company's. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html, nothing } from 'lit-html'
 import { actions, button } from '../../kit/buttons'
 import type { Colour } from '../../kit/colours'
@@ -111,7 +112,7 @@ const entry = (
 type Group = [title: string, ...rows: (Entry | false)[]]
 
 function groups(): Group[] {
-  const isAdmin = state.role === 'admin'
+  const isAdmin = may(RUNS_COMPANY)
   const isStaff = state.role === 'staff'
   const { waiting, score } = told
   return [
@@ -163,7 +164,7 @@ function groups(): Group[] {
 
 /** The store edition's shorter page. */
 function shopGroups(): Group[] {
-  const isAdmin = state.role === 'admin'
+  const isAdmin = may(RUNS_COMPANY)
   const leads = state.role !== 'staff'
   const { waiting, score } = told
   return [

@@ -22,7 +22,7 @@ import { c, here, newest, screenNow, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import './accounts.css'
 import '../org.css'
-import { ROLE_TEMPLATES } from './role-templates'
+import { ROLE_TEMPLATES } from '../../../api/org/role-templates'
 
 let PERMISSIONS: DataOf<'GET /perm/points'> = []
 let ROLES: CompanyRole[] = []

@@ -1,4 +1,5 @@
 /** Where administrators keep the departments, their posts, and who belongs where. */
+import { RUNS_COMPANY } from '../../../api/rights'
 import { html } from 'lit-html'
 import type { Reply } from '../../../api/contract'
 import { editOf } from '../../../api/edits'
@@ -83,17 +84,23 @@ function deptPanel(dept: Dept, redraw: () => void) {
     <p class="note">
       👤 部门主管：${heads.length ? heads.map((name) => tag(name, 'blue')) : '未设置'}
       ${ifMay(
-        'hr.edit',
+        RUNS_COMPANY,
         link('设置主管 ›', () => show('vDeptHeadSet', dept)),
       )}
     </p>
     ${ifMay(
       'hr.edit',
       html`<div class="buttons">
-        ${button('⬆ 上级', () => setParent(dept, redraw), 'small')}
+        ${ifMay(
+          RUNS_COMPANY,
+          button('⬆ 上级', () => setParent(dept, redraw), 'small'),
+        )}
         ${button('改名', () => renameDepartment(dept, redraw), 'small')}
         ${button('+ 岗位', () => addPost(dept, redraw), 'small')}
-        ${button('删除', () => deleteDepartment(dept, redraw), 'small danger')}
+        ${ifMay(
+          RUNS_COMPANY,
+          button('删除', () => deleteDepartment(dept, redraw), 'small danger'),
+        )}
       </div>`,
     )}
   </section>`
@@ -127,8 +134,16 @@ async function addDepartment(redraw: () => void) {
   if (name) await change(apiPost('/dept/save', { id: 0, name }), redraw)
 }
 
-async function deleteDepartment({ id = 0, n }: Dept, redraw: () => void) {
-  if (await ask(`确定删除部门「${shownName(n)}」？`)) await change(apiPost('/dept/del', { id }), redraw)
+async function deleteDepartment({ id = 0, n, p, head = [], parent }: Dept, redraw: () => void) {
+  const people = workingEmployees().filter(({ dept }) => dept === n).length
+  const lost = [
+    people &&
+      `${people} 名员工仍记在该部门名下，由上级部门${parent ? `「${shownName(parent)}」` : ''}的主管审批`,
+    p.length && `岗位 ${p.map(shownName).join('、')} 将被删除`,
+    head.length && `${head.join('、')} 不再是部门主管`,
+  ].filter(Boolean)
+  const question = [`确定删除部门「${shownName(n)}」？`, ...lost].join('\n')
+  if (await ask(question)) await change(apiPost('/dept/del', { id }), redraw)
 }
 
 async function renameDepartment({ id = 0, n }: Dept, redraw: () => void) {

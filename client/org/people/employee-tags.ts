@@ -1,14 +1,14 @@
 /** The tags of an employee, and whether the employee heads the department. */
+import { may } from '../../shell/may'
+import { RUNS_COMPANY } from '../../../api/rights'
 import type { Edit } from '../../../api/edits'
 import type { EmployeeFields } from '../../../api/org/people'
 import { field, form } from '../../kit/form'
 import { say } from '../../kit/dialogs'
 import { card, page } from '../../kit/page'
 import { c, screenNow } from '../../shell/routing'
-import { state } from '../../shell/state'
 import { changeEmployee, type Employee, EMPLOYEES, openEmployee } from './employees'
 import { placeOf, shownName } from '../departments/departments'
-import { myRecord } from './myself'
 
 const PRESETS = ['部门主管', '班组长', '审批人', '安全员', '设备管理员', '财务', '销售', '操作工', '质检']
 
@@ -25,8 +25,8 @@ export function vEmpTags(no: string) {
     isHead: field.toggle(`设为 ${shownName(dept)} 部门主管`, {
       value: isHead,
       note: '设为部门主管后，流程里「按部门主管选人」会优先选中该员工',
-      // Heading a department shows its pay, so whoever is no administrator can't make themselves a head.
-      when: () => isHead || no !== myRecord().no || state.role === 'admin',
+      // Heads see their department's pay and pass its papers.
+      when: () => may(RUNS_COMPANY),
     }),
   })
   c(

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { inLargeUnit, sum, yuan } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
-import { APPROVING, BUYING, MRP_EDIT } from '../../../api/purchasing/duties'
+import { APPROVING, BUYING, MRP_EDIT, ORDERING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import { amountOf, APPROVAL_LIMIT } from '../../../api/purchasing/orders/rules'
 import { PURCHASE_STATES, type PurchaseState, RETURN_STATES } from '../../../api/purchasing/orders/states'
@@ -15,7 +15,7 @@ import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, tinted, toned } from '../../kit/figures'
 import { seenOf } from '../../kit/edits'
 import { field, form } from '../../kit/form'
-import { callout, card, page } from '../../kit/page'
+import { callout, card, page, type View } from '../../kit/page'
 import { table } from '../../kit/table'
 import { worded } from '../../shell/industry-words'
 import { ifMay, may } from '../../shell/may'
@@ -37,8 +37,7 @@ const ordersReach = reach()
 
 export async function vPurchases() {
   const head = { back: backTo('返回仓储', 'vWms'), sub: '下单 → 到货 → 入库' }
-  if (!may('prices'))
-    return lockPanel({ ...head, title: '采购订单' }, '价格数据仅管理层可见', '采购单价与金额属于敏感数据。')
+  if (!may('prices')) return receiving(head)
   state.v = 'po'
   const [{ orders, amount, states }, lines] = await ready(
     [RETURNS],
@@ -80,6 +79,21 @@ export async function vPurchases() {
   )
 }
 
+/** Who may not see prices takes the goods in all the same. */
+async function receiving(head: { back: ReturnType<typeof backTo>; sub: string }) {
+  const lock = (...below: View[]) =>
+    lockPanel(
+      { ...head, title: '采购订单' },
+      '价格数据仅管理层可见',
+      '采购单价与金额属于敏感数据。',
+      ...below,
+    )
+  if (!may({ module: 'wms', edit: true })) return lock()
+  const [lines] = await ready([RETURNS], windowOf('purchases', { newest: ordersReach.newest }))
+  const awaited = lines.rows.filter(({ st }) => PURCHASE_STATES[st].awaited)
+  lock(card('待收货', orderTable(awaited)), RETURNS.length ? card('退货单', returnTable()) : nothing)
+}
+
 function orderTable(lines: Purchase[]) {
   return table(
     lines,
@@ -96,8 +110,8 @@ function orderTable(lines: Purchase[]) {
         ],
         'n',
       ],
-      ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
-      ['金额', (line) => yuan(amountOf([line])), 'sum'],
+      may('prices') && ['单价', ({ price = 0 }) => `¥${price}`, 'n'],
+      may('prices') && ['金额', (line) => yuan(amountOf([line])), 'sum'],
       ['交期', ({ due }) => shortDay(due)],
       ['状态', ({ st }) => tag(st, COLOURS[st])],
       ['操作', nextStep, 'acts'],
@@ -117,10 +131,13 @@ const COLOURS: Record<PurchaseState, Colour> = {
 function nextStep(line: Purchase) {
   const { undecided, placed, awaited } = PURCHASE_STATES[line.st]
   if (awaited)
-    return ifMay(
-      BUYING,
-      links(
+    return links(
+      ifMay(
+        ORDERING,
         link('到货质检', () => show('vPoQC', line.iid)),
+      ),
+      ifMay(
+        BUYING,
         link('不再到货', () => end(line)),
       ),
     )
@@ -143,7 +160,7 @@ function returnTable() {
         RETURN_STATES[st].open
           ? html`${tag(st, 'amber')}
             ${ifMay(
-              BUYING,
+              ORDERING,
               link('处理', () => show('vReturnDeal', no)),
             )}`
           : tag(st, 'green'),

@@ -1,5 +1,5 @@
 /** The landing page of the sales side. */
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
 import { inLargeUnit } from '../../../api/money'
 import { shareOf } from '../../../api/sales/orders/rules'
@@ -52,7 +52,7 @@ function figures({ ordered, unaudited, received, inTransit }: DataOf<'GET /sales
     kpi('本月订单额', ...inLargeUnit(ordered)),
     kpi('待审核订单', unaudited, '单', '', unaudited ? 'wn' : ''),
     kpi('本月回款', ...inLargeUnit(received), ordered ? `回款率 ${shareOf(received, ordered)}%` : ''),
-    kpi('在途采购', ...inLargeUnit(inTransit)),
+    inTransit === undefined ? nothing : kpi('在途采购', ...inLargeUnit(inTransit)),
   )
 }
 

@@ -1,4 +1,5 @@
 /** What customers owe: totals, ageing, and the most urgent receivables. */
+import { RECEIVING } from '../../../api/sales/orders/duties'
 import { BOOKKEEPING } from '../../../api/finance/duties'
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../api/contract'
@@ -46,6 +47,10 @@ export function vAR() {
         ifMay(
           BOOKKEEPING,
           button('+ 应收单', () => editReceivable(reload), 'main'),
+        ),
+        ifMay(
+          RECEIVING,
+          button('回款登记', () => show('vPayNew')),
         ),
         ifMay(
           'crm.view',

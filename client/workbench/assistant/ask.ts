@@ -1,14 +1,18 @@
 /** The way of one sentence: a form command if it is one, and otherwise its reply, its log entry and its operation. */
+import { VIEWS } from '../../shell/views'
+import { mayOpen, rightFor } from '../../shell/screen-rights'
+import { whyNot } from '../../shell/may'
 import type { Vocabulary } from '../../../api/workbench/assistant'
 import { worded } from '../../shell/industry-words'
 import { apiGet, apiPost, settled } from '../../shell/rest'
+import type { ScreenName } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { tellRanking, tellDay, tellStock, LOOKUPS } from './answers/figures'
 import { afterReading, enter, leaveFor, tell, wayTo } from './conversation'
 import { aboutDevices } from './answers/devices'
 import { answerCommand } from './answers/filing'
 import { tellGuide } from './answers/guides'
-import type { Answer, Opening } from './understanding/replies'
+import type { Answer, Opening, Reply } from './understanding/replies'
 import { replyTo, isUnderstood } from './understanding/resolve'
 
 let vocabulary: Vocabulary = { list: [], terms: {} }
@@ -27,7 +31,7 @@ export async function ask(said: string) {
   enter('me', text)
   if (await answerCommand(text)) return
   await loading
-  const reply = replyTo(text, state.role, vocabulary)
+  const reply = permitted(replyTo(text, state.role, vocabulary))
   const { say, offers, opens, guide, device, lookup } = reply
   if (say) tell(worded(say), offers && [wayTo(...offers)])
   const q = Array.from(text).slice(0, 120).join('')
@@ -36,6 +40,13 @@ export async function ask(said: string) {
   if (guide) tellGuide(guide)
   if (device) await aboutDevices(device, text)
   if (lookup) await LOOKUPS[lookup]()
+}
+
+/** Who may not open a screen hears what it takes. */
+function permitted(reply: Reply): Reply {
+  const [name, view] = reply.opens ?? []
+  const screen = (name === 'nav' ? VIEWS[view as keyof typeof VIEWS] : name) as ScreenName
+  return mayOpen(screen) ? reply : { say: whyNot(rightFor(screen)) }
 }
 
 function run(wanted: Opening | Answer, text: string) {

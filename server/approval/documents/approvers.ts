@@ -55,7 +55,10 @@ export async function peopleFor(
 
   /** The heads of the filer's department and of those above it, without the filer. */
   async function superiors() {
-    const parents = new Map((await departmentTree(change)).map(({ id, parent }) => [id, parent]))
+    // The people of a department that was taken off the chart are led from above.
+    const depts = await change.sql<{ id: number; parent: number }>`
+      select id, parent_id as parent from departments where company = ${change.session.company}`
+    const parents = new Map(depts.map(({ id, parent }) => [id, parent]))
     const line = new Set([deptId])
     for (const id of line) if (parents.get(id)) line.add(parents.get(id)!)
     const heads: Who[] = []
@@ -123,6 +126,8 @@ export async function peopleFor(
         ...node,
         users,
         standIns: users.filter(isStandIn).map(({ id }) => id),
+        // An approver who has left was drawn all the same.
+        undrawn: people.every(({ id }) => node.standIns?.includes(id)) || undefined,
         mode: node.atype === 'multiHead' ? '依次审批' : node.mode,
         conds: withAccounts(node.conds),
         bconds: withAccounts(node.bconds),

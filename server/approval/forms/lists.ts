@@ -1,4 +1,5 @@
 /** A company's templates, flows and design rights, with the rows that it begins with. */
+import { asksForPosts } from '../../org/standing'
 import { claimNodes } from '../../../api/approval/claims'
 import type {
   ApprovalRights,
@@ -31,6 +32,12 @@ export const FLOWS = list('flows', {
   initial: ({ id, name }) => firstFlows({ id, name }),
   demo: demoFlows,
 })
+
+asksForPosts(async (reading) =>
+  (await FLOWS.all(reading)).flatMap(({ nodes }) =>
+    nodes.flatMap(({ atype, posts = [] }) => (atype === 'role' ? posts : [])),
+  ),
+)
 
 export const APPROVAL_PERM = list('approvalRights', {
   key: 'id',

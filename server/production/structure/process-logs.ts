@@ -1,13 +1,20 @@
 /** The log of all work that was reported. Only `bookWork` writes it. */
+import { workerId } from '../floor/steps'
+import { type Caller, mayUse } from '../../base/caller'
 import type { Stamps } from '../../../api/lists'
 import { toCents } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
 import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 
+/** What colleagues earned at their steps is for supervisors. */
+export const seesWagesOf = (caller: Caller, worker?: string) =>
+  worker === workerId(caller.user) || mayUse(caller, { role: 'manager', module: ['hr', 'mes'] })
+
 export const PROCESS_LOGS = list('procLogs', {
   key: 'no',
   read: { module: 'mes' },
+  visible: ({ worker }, caller) => seesWagesOf(caller, worker),
   of: ({ order, wo }) => order ?? wo,
   at: ({ date }) => date,
 })

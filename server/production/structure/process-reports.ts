@@ -11,12 +11,12 @@ import {
 import type { Routing, RoutingStep } from '../../../api/production/structure/routings'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { workerMeant } from '../floor/steps'
 import { WORKORDERS } from '../orders/records'
 import { bookWork, reportedSince } from '../work'
-import { PROCESS_LOGS } from './process-logs'
+import { PROCESS_LOGS, seesWagesOf } from './process-logs'
 import { ROUTINGS } from './records'
 
 export const processReports: Endpoints<ProcessLogsApi> = {
@@ -80,11 +80,12 @@ interface Total {
   unit: string
 }
 
-async function summary(reading: InCompany): Promise<ProcessSummary> {
-  const totals = await reading.sql<Total>`
+async function summary(reading: Acting): Promise<ProcessSummary> {
+  const everybodys = await reading.sql<Total>`
     select rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit from process_totals
     where company = ${reading.session.company} order by newest desc`
-  const today = await PROCESS_LOGS.all(reading, { during: dayText() })
+  const totals = everybodys.filter(({ person }) => seesWagesOf(reading.session, person))
+  const today = await PROCESS_LOGS.shown(reading, { during: dayText() })
   const reported = (rows: Total[]) => ({
     reports: sum(rows, ({ reports }) => reports),
     wage: toYuan(sum(rows, ({ cents }) => cents)),

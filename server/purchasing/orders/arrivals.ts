@@ -2,7 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { rest } from '../../../api/purchasing/amounts'
-import { BUYING } from '../../../api/purchasing/duties'
+import { ORDERING } from '../../../api/purchasing/duties'
 import type { Purchase } from '../../../api/purchasing/orders/orders'
 import {
   type ArrivalsApi,
@@ -33,7 +33,7 @@ import {
 import { demoInspections } from '../demo'
 import { purchased, PURCHASES } from './orders'
 
-export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms', prices: true } })
+export const RETURNS = list('purchaseReturns', { key: 'no', read: { module: 'wms' } })
 
 /** What was sent back, and hasn't been decided on: usually the supplier sends it once more. */
 export const sentBackGoods = RETURNS.telling(({ sku, qty, unit, st }) =>
@@ -90,7 +90,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   },
 
   'POST /pur/receipt/create': {
-    right: BUYING,
+    right: ORDERING,
     body: Arrival,
     async stands(change) {
       const line = await PURCHASES.get(change, change.body.iid)
@@ -133,7 +133,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   },
 
   'POST /pur/return/close': {
-    right: BUYING,
+    right: ORDERING,
     body: ReturnClosing,
     async run(change) {
       const { no, way } = change.body

@@ -64,7 +64,7 @@ export const accounts: Endpoints<Pick<DeskApi, Own>> = {
   },
 
   'GET /sales/customer-names': {
-    right: ERP,
+    right: SEES_INVOICES,
     run: async (reading) =>
       [...pickerNames(await CUSTOMERS.all(reading))].map(([{ id, back, demo }, n]) => ({
         id,

@@ -11,13 +11,13 @@ import { isLow } from '../../../api/warehouse/rules'
 import type { Figure } from '../../../api/workbench/workbench'
 import { claimsFor } from '../../approval/documents/mentions'
 import type { Endpoints } from '../../base/endpoints'
-import type { InCompany } from '../../base/lists'
+import type { Acting, InCompany } from '../../base/lists'
 import type { Teller } from '../../base/subsystem'
 import { balancesOf, onNormalSide } from '../../finance/ledger/balances'
 import { unfinishedWorkOrders } from '../../production/orders/records'
 import { countRunning } from '../../production/orders/running'
 import { purchased } from '../../purchasing/orders/orders'
-import { worthOf } from '../../warehouse/ledger'
+import { stockValue } from '../../warehouse/ledger'
 import { stockRows } from '../../warehouse/stock'
 import { CUSTOMERS } from '../customers/parties'
 import { countOrders, ORDERS } from './orders'
@@ -98,7 +98,7 @@ export const overviews: Endpoints<
         purchase: await purchasing(reading),
         stock: {
           sku_count: new Set(stock.map(({ sku }) => sku)).size,
-          value: await worthOf(reading, stock),
+          value: await stockValue(reading, stock),
           low_stock: stock.filter(isLow).length,
         },
         production: {
@@ -110,7 +110,10 @@ export const overviews: Endpoints<
           open_amount: amountOf(open),
           month_amount: amountOf(orders.filter(({ od }) => od.startsWith(month))),
         },
-        finance: { ar_balance: await owedInAll(reading), ap_balance: toYuan(owed) },
+        finance: {
+          ar_balance: await owedInAll(reading),
+          ap_balance: reading.session.seesPrices ? toYuan(owed) : undefined,
+        },
       }
     },
   },
@@ -119,7 +122,7 @@ export const overviews: Endpoints<
 const chained = CHAIN_ORDERS.telling(({ status, amount, od }) => ({ status, amount, od }))
 
 /** The warehouse's purchase orders and those of the purchasing hub together. */
-async function purchasing(reading: InCompany) {
+async function purchasing(reading: Acting) {
   const month = thisMonth()
   const placed = (await purchased(reading)).filter(({ st }) => PURCHASE_STATES[st].placed)
   const open = placed.filter(stillToCome)
@@ -128,8 +131,10 @@ async function purchasing(reading: InCompany) {
       coalesce(sum(amount) filter (where substr(date, 1, 7) = ${month}), 0) as month_amount
     from hub_orders where company = ${reading.session.company}`
   const ofMonth = placed.filter((line) => line.at.startsWith(month))
+  const open_orders = hub!.open_orders + new Set(open.map(({ oid }) => oid)).size
+  if (!reading.session.seesPrices) return { open_orders }
   return {
-    open_orders: hub!.open_orders + new Set(open.map(({ oid }) => oid)).size,
+    open_orders,
     open_amount: round(hub!.open_amount + sum(open, (line) => stillToCome(line) * (line.price ?? 0))),
     month_amount: round(hub!.month_amount + sum(ofMonth, ({ qty, price = 0 }) => qty * price)),
   }

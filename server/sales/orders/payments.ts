@@ -8,11 +8,11 @@ import { checkedDay } from '../../base/days'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { CUSTOMERS } from '../customers/parties'
 import { bookPayment, openReceivables, takeBackPayment } from './bills'
-import { customerOf, ERP_EDIT } from './records'
+import { customerOf } from './records'
 
 export const payments: Endpoints<Pick<DeskApi, `POST /sales/payment/${'save' | 'undo'}`>> = {
   'POST /sales/payment/save': {
-    right: ERP_EDIT,
+    right: RECEIVING,
     body: NewPayment,
     async stands(change) {
       const customer = await CUSTOMERS.get(change, change.body.party)

@@ -4,6 +4,8 @@ import type { ChainOverview } from '../../../../api/sales/orders/chain'
 import { fmt, tinted } from '../../../kit/figures'
 import { card, facts, note } from '../../../kit/page'
 
+const priced = (amount?: number) => (amount === undefined ? '🔒' : fmt(amount))
+
 export function overviewTab({ purchase, stock, production, sales, finance }: ChainOverview) {
   const panel = (title: string, sub: string, ...figures: Parameters<typeof facts>) =>
     card(title, [note(sub), facts(...figures)])
@@ -13,14 +15,14 @@ export function overviewTab({ purchase, stock, production, sales, finance }: Cha
       '📥 采购',
       '供应商下单 → 到货入库',
       ['在途采购单', `${purchase.open_orders} 单`],
-      ['在途金额', fmt(purchase.open_amount)],
-      ['本月采购', tinted(fmt(purchase.month_amount), 'blue')],
+      ['在途金额', priced(purchase.open_amount)],
+      ['本月采购', tinted(priced(purchase.month_amount), 'blue')],
     )}
     ${panel(
       '📦 库存',
       '原料 · 批次 · 安全库存',
       ['物料种类', `${stock.sku_count} 种`],
-      ['库存金额', fmt(stock.value)],
+      ['库存金额', priced(stock.value)],
       ['低于安全库存', alarm(stock.low_stock, '项')],
     )}
     ${panel('🏭 生产', '工单 · 领料 · 完工入库', ['在产工单', `${production.open_wo} 个`], ['逾期工单', alarm(production.late_wo, '个')])}
@@ -35,7 +37,7 @@ export function overviewTab({ purchase, stock, production, sales, finance }: Cha
       '📊 财务',
       '应收 · 应付',
       ['应收账款', tinted(fmt(finance.ar_balance), 'red')],
-      ['应付账款', tinted(fmt(finance.ap_balance), 'amber')],
+      ['应付账款', tinted(priced(finance.ap_balance), 'amber')],
     )}
   </div>`
 }

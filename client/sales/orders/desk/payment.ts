@@ -1,4 +1,5 @@
 /** Registering what a customer has paid. */
+import { may } from '../../../shell/may'
 import { roundedYuan } from '../../../../api/money'
 import { PAY_WAYS } from '../../../../api/sales/orders/rules'
 import { ymd } from '../../../kit/dates'
@@ -7,7 +8,7 @@ import { field, form } from '../../../kit/form'
 import { card, page } from '../../../kit/page'
 import { ready } from '../../../shell/ready'
 import { apiPost } from '../../../shell/rest'
-import { c, show } from '../../../shell/routing'
+import { backTo, c, show } from '../../../shell/routing'
 import { savedAfterAsking } from '../../../shell/saving'
 import { state } from '../../../shell/state'
 import { customerField, toCustomers } from '../pieces'
@@ -37,8 +38,10 @@ export async function vPayNew(party?: string) {
       alert: true,
       done: ({ cus, due }) =>
         `已登记回款 ${roundedYuan(payment.amount)}\n${cus}\n当前应收 ${roundedYuan(due)}`,
-      next: () => show('vSales'),
+      next: () => show(may('erp.view') ? 'vSales' : 'vAR'),
     })
   })
-  c(page({ back: toCustomers('返回'), title: '💵 回款登记', sub: '登记到账并更新客户应收' }, card('', view)))
+  // The finance office comes from the receivables.
+  const back = may('erp.view') ? toCustomers('返回') : backTo('返回应收', 'vAR')
+  c(page({ back, title: '💵 回款登记', sub: '登记到账并更新客户应收' }, card('', view)))
 }

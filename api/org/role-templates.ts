@@ -1,4 +1,4 @@
-import type { Permission } from '../../../api/modules'
+import type { Permission } from '../modules'
 
 interface Template {
   n: string
@@ -32,8 +32,14 @@ const POSTS: Template[] = [
     note: '排产计划与物料协同',
     p: ['mes.edit', 'wms.view', 'report.view'],
     leads: true,
+    except: '由销售订单派工只对「管理层」的账号开放',
   },
-  { n: '质检员', note: '来料/过程/出货检验', p: ['qc.edit', 'mes.view'] },
+  {
+    n: '质检员',
+    note: '来料/过程/出货检验',
+    p: ['qc.edit', 'mes.view'],
+    except: '采购到货由仓库或采购登记，来料在「质检」中检验',
+  },
   { n: '仓管员', note: '出入库、盘点、物料', p: ['wms.edit'] },
   { n: '采购员', note: '采购下单与供应商', p: ['erp.edit', 'wms.view'], prices: true },
   {
@@ -61,7 +67,7 @@ const POSTS: Template[] = [
     n: '人事专员',
     note: '员工档案、考勤、公告',
     p: ['hr.edit', 'notice.edit'],
-    except: '新增员工和其他部门的档案只对「管理层」的账号开放',
+    except: '新增员工、其他部门的档案和同事的工资只对「管理层」的账号开放',
   },
   { n: '巡检员', note: '日常/安全/消防巡检', p: ['inspect.edit'] },
   {

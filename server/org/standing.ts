@@ -1,0 +1,114 @@
+/** Keeps people from changing by what flows, lists and rights find themselves or a friend. */
+import { isWorking } from '../../api/org/employee-rules'
+import type { Employee, ServerDept } from '../../api/org/people'
+import { type Standing, standingFault } from '../../api/org/standing'
+import { isEmployee } from '../../api/org/who'
+import type { ServerRole } from '../../api/shell/session'
+import { refuse } from '../base/refusal'
+import type { Acting, InCompany } from '../base/lists'
+import { departmentNamed } from './department-ids'
+import { employeesOf, scopeOf } from './employees'
+import { postOf } from './people'
+
+type PostsAsked = (reading: InCompany) => Promise<string[]>
+const askers: PostsAsked[] = []
+
+/** A subsystem names the posts whose holders it asks to decide. */
+export const asksForPosts = (posts: PostsAsked) => void askers.push(posts)
+
+const postsAsked = async (reading: InCompany) =>
+  (await Promise.all(askers.map((posts) => posts(reading)))).flat()
+
+interface Known {
+  id: number
+  owner: boolean
+  role: ServerRole
+  perms: string | null
+  standing: Standing
+}
+
+/**
+ * Carries out a change of people or departments, and refuses it where somebody's standing has changed by more than the
+ * caller may do. Whoever enters the company was a worker without a post until then.
+ */
+export async function guarded<Result>(change: Acting, work: () => Promise<Result>): Promise<Result> {
+  const before = await everybody(change)
+  const by = { ...change.session, scope: await scopeOf(change) }
+  const result = await work()
+  const asked = await postsAsked(change)
+  for (const [key, { standing: now, ...who }] of await everybody(change)) {
+    const known = before.get(key)
+    const fault = standingFault(
+      by,
+      known ?? { ...who, role: 'staff' },
+      known?.standing ?? newcomer(by, now),
+      now,
+      asked,
+    )
+    if (fault) refuse(fault)
+  }
+  return result
+}
+
+/** Refuses to invite somebody to a place that the caller couldn't give them. */
+export async function checkInvited(
+  change: Acting,
+  { role, deptName, pos }: { role: ServerRole; deptName: string; pos: string },
+) {
+  const by = { ...change.session, scope: await scopeOf(change) }
+  const deptId = await departmentNamed(change, deptName)
+  const now = { role, works: true, deptId, pos: postOf({ pos, role }), heads: [] }
+  const who = { id: 0, owner: false, role: 'staff', perms: null } as const
+  const fault = standingFault(by, who, newcomer(by, now), now, await postsAsked(change))
+  if (fault) refuse(fault)
+}
+
+function newcomer({ scope: { dept = 0 } }: { scope: { dept?: number } }, now: Standing): Standing {
+  // Nobody's pay or papers depend on people without a department.
+  const deptId = now.deptId && dept
+  return { role: 'staff', works: true, deptId, pos: postOf({ pos: '', role: 'staff' }), heads: [] }
+}
+
+/** Every member and every employee without an account, by a key of their own. */
+async function everybody({ sql, session: { company } }: InCompany) {
+  const members = await sql<
+    Omit<Known, 'standing' | 'owner'> & { owner: number; works: number; deptId: number; pos: string }
+  >`
+    select m.user_id as id, m.owner, m.role, r.perms, m.works, m.dept_id as "deptId", m.pos from members m
+    left join roles r on r.company = m.company and r.id = m.role_id where m.company = ${company}`
+  const records = await employeesOf(sql, company)
+  const rows = await sql<{ id: number; heads: string }>`
+    select id, heads from departments where company = ${company} and heads <> '[]'`
+  const depts = rows.map(({ id, heads }) => ({ id, heads: JSON.parse(heads) as ServerDept['heads'] }))
+  const headedBy = (person: { no: string; userId?: number }, flagged: number) =>
+    [
+      ...new Set([
+        ...depts.flatMap(({ id, heads }) => (heads.some((head) => isEmployee(head, person)) ? id : [])),
+        ...(flagged ? [flagged] : []),
+      ]),
+    ].sort()
+
+  const all = new Map<string, Known>()
+  const ofMembers = new Map(
+    records.flatMap((record): [number, Employee][] => (record.userId ? [[record.userId, record]] : [])),
+  )
+  for (const { id, owner, role, perms, works, deptId, pos } of members) {
+    const record = ofMembers.get(id)
+    const heads = headedBy({ no: record?.no ?? '', userId: id }, record?.isHead ? deptId : 0)
+    const standing = { role, works: works === 1, deptId, pos: postOf({ pos, role }), heads }
+    all.set(`u${id}`, { id, owner: owner === 1, role, perms, standing })
+  }
+  for (const record of records) {
+    if (record.userId) continue
+    const { no, deptId = 0, pos, isHead } = record
+    const standing = {
+      role: 'staff',
+      works: isWorking(record),
+      deptId,
+      pos: postOf({ pos, role: 'staff' }),
+      heads: headedBy(record, isHead ? deptId : 0),
+    } as const
+    all.set(no, { id: 0, owner: false, role: 'staff', perms: null, standing })
+  }
+  return all
+}
