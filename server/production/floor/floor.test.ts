@@ -191,7 +191,6 @@ test('the hours and the electricity of a shift end with its check-out, whenever 
   await inside(async (change) => {
     await change.sql`update shifts set run_hours = 0`
     await change.sql`update shift_sums set run_hours = 0`
-    await change.sql([`update ${table} set run_hours = 0`] as never)
     await hoursOfEquipment(change as never)
   })
   expect(await summed()).toEqual([10, 6])
