@@ -34,6 +34,9 @@ export interface Bench {
   rate(key: string, body?: unknown): Promise<number>
 }
 
+/** For an action that adds to a log: its form knows all that colleagues have entered, so it is never asked whether it is meant. */
+export const SEEN_ALL = { seen: { newest: Number.MAX_SAFE_INTEGER } }
+
 /** `fill` gives the company its records, as its owner and in one change. */
 export async function bench(
   fill: (change: Acting) => Promise<unknown>,

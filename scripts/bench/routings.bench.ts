@@ -1,6 +1,6 @@
 /** Routings and lines with 300 routings, 40 lines, 5,000 dispatches and 100,000 process reports. */
 import { fillRoutings } from './fillers/routings'
-import { bench, milliseconds, row } from './harness'
+import { bench, milliseconds, row, SEEN_ALL } from './harness'
 
 await bench(fillRoutings, async ({ visit, tap, rate }) => {
   await visit('go=mes')
@@ -13,10 +13,10 @@ await bench(fillRoutings, async ({ visit, tap, rate }) => {
     row(`${name}, at its first opening`, milliseconds(await tap(text, selector)), 'at most 300 ms')
     await tap('返回', '.kpi')
   }
-  const report = { no: 'DP-1', seq: 1, qty: 1, by: { id: '', name: '工人1' } }
+  const report = { rt: 'RT-1', step: 1, qty: 1, wo: '', by: { id: '', name: '工人1' }, ...SEEN_ALL }
   row(
-    'Dispatch reports a second',
-    (await rate('POST /line/dispatch/report', report)).toLocaleString('en'),
+    'Process reports a second',
+    (await rate('POST /proc/report', report)).toLocaleString('en'),
     'at least 1,000',
   )
 })

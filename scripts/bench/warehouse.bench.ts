@@ -1,6 +1,6 @@
 /** The warehouse with 5,000 materials and 100,000 stock documents from the last twelve months. */
 import { fillWarehouse, skuOf } from './fillers/warehouse'
-import { bench, milliseconds, row } from './harness'
+import { bench, milliseconds, row, SEEN_ALL } from './harness'
 
 /** A walk through every screen: the button that leads to it, and what it shows when it is drawn. */
 const WALK = [
@@ -64,7 +64,6 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
   }
   row('Another company’s longest wait meanwhile', milliseconds(longest), 'under 200 ms')
 
-  const seen = { newest: Number.MAX_SAFE_INTEGER }
   const booking = {
     kind: '入库',
     sku: 'M-7',
@@ -73,7 +72,7 @@ await bench(fillWarehouse, async ({ page, visit, tap, ask, rate }) => {
     loc: 'A-01',
     rel: '采购单 #',
     by: '',
-    seen,
+    ...SEEN_ALL,
   }
   row(
     'Stock bookings a second',

@@ -4,9 +4,9 @@
  *   order    50,000 × 2.26 = 113,000, of which 13,000 are VAT; 80,000 are paid and 33,000 owed, 20 % of the credit
  *   steel    600 × 40 = 24,000 bought and paid; 50,000 × 0.01 × 1.04 = 520 used (20,800); 80 left (3,200)
  *   powder   110 × 50 = 5,500 bought, 3,000 paid and 2,500 owed; 50,000 × 0.002 = 100 used (5,000); 10 left (500)
- *   wages    gross 46,673 = net 38,098 + insurance and fund 8,168 + tax 407 (see `WAGES`)
+ *   wages    gross 46,673 = net 37,619 + insurance and fund 8,168 + tax 886 (see `WAGES`)
  *   profit   100,000 − 25,800 − 46,673 = 27,527
- *   bank     100,000 + 80,000 − 24,000 − 3,000 − 38,098 = 114,902
+ *   bank     100,000 + 80,000 − 24,000 − 3,000 − 37,619 = 115,381
  */
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
@@ -16,9 +16,9 @@ import * as goods from './month/goods'
 import { agree, go, press, sees, shows, tap } from './month/hands'
 import * as money from './month/money'
 
-/** The salary and its 10 %, or 0.12 a piece; less 10.5 %, 7 %, and 3 % of the rest above 5,000. */
+/** The salary and its 10 %, or 0.12 a piece; less 10.5 %, 7 %, and December's tax on a year of such months. */
 const WAGES = {
-  沈海棠: '¥14,355 -¥2,717 ¥11,638',
+  沈海棠: '¥14,355 -¥3,196 ¥11,159',
   方立: '¥9,570 -¥1,762 ¥7,808',
   顾明: '¥7,178 -¥1,284 ¥5,894',
   林岚: '¥9,570 -¥1,762 ¥7,808',
@@ -122,7 +122,7 @@ async function booksAgree() {
   await shows(books, {
     提供劳务收到的现金: '80,000.00',
     接受劳务支付的现金: '27,000.00',
-    支付给职工的现金: '38,098.00',
+    支付给职工的现金: '37,619.00',
   })
   await sees(books, '✓ 现金核对一致')
   await tap(books, '科目余额表')
@@ -137,12 +137,12 @@ async function booksAgree() {
 }
 
 const BALANCE_SHEET = {
-  货币资金: '114,902.00',
+  货币资金: '115,381.00',
   应收账款: '33,000.00',
   存货: '3,700.00',
-  资产总计: '151,602.00',
+  资产总计: '152,081.00',
   应付账款: '2,500.00',
-  应交税费: '13,407.00',
+  应交税费: '13,886.00',
   其他应付款: '8,168.00',
   实收资本: '100,000.00',
   未分配利润: '27,527.00',

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import { dayText } from '../../../api/times'
 import { PEOPLE } from '../fillers/year'
+import { SEEN_ALL } from '../harness'
 
 const SECONDS = 20
 
@@ -76,7 +77,7 @@ const MANAGERS: Task[] = [
         loc: 'A-01',
         rel: '采购入库',
         by: '',
-        seen: { newest: Number.MAX_SAFE_INTEGER },
+        ...SEEN_ALL,
       }),
   ],
   [6, ({ ask }) => ask(`GET /crm/customer/list?kw=${any(10_000)}`)],
@@ -88,6 +89,7 @@ const MANAGERS: Task[] = [
         seq: 1,
         qty: 1,
         by: { id: '', name: '工人1' },
+        seen: { done: 0 },
       }),
   ],
   [6, chat],
@@ -104,7 +106,7 @@ export async function crowd(port: number) {
 
   function personOf({ id, token }: (typeof PEOPLE)[number]): Person {
     const cursors: Record<string, string> = {}
-    async function ask(key: string, body?: object) {
+    async function ask(key: string, body?: { seen?: object }) {
       const [method, path] = key.split(' ')
       const headers = {
         authorization: `Bearer ${token}`,
@@ -118,7 +120,9 @@ export async function crowd(port: number) {
       })
       const text = await response.text()
       answers.push({ key: key.split('?')[0]!, time: performance.now() - since })
-      const { ok, data } = JSON.parse(text)
+      const { ok, data, stands } = JSON.parse(text)
+      // A colleague has reported on the same work meanwhile, and this report is meant all the same.
+      if (stands) return ask(key, { ...body, seen: { ...body?.seen, ...stands } })
       if (!ok) throw new Error(`${key}: ${text}`)
       return data
     }

@@ -107,9 +107,9 @@ export async function askForLeave() {
 
 export async function payTheWages() {
   const books = await go(accountant, '费控中心', '工资发放', '部门工资核算')
-  await sees(books, '完成 50,000 件，报工工资合计 ¥6,000', '出勤 23 天 × 日薪 ¥300')
+  await sees(books, '完成 50,000 件，报工工资合计 ¥6,000', '月薪 ¥6,525，出勤 23 天')
   await tap(books, '自动核算')
-  await sees(books, '已按考勤与工单自动核算 5 人工资')
+  await sees(books, '已按考勤与工单自动核算 4 人工资')
   await tap(books, '提交工资核算')
   await agree(books, '工资核算单已提交')
 
@@ -122,13 +122,13 @@ export async function payTheWages() {
   }
   await agree(await passTheCalculation(), '流转至：财务打款')
   const office = await passTheCalculation()
-  await sees(office, '应打款 ¥38,098')
+  await sees(office, '应打款 ¥37,619')
   await addPhotos(office)
   await press(office, '确认打款')
   await agree(office, '单据已通过')
 
   await go(accountant, '费控中心', '工资发放', '一键发放')
-  await agree(books, '合计实发 ¥30,290')
+  await agree(books, '合计实发 ¥29,811')
   await agree(books, `已发放 ${everybody.length - 1} 人`)
   // Nobody but the owner pays their own wage.
   await go(owner, '费控中心', '工资发放', '一键发放')

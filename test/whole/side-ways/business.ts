@@ -190,7 +190,7 @@ export const OF_BUSINESS: SideWays = {
     screens: ['vFinishIn'],
     async go(house, check) {
       const { page, send } = await demoAdmin(house)
-      await send('POST /prod/wo/report', { no: 'WO-2202', qty: 48_000, seen: { done: 0, bad: 0 } })
+      await send('POST /prod/wo/report', { no: 'WO-2202', qty: 48_000, seen: { done: 32_000, bad: 0 } })
       await page.goto(`${house.address}local.html?go=mes`)
       await tap(page, '生产工单管理')
       await tap(page, /^成品入库$/)
