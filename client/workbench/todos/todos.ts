@@ -187,7 +187,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   appr: {
     colour: 'amber',
-    open: (item) => (item ? show('vDocTrace', item.no) : show('vApprovalCenter')),
+    open: (item) => (item ? show('vTodoDetail', item.no) : show('vApprovalCenter')),
     text: ({ type = '', by = '', no, dept, date }) => [`${type} · ${by}`, no, dept, date],
   },
   camera: {
