@@ -12,7 +12,9 @@ async function receive(page: Page, qty: string) {
   await page.goto(`${house.address}local.html?go=wms`)
   await tap(page, '出入库管理')
   await tap(page, '📥 入库单')
-  await page.getByLabel('物料').selectOption({ index: 1 })
+  // No purchase awaits these, so the form has no question about them.
+  const goods = page.getByLabel('物料').locator('option', { hasText: '窗花' }).first()
+  await page.getByLabel('物料').selectOption(await goods.getAttribute('value'))
   await page.getByLabel('数量').fill(qty)
   await tap(page, '提交单据')
   // An order awaits the same material.
