@@ -7,6 +7,7 @@ import { newCompany } from '../company'
 const house = await openHouse()
 const boss = await newCompany(house)
 const accountant = await boss.hire('方立', '中层')
+await boss.send('POST /stock/perm/set', { user_id: accountant.id, see_price: 1 })
 
 const line = (page: Page, caption: string, amount: string) =>
   page.locator('tr', { hasText: caption }).filter({ hasText: amount }).first()
@@ -29,7 +30,7 @@ test(
       科目余额表: '1002\t银行存款\t100,000\t\n1601,固定资产,86400,\n4001,实收资本,,186400\n9999,无,1,',
     })
     await press(phone, '覆盖导入')
-    await sees(phone, '未匹配：9999 无')
+    await sees(phone, '9999 无（没有这个科目代码）')
     await sees(phone, '已录 3 个科目，借贷平衡')
     await press(phone, '关闭')
 

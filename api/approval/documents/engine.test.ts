@@ -2,7 +2,7 @@ import * as fc from 'fast-check'
 import { expect, test } from 'vitest'
 import type { Condition, FlowNode, Lane } from '../model'
 import type { Who } from '../../org/who'
-import { act, type Action, type Decision, standIn, start } from './engine'
+import { act, type Action, askedAhead, type Decision, standIn, start } from './engine'
 import { type ApprovalDocument, awaited, mayAddSigner, turnOf } from './record'
 
 type Doc = Omit<ApprovalDocument, 'hours'>
@@ -57,6 +57,8 @@ const pass = (doc: Doc, more: Partial<Decision> = {}): Decision => ({
   op: '',
   ...more,
 })
+const PROOF = { amt: 100, date: '2026-03-05', way: '现金', serial: '', imgs: [] }
+const payout = (user: number, conds?: Condition[]) => node([user], { pays: true, conds })
 const turn = (doc: Doc) => awaited(doc).map(({ id }) => id)
 
 /** Who was awaited at each moment while the first of them always approved, and how the document ended. */
@@ -65,6 +67,26 @@ function story(doc: Doc) {
   for (; doc.st === '待审批'; doc = does(doc, turn(doc)[0]!, pass(doc))) turns.push(turn(doc).join('+'))
   return [...turns, doc.st].join(' ')
 }
+
+test.each([
+  ['none of whose payouts fits', [node([1]), payout(2, above(500)), payout(3, above(900))], '1 3'],
+  ['that is passed by rule', [node([1]), { ...payout(2, above(5)), action: 'approve' as const }], '1 2'],
+  [
+    'that jumps over its payout',
+    [node([1], { bconds: above(5), branch: { target: 2 } }), payout(2), node([3])],
+    '1 3 2',
+  ],
+  ['of which one payout fits', [payout(2, above(5)), payout(3, above(900)), node([1])], '2 1'],
+])('a claim %s is paid once before it is approved', (_, nodes, turns) => {
+  let doc = file(nodes, 100, { template: 'claim' })
+  const asked: number[] = []
+  for (; doc.st === '待审批'; doc = does(doc, asked.at(-1)!, pass(doc, { proof: PROOF })))
+    asked.push(turn(doc)[0]!)
+  expect([asked.join(' '), doc.payProof?.amt]).toEqual([turns, 100])
+  expect(askedAhead(file(nodes, 100, { template: 'claim' })).flatMap(({ users }) => users[0]!.id)).toEqual(
+    asked,
+  )
+})
 
 test.each<[string, FlowNode[], string, Doc['rules']?]>([
   ['no node', [], '已通过'],

@@ -277,10 +277,19 @@ function resubmit(turn: Turn, nodes?: FlowNode[]) {
 
 /** Moves on wherever nobody is awaited, and approves the document when every node has been passed or skipped. */
 function advance(doc: Doc, at: string) {
-  if (stateOf(doc.st).waits && run(doc, treeOf(doc.nodes), at, []))
-    Object.assign(doc, { st: '已通过', endedAt: at })
+  if (stateOf(doc.st).waits && run(doc, treeOf(doc.nodes), at, [])) {
+    const payout = unpaidPayout(doc)
+    if (payout) open(doc, payout, at)
+    else Object.assign(doc, { st: '已通过', endedAt: at })
+  }
   const stop = ['rejected', 'open'].map((state) => doc.nodes.findIndex((node) => node.state === state))
   doc.cur = stop.find((place) => place >= 0) ?? doc.nodes.length
+}
+
+/** A claim that has gone past each of its payouts, by their conditions or by a jump, is paid at the last of them. */
+function unpaidPayout({ template = '', type, payProof, nodes }: Doc) {
+  const isPaid = payProof || nodes.some((node) => isPayout(node) && node.state === 'passed' && node.since)
+  return isPaid || !isClaim({ id: template, name: type }) ? undefined : nodes.findLast(isPayout)
 }
 
 /** Whether all these steps are behind the document. `before` holds those who agreed at the step before them. */
@@ -362,7 +371,11 @@ function enter(doc: Doc, node: DocumentNode, at: string, before: number[]) {
         names ? `本节点由 ${names} 代审，其已同意过本单，自动通过` : '审批人已同意过，自动通过',
       )
   }
-  return void Object.assign(node, { state: 'open', since: at, fromStep: doc.step })
+  open(doc, node, at)
+}
+
+function open(doc: Doc, node: DocumentNode, at: string) {
+  Object.assign(node, { state: 'open', since: at, fromStep: doc.step })
 }
 
 /** Whether the document has stayed as it was when this user last decided on it. */
