@@ -10,7 +10,6 @@
  */
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import type { Lists } from '../../api/lists'
 import { accountant, keeper, on, owner, seller, worker } from './month/factory'
 import * as goods from './month/goods'
 import { agree, go, press, sees, shows, tap } from './month/hands'
@@ -54,17 +53,12 @@ test(
   },
 )
 
-/** Goods move by the warehouse's log, by the inbound notes of purchasing, and by the shop floor's picks. */
+/** Whatever moves goods leaves its document in the warehouse's log. */
 async function stockEqualsItsDocuments() {
   const { list: log } = await owner.send('GET /wms/docs')
-  const [notes, picks] = [await rowsOf('inboundNotes'), await rowsOf('pickLogs')]
-  const moves = [
-    ...log.map(({ mat, kind, qty }) => ({ name: mat, qty: kind === '入库' ? qty : -qty })),
-    ...notes.flatMap(({ lines }) => lines),
-    ...picks.flatMap(({ items }) => items.map(({ name, qty }) => ({ name, qty: -qty }))),
-  ]
   const byDocuments: Record<string, number> = {}
-  for (const { name, qty } of moves) byDocuments[name] = (byDocuments[name] ?? 0) + qty
+  for (const { mat, kind, qty } of log)
+    byDocuments[mat] = (byDocuments[mat] ?? 0) + (kind === '入库' ? qty : -qty)
   const { list: stock } = await owner.send('GET /stock/list')
   expect(byDocuments).toEqual({ 钢板: 80, 喷塑粉: 10, 成品·铰链: 0 })
   expect(stock.map(({ name, qty }) => [name, qty]).sort()).toEqual(Object.entries(byDocuments).sort())
@@ -73,16 +67,13 @@ async function stockEqualsItsDocuments() {
   await sees(await go(keeper, '费控中心', '采购付款', '供应商对账'), '已付 ¥24,000 ｜ 未付 ¥0')
 }
 
-async function rowsOf<Name extends keyof Lists>(name: Name) {
-  const lists = await owner.send(`GET /lists?${name}=` as 'GET /lists')
-  return (lists[name] as { rows: [number, Lists[Name]][] }).rows.map(([, row]) => row)
-}
-
 async function salesAgree() {
   const phone = await go(seller, '业务全链路', /^全链路/)
-  await shows(phone, { 本月采购: '29,500', 在途采购单: '0', 库存金额: '3,700', 在产工单: '0', 在途订单: '0' })
-  await shows(phone, { 本月销售: '113,000', 应收账款: '33,000', 应付账款: '2,500' })
-  await shows(await go(seller, 'ERP 业务'), { 本月订单额: '11.3', 本月回款: '¥80,000', 在途采购: '¥0' })
+  await shows(phone, { 本月销售: '113,000', 应收账款: '33,000', 本月采购: '🔒' })
+  await shows(phone, { 在途采购单: '0', 在产工单: '0', 在途订单: '0' })
+  const priced = await go(owner, '业务全链路', /^全链路/)
+  await shows(priced, { 本月采购: '29,500', 库存金额: '3,700', 应付账款: '2,500' })
+  await shows(await go(seller, 'ERP 业务'), { 本月订单额: '11.3', 本月回款: '¥80,000' })
   await tap(phone, '客户档案')
   await sees(phone, '应收 ¥33,000')
   await tap(phone, '北岸家具')
