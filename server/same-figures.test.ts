@@ -2,9 +2,13 @@
 import { beforeAll, describe, expect, test } from 'vitest'
 import type { Api, DataOf } from '../api/contract'
 import { shiftAt } from '../api/hr/attendance-rules'
+import { WO } from '../api/sales/orders/states'
+import { dayText, timeText } from '../api/times'
 import { clockIn } from './hr/days'
 import { groupsOf } from './hr/groups'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from './testing/app'
+import { WORKORDERS } from './production/orders/records'
+import { CHAIN_WORK } from './sales/orders/records'
 import { stockShelf } from './testing/shelf'
 import { WAREHOUSES } from './warehouse/warehouses'
 
@@ -36,6 +40,23 @@ describe.each([
         stores.map(({ id }) => ({ sku: 'GLUE', wh: id, qty: 1, fresh })),
       )
       const groupOf = await groupsOf(change)
+      for (const [id, status] of [WO.waiting, WO.making].entries()) {
+        const made = {
+          order_id: 0,
+          item: 0,
+          issued: true,
+          mats: [],
+          reports: [],
+          qty: 5,
+          done_qty: 0,
+          status,
+        }
+        const named = { wo_no: `WO-链-${id}`, product_name: '货架', customer_name: '', line_name: '' }
+        await CHAIN_WORK.put(change, { id: 900 + id, ...named, ps: dayText(), pe: dayText(), ...made })
+      }
+      const { no, ...made } = { no: 'WO-自', order: '', prod: '托盘', qty: 5, done: 1, unit: '件', ops: [] }
+      const planned = { machine: '', team: '', plan: '', due: '', at: timeText() }
+      await WORKORDERS.put(change, { no, ...made, ...planned, st: '生产中', matDone: false, inDone: false })
       await sql`delete from attendance where company = ${company}`
       await clockIn(change, late!.no, shiftAt(groupOf(late!.no)).day, '08:50', '迟到')
       await clockIn(change, absent!.no, shiftAt(groupOf(absent!.no)).day, '11:00', '旷工')
@@ -50,6 +71,7 @@ describe.each([
     const [accounts, mes] = [await ask('GET /sales/account-totals'), await ask('GET /prod/wo/counts')]
     const [day, risks] = [await ask('GET /att/stats'), (await ask('GET /hr/risk')).summary]
     const [energy, claims] = [(await ask('GET /energy/board')).total, await ask('GET /expense/summary')]
+    const [work, board] = [await ask('GET /wo/list'), await ask('GET /wo/board')]
     const reports = await ask('GET /report/list')
     const tile = (name: string) => workbench.figures.find(({ label }) => label === name)
     const rowsOf = (report: string) => reports.find(({ k }) => k === report)!.count
@@ -64,7 +86,15 @@ describe.each([
         tile('库存预警')?.value,
       ],
       'stock value': [stock.value, chain.stock.value, cockpit.stock!.value],
-      'running work orders': [mes.生产中, cockpit.work!.running, tile('在产工单')?.value ?? 0],
+      'running work orders': [
+        mes.running,
+        cockpit.work!.running,
+        tile('在产工单')?.value ?? 0,
+        chain.production.open_wo,
+        work.running,
+        board.total,
+        board.groups.flatMap(({ list }) => list).filter(({ status }) => status === WO.making).length,
+      ],
       "today's output": [mes.output, cockpit.work!.output, assistant.prod!.good],
       'open orders': [mes.openOrders, cockpit.sales!.open],
       'ordered this month': [erp.ordered, desk.ordered.amount],

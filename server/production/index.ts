@@ -2,7 +2,14 @@
 import type { ProductionApi } from '../../api/production'
 import { joinedTopics, type Subsystem } from '../base/subsystem'
 import { floor } from './floor'
-import { linkFinished, linkProduction, monthsOfReports, priceShifts, stopsOfSteps } from './links'
+import {
+  hoursOfEquipment,
+  linkFinished,
+  linkProduction,
+  monthsOfReports,
+  priceShifts,
+  stopsOfSteps,
+} from './links'
 import { materials } from './materials'
 import { unitsOfReports } from './materials/assembly/routings'
 import { linkWork, logOldReports, sumDays, wagesOfOrders } from './old-output'
@@ -22,5 +29,6 @@ export const production: Subsystem<ProductionApi> = {
     linkWork,
     sumDays,
     wagesOfOrders,
+    hoursOfEquipment,
   },
 }

@@ -138,7 +138,10 @@ export interface LedgerTotals {
   workers: number
 }
 
-/** The closed shifts with energy of one step name, or of one worker. */
+/**
+ * The closed shifts with energy of one step name, or of one worker. At a step, hours that colleagues share count once, as
+ * its equipment ran once.
+ */
 export interface EnergySum extends Pick<Stamps, 'demo'> {
   name: string
   shifts: number

@@ -63,6 +63,9 @@ export interface WorkOrderSummary extends Pick<Stamps, 'demo'> {
   unissued?: boolean
 }
 
+/** What the scheduling board shows of a work order, whether the chain or production made it. */
+export type PlannedWork = Omit<WorkOrderSummary, 'id' | 'ps' | 'unissued'>
+
 export interface ChainWorkOrder extends WorkOrderSummary {
   order_id: number
   /** Its line's place among the order's `items`. */
@@ -151,12 +154,16 @@ export interface ChainOrdersApi {
 }
 
 export interface ChainWorkApi {
-  /** `?newest=`, as for the orders. `made` counts all that are finished. */
-  'GET /wo/list': { data: { list: WorkOrderSummary[]; made: number; more: boolean } }
+  /**
+   * `?newest=`, as for the orders. `made` counts all that are finished, and `running` all that are being made, production's
+   * own too.
+   */
+  'GET /wo/list': { data: { list: WorkOrderSummary[]; running: number; made: number; more: boolean } }
   'GET /wo/detail': {
     data: { wo: WorkOrderSummary; mats: (Need & { stock: number })[]; reports: ChainWorkOrder['reports'] }
   }
-  'GET /wo/board': { data: { total: number; groups: { line_name: string; list: WorkOrderSummary[] }[] } }
+  /** All unfinished work orders, production's own too. `total` counts those that are being made. */
+  'GET /wo/board': { data: { total: number; groups: { line_name: string; list: PlannedWork[] }[] } }
   'POST /wo/issue': { body: Static<typeof ByWorkOrder>; data: { issued: number } }
   /** Without good pieces there is no batch. */
   'POST /wo/finish': { body: Static<typeof Finish>; data: { batch_no?: string } }

@@ -16,6 +16,7 @@ import { fmt, kpi, kpis, tag } from '../../kit/figures'
 import { callout, card, notes, page } from '../../kit/page'
 import { row, rows, tiles } from '../../kit/rows'
 import { table } from '../../kit/table'
+import { LINES } from '../../production/structure/records'
 import { ifMay, may } from '../../shell/may'
 import { ready } from '../../shell/ready'
 import { backTo, c, show } from '../../shell/routing'
@@ -32,6 +33,7 @@ import {
   countOpenRepairs,
   deviceName,
   DEVICES,
+  lineName,
   MAINTENANCE_PLANS,
 } from './records'
 
@@ -44,7 +46,7 @@ let openRepairs = 0
 
 export async function vEquipHome() {
   state.v = 'equiphome'
-  openRepairs = sum(await ready([DEVICES, MAINTENANCE_PLANS], ...countOpenRepairs()))
+  openRepairs = sum(await ready([DEVICES, MAINTENANCE_PLANS, LINES], ...countOpenRepairs()))
   drawHome()
 }
 
@@ -172,7 +174,7 @@ function ledger() {
       ['功率', ({ kw }) => `${kw}kW`, 'n'],
       ['价值', ({ val }) => (val ? roughYuan(val) : ''), 'n'],
       ['工序', ({ step }) => step],
-      ['产线', ({ line }) => line],
+      ['产线', lineName],
       ['稼动', utilisation, 'n'],
       [
         '状态',

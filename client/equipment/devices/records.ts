@@ -3,7 +3,7 @@ import type { Device } from '../../../api/equipment/devices/records'
 import { DEVICE_CATEGORIES } from '../../../api/equipment/devices/rules'
 import { REPAIR_STATES } from '../../../api/equipment/states'
 import { ask } from '../../kit/dialogs'
-import { LINES } from '../../production/structure/records'
+import { lineOf, LINES } from '../../production/structure/records'
 import { worded } from '../../shell/industry-words'
 import { countOf, mirror } from '../../shell/mirrors'
 
@@ -23,6 +23,8 @@ export function deviceOf(id: string): Pick<Device, 'name'> {
 
 export const deviceName = ({ dev }: { dev: string }) => deviceOf(dev).name
 export const categoryName = ({ cat }: Pick<Device, 'cat'>) => worded(cat)
+/** A device keeps its line's id, or the words for one that doesn't exist. */
+export const lineName = ({ line }: Pick<Device, 'line'>) => lineOf(line)?.name ?? line
 export const brandAndModel = ({ brand, model }: Device) => `${brand} ${model}`.trim()
 
 /** The categories that have devices, in their fixed order. */

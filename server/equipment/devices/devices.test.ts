@@ -160,6 +160,13 @@ test('a line that is typed by its name stops with its device', async () => {
   expect(await rowOf('devices', id)).toMatchObject({ line: 'L-03' })
 })
 
+test('a line that is set up after its device stops with it too', async () => {
+  const id = await newDevice({ line: '夜班线' })
+  const line = { ...(await rowOf('lines', 'L-03')), id: 'L-77', name: '夜班线', st: '运行' }
+  await app.database.change((change) => LINES.put({ ...change, session: { company: COMPANY } }, line))
+  expect((await report(id)).data.stoppedLine).toBe('L-77')
+})
+
 test('the repair of somebody who has left waits for the head of equipment', async () => {
   const { data } = await report(await newDevice())
   await assign(data.fid)

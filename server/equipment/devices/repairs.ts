@@ -18,6 +18,7 @@ import { mayUse } from '../../base/caller'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting, InCompany } from '../../base/lists'
+import { byOwnName } from '../../base/references'
 import type { Teller, Waiting } from '../../base/subsystem'
 import { audit } from '../../base/audit'
 import { notify, settleNoticesOf } from '../../messaging/notices'
@@ -185,10 +186,15 @@ async function openRepair(
     st: '待维修',
     line: device?.line || '—',
   })
-  const line = device?.st === '故障' ? await LINES.get(change, device.line) : undefined
+  const line = device?.st === '故障' ? await lineOf(change, device) : undefined
   if (line?.st !== '运行') return { fid }
   await LINES.put(change, { ...line, st: '停机维护', util: 0 })
   return { fid, stoppedLine: line.id }
+}
+
+/** A device may name its line in words, from before that line was set up. */
+async function lineOf(reading: InCompany, { line }: Device) {
+  return (await LINES.get(reading, line)) ?? byOwnName(await LINES.all(reading)).get(line)
 }
 
 async function openRepairOf(reading: InCompany, id: string) {

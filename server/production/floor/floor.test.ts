@@ -12,6 +12,7 @@ import { stockShelf } from '../../testing/shelf'
 import { ASSEMBLIES } from '../materials/records'
 import { WORKORDERS } from '../orders/records'
 import { PROCESS_LOGS } from '../structure/process-logs'
+import { hoursOfEquipment } from '../links'
 import { LINE_DISPATCHES, ROUTINGS } from '../structure/records'
 import { ON_DUTY, STEP_DISPATCHES } from './records'
 import { keepShift, openShifts } from './shifts'
@@ -164,7 +165,7 @@ test('duty ends at a step that its routing loses', async () => {
 })
 
 test('the hours and the electricity of a shift end with its check-out, whenever the report comes', async () => {
-  const step = await newStep({ motor: { kw: 10, n: 1 } })
+  const step = await newStep({ name: '回火', motor: { kw: 10, n: 1 } })
   const now = Date.now()
   async function reportLate(worker: string, ...hoursAgo: [number, number]) {
     await checkIn(step.code, worker)
@@ -179,6 +180,20 @@ test('the hours and the electricity of a shift end with its check-out, whenever 
   expect(await reportLate(WORKER, 80, 72)).toMatchObject({ hours: 8, energy: { rows: [{ qty: 68 }] } })
   // The machine ran once while both stood at it.
   expect(await reportLate(MANAGER, 76, 70)).toMatchObject({ hours: 6, energy: { rows: [{ qty: 17 }] } })
+
+  const summed = async () => {
+    const { bySteps, byWorkers } = await get('/floor/energy')
+    const isHere = ({ name }: { name: string }) => name === '回火'
+    return [bySteps.find(isHere).hours, byWorkers.find(({ name }: any) => name === '陈国梁').hours]
+  }
+  expect(await summed()).toEqual([10, 6])
+  // Shifts from before the hours of the equipment were kept are counted alike.
+  await inside(async (change) => {
+    await change.sql`update shifts set run_hours = 0`
+    await change.sql`update shift_sums set run_hours = 0`
+    await hoursOfEquipment(change as never)
+  })
+  expect(await summed()).toEqual([10, 6])
 })
 
 describe('material', () => {

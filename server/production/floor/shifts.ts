@@ -31,6 +31,9 @@ export const shiftTables = [
     select company, step, worker, max(name), max(demo), max(id), sum(1 - is_open), sum(has_energy), sum(out_qty),
       sum(case when has_energy = 1 then hours else 0 end), sum(kwh), sum(air), sum(cost)
     from shifts group by company, step, worker`,
+  // The hours that the equipment ran, which colleagues at the same step share.
+  `alter table shifts add column run_hours double precision not null default 0;
+  alter table shift_sums add column run_hours double precision not null default 0`,
 ]
 
 export async function keepShift({ sql, session }: InCompany, shift: Shift) {
@@ -38,26 +41,27 @@ export async function keepShift({ sql, session }: InCompany, shift: Shift) {
   const { id, code, step, worker, by, st, outQty = 0, hours = 0, energy, demo } = shift
   const used = (item: string) => energy?.rows.find((row) => row.item === item)
   await sql`insert into shifts
-      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, kwh, kwh_cost, air, cost, data)
+      (company, id, code, step, worker, name, day, is_open, has_energy, demo, out_qty, hours, run_hours, kwh, kwh_cost, air, cost, data)
     values (${session.company}, ${id}, ${code}, ${step}, ${worker}, ${by}, ${shift.in.slice(0, 10)}, ${SHIFT_STATES[st].open ?? false},
-      ${Boolean(energy)}, ${Boolean(demo)}, ${outQty}, ${hours}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
+      ${Boolean(energy)}, ${Boolean(demo)}, ${outQty}, ${hours}, ${energy?.hours ?? 0}, ${used('电')?.qty ?? 0}, ${used('电')?.cost ?? 0},
       ${used('风')?.qty ?? 0}, ${energy?.cost ?? 0}, ${JSON.stringify(shift)})
     on conflict (company, id) do update set
       is_open = excluded.is_open, has_energy = excluded.has_energy, out_qty = excluded.out_qty, hours = excluded.hours,
-      kwh = excluded.kwh, kwh_cost = excluded.kwh_cost, air = excluded.air, cost = excluded.cost, data = excluded.data`
+      run_hours = excluded.run_hours, kwh = excluded.kwh, kwh_cost = excluded.kwh_cost, air = excluded.air, cost = excluded.cost, data = excluded.data`
   await countShift({ sql, session }, id, 1)
 }
 
 /** Adds the stored shift to the sums, or takes it out of them before it changes. */
 async function countShift({ sql, session }: InCompany, id: number, sign: 1 | -1) {
   await sql`insert into shift_sums
+      (company, step, worker, name, demo, newest, closed, powered, out_qty, hours, run_hours, kwh, air, cost)
     select company, step, worker, name, demo, id, ${sign} * (1 - is_open), ${sign} * has_energy, ${sign} * out_qty,
-      ${sign} * has_energy * hours, ${sign} * kwh, ${sign} * air, ${sign} * cost
+      ${sign} * has_energy * hours, ${sign} * run_hours, ${sign} * kwh, ${sign} * air, ${sign} * cost
     from shifts where company = ${session.company} and id = ${id}
     on conflict (company, step, worker) do update set
       name = excluded.name, demo = excluded.demo, newest = excluded.newest, closed = shift_sums.closed + excluded.closed,
       powered = shift_sums.powered + excluded.powered, out_qty = shift_sums.out_qty + excluded.out_qty,
-      hours = shift_sums.hours + excluded.hours, kwh = shift_sums.kwh + excluded.kwh,
+      hours = shift_sums.hours + excluded.hours, run_hours = shift_sums.run_hours + excluded.run_hours, kwh = shift_sums.kwh + excluded.kwh,
       air = shift_sums.air + excluded.air, cost = shift_sums.cost + excluded.cost`
 }
 
@@ -144,7 +148,7 @@ export const shifts: Endpoints<
     right: { module: 'mes' },
     async run({ sql, session }) {
       const bySteps = await sql<Summed>`
-        select step as name, max(demo) as demo, cast(sum(powered) as bigint) as shifts, sum(hours) as hours,
+        select step as name, max(demo) as demo, cast(sum(powered) as bigint) as shifts, sum(run_hours) as hours,
           sum(kwh) as kwh, sum(air) as air, sum(cost) as cost
         from shift_sums where company = ${session.company} and powered > 0 group by step order by max(newest) desc`
       const byWorkers = await sql<Summed>`

@@ -1,11 +1,36 @@
-/** How many work orders are being made, as every screen that says so counts them. */
+/** The work orders that are being made, as every screen that names them counts them. */
+import { LINE_DISPATCH_STATES, WORK_ORDER_STATES } from '../../../api/production/states'
+import type { PlannedWork } from '../../../api/sales/orders/chain'
 import { WO } from '../../../api/sales/orders/states'
 import type { InCompany } from '../../base/lists'
 import { CHAIN_WORK } from '../../sales/orders/records'
-import { WORKORDERS } from './records'
+import { LINE_DISPATCHES, LINES } from '../structure/records'
+import { unfinishedWorkOrders, WORKORDERS } from './records'
 
 /** Production's own, and those of the chain. */
 export async function countRunning(reading: InCompany) {
   const chained = (await CHAIN_WORK.open(reading)).filter(({ status }) => status === WO.making)
   return (await WORKORDERS.count(reading, '生产中')) + chained.length
+}
+
+const dispatched = LINE_DISPATCHES.telling(({ wo, lineId, st }) =>
+  wo && LINE_DISPATCH_STATES[st].open ? { wo, lineId } : undefined,
+)
+
+/** Production's own that are unfinished, each with the line that makes it, as the chain shows its work orders. */
+export async function plannedWork(reading: InCompany): Promise<PlannedWork[]> {
+  const lines = await LINES.all(reading)
+  const lineIds = new Map((await dispatched(reading)).map(({ wo, lineId }) => [wo, lineId]))
+  const lineOf = (no: string) => lines.find(({ id, wo }) => wo === no || id === lineIds.get(no))?.name ?? ''
+  return (await unfinishedWorkOrders(reading)).map(({ no, prod, cus = '', qty, done, due, st, demo }) => ({
+    wo_no: no,
+    product_name: prod,
+    customer_name: cus,
+    pe: due,
+    line_name: lineOf(no),
+    qty,
+    done_qty: done,
+    status: WORK_ORDER_STATES[st].begun ? WO.making : WO.waiting,
+    demo: demo && ['product_name'],
+  }))
 }

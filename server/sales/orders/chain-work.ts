@@ -9,6 +9,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting, InCompany } from '../../base/lists'
 import { raiseInspection } from '../../equipment/quality/door'
 import { audit } from '../../base/audit'
+import { countRunning, plannedWork } from '../../production/orders/running'
 import { bookWork } from '../../production/work'
 import { LINES } from '../../production/structure/records'
 import { bookStock, stockByCode } from '../../warehouse/stock'
@@ -21,7 +22,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
     right: CHAIN,
     async run(reading) {
       const { rows, more } = await newestAndOpen(reading, CHAIN_WORK, reading.query.newest)
-      return { list: rows.map(workSummary), made: (await madeWork(reading)).length, more }
+      const [running, made] = [await countRunning(reading), (await madeWork(reading)).length]
+      return { list: rows.map(workSummary), running, made, more }
     },
   },
 
@@ -41,11 +43,11 @@ export const chainWork: Endpoints<ChainWorkApi> = {
   'GET /wo/board': {
     right: CHAIN,
     async run(reading) {
-      const open = (await CHAIN_WORK.open(reading)).map(workSummary)
+      const open = [...(await CHAIN_WORK.open(reading)).map(workSummary), ...(await plannedWork(reading))]
       const byLine = groupBy(open, ({ line_name }) => line_name || '未排产')
       const names = new Set([...byLine.keys(), ...(await LINES.all(reading)).map(({ name }) => name)])
       const groups = [...names].map((line_name) => ({ line_name, list: byLine.get(line_name) ?? [] }))
-      return { total: open.length, groups }
+      return { total: await countRunning(reading), groups }
     },
   },
 

@@ -31,7 +31,7 @@ import { act } from '../../pieces'
 import { healthOf, utilisationOfWeek } from '../figures'
 import { missing, toHome } from '../pieces'
 import { deviceTag, planTag, repairTag, resultTag, utilisation } from '../tags'
-import { brandAndModel, isLineMeant, categoryName, DEVICES, MAINTENANCE_PLANS } from '../records'
+import { brandAndModel, isLineMeant, categoryName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 
 export async function vEquipDetail(id: string) {
   const [{ repairs, maintenance }, { rows: checks }, { rows: events }] = await ready(
@@ -75,7 +75,7 @@ export async function vEquipDetail(id: string) {
 }
 
 function masterData(device: Device) {
-  const { kw, y, val, st, step, line, runH, cycle, next } = device
+  const { kw, y, val, st, step, runH, cycle, next } = device
   const switched = may('device.edit') && statusAfter(device, 'switch')
   return html`<div class="dev-pairs">
     ${facts(
@@ -86,7 +86,7 @@ function masterData(device: Device) {
       ['设备价值', val ? roughYuan(val) : ''],
       ['设备状态', deviceTag(st)],
       ['关联工序', step],
-      ['所在产线', line],
+      ['所在产线', lineName(device)],
       ['运行时长', runH || isDemoCompany() ? `${fmt(runH)} h` : '—'],
       ['稼动率', utilisation(device)],
       ['点检周期', `每 ${cycle} 天`],

@@ -9,15 +9,16 @@ import { empty, notes, page } from '../../../kit/page'
 import { pause } from '../../../kit/pause'
 import { qrCanvas, qrPngDataUrl } from '../../../kit/qr'
 import { dotted } from '../../../kit/texts'
+import { LINES } from '../../../production/structure/records'
 import { ready } from '../../../shell/ready'
 import { c, show } from '../../../shell/routing'
 import { toHome } from '../pieces'
-import { categoryName, DEVICES } from '../records'
+import { categoryName, DEVICES, lineName } from '../records'
 
 const codeOf = ({ id }: Device) => `RTS-DEV-${id}`
 
 export async function vEquipQR() {
-  await ready([DEVICES])
+  await ready([DEVICES, LINES])
   c(
     page(
       { back: toHome(), title: '🏷 设备二维码', sub: '贴到设备，扫码查看 / 报修' },
@@ -53,12 +54,12 @@ function label(device: Device) {
 
 /** Answers why the picture could not be made, if it couldn't. */
 function download(device: Device) {
-  const { id, name, step, line } = device
+  const { id, name, step } = device
   const code = codeOf(device)
   try {
     saveLink(
       `设备二维码-${id}.png`,
-      qrPngDataUrl(code, { title: name, code, sub: dotted(categoryName(device), step, line) }),
+      qrPngDataUrl(code, { title: name, code, sub: dotted(categoryName(device), step, lineName(device)) }),
     )
     return undefined
   } catch (error) {

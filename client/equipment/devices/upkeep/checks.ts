@@ -18,6 +18,7 @@ import { card, empty, notes, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { loadEmployees } from '../../../org/people/choices'
 import { calledToday } from '../../../org/people/employees'
+import { LINES } from '../../../production/structure/records'
 import { myUser } from '../../../shell/company'
 import { ifMay, may } from '../../../shell/may'
 import { windowOf } from '../../../shell/mirrors'
@@ -32,7 +33,7 @@ import { act, personChosen, personField, small } from '../../pieces'
 import { checkItemsOf } from './check-items'
 import { lineNote, missing, toLedger, wrapped } from '../pieces'
 import { deviceTag, repairTag, resultTag } from '../tags'
-import { deviceName, DEVICES, MAINTENANCE_PLANS } from '../records'
+import { deviceName, DEVICES, lineName, MAINTENANCE_PLANS } from '../records'
 
 const [checksReach, repairsReach] = [reach(), reach()]
 const loadRepairs = () => windowOf('repairs', { newest: repairsReach.newest })
@@ -41,7 +42,7 @@ export async function vDevices() {
   state.v = 'dev'
   if (!may('device.view')) return ownRepairs()
   const [found, checks] = await ready(
-    [DEVICES, MAINTENANCE_PLANS],
+    [DEVICES, MAINTENANCE_PLANS, LINES],
     loadRepairs(),
     windowOf('deviceChecks', { newest: checksReach.newest }),
   )
@@ -93,7 +94,7 @@ export async function vDevices() {
 
 /** Whoever may not see the ledger still follows the faults that they reported, and does the repairs given to them. */
 async function ownRepairs() {
-  const [repairs] = await ready([DEVICES], loadRepairs())
+  const [repairs] = await ready([DEVICES, LINES], loadRepairs())
   const back = ['返回工作台', () => doNav('wk')] as const
   c(page({ back, title: '🛠 设备报修', sub: '我报修的、派给我维修的' }, repairCard(repairs)))
 }
@@ -113,7 +114,7 @@ function deviceTable() {
     ['编号', ({ id }) => id],
     ['设备', ({ name }) => name, 'name'],
     ['型号', ({ model }) => model],
-    ['产线', ({ line }) => line],
+    ['产线', lineName],
     ['运行时长', ({ runH }) => (runH || isDemoCompany() ? `${fmt(runH)} h` : '—'), 'n'],
     ['下次点检', (device) => toned(shortDay(device.next), isUnchecked(device) && 'red')],
     ['状态', ({ st }) => deviceTag(st)],
@@ -134,7 +135,7 @@ function repairCard({ rows: repairs, more }: { rows: Repair[]; more: boolean }) 
     [
       ['单号', ({ id }) => id],
       ['设备', deviceName, 'name'],
-      ['产线', ({ line }) => line],
+      ['产线', lineName],
       ['故障描述', ({ fault }) => wrapped(fault)],
       ['级别', ({ level }) => tag(level, level === '高' ? 'red' : level === '中' ? 'amber' : 'blue')],
       ['报修人', ({ by }) => by],

@@ -48,8 +48,8 @@ export function vChain(): Promise<void> {
       return service({
         frame,
         load: () => apiGet(`/wo/list?newest=${workReach.newest}`),
-        content: ({ list, made, more }, { reload }) => [
-          workTab(list.map(inIndustryWords), made, reload),
+        content: ({ list, more, ...counts }, { reload }) => [
+          workTab(list.map(inIndustryWords), counts, reload),
           workReach.more('查看更早的工单', more),
         ],
       })

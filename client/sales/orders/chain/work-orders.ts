@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import type { DataOf } from '../../../../api/contract'
 import { round } from '../../../../api/money'
-import type { WorkOrderSummary } from '../../../../api/sales/orders/chain'
+import type { PlannedWork, WorkOrderSummary } from '../../../../api/sales/orders/chain'
 import { WO, WO_STATES } from '../../../../api/sales/orders/states'
 import { button } from '../../../kit/buttons'
 import { sheet } from '../../../kit/dialogs'
@@ -20,7 +20,10 @@ import { show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { loaded, over, type Reload } from '../pieces'
 
-export function workTab(all: WorkOrderSummary[], made: number, reload: Reload) {
+type Listed = Pick<DataOf<'GET /wo/list'>, 'running' | 'made'>
+
+export function workTab(all: WorkOrderSummary[], { running, made }: Listed, reload: Reload) {
+  const others = running - all.filter(({ status }) => status === WO.making).length
   function draw({
     id,
     product_name,
@@ -61,7 +64,7 @@ export function workTab(all: WorkOrderSummary[], made: number, reload: Reload) {
     })
   }
   return [
-    kpis(kpi('在产工单', all.filter(({ status }) => WO_STATES[status].open).length), kpi('已完工', made)),
+    kpis(kpi('在产工单', running, '', others > 0 ? `含 MES 生产 ${others} 单` : ''), kpi('已完工', made)),
     rows(all, draw, empty('还没有生产工单', ifMay('chain.edit', note('去销售订单点「转生产」自动生成')))),
   ]
 }
@@ -124,15 +127,16 @@ async function showWorkOrder(id: number) {
 }
 
 export function boardTab({ total, groups }: DataOf<'GET /wo/board'>) {
-  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, pe, status }: WorkOrderSummary) =>
+  const draw = ({ product_name, wo_no, customer_name, done_qty, qty, pe, status }: PlannedWork) =>
     row({
       title: product_name,
-      text: `${wo_no} · ${customer_name}`,
+      text: [wo_no, customer_name].filter(Boolean).join(' · '),
       end: over(`${done_qty}/${qty}`, pe),
       edge: status === WO.making ? 'blue' : 'gray',
     })
+  const waiting = groups.flatMap(({ list }) => list).filter(({ status }) => status === WO.waiting).length
   return [
-    callout(html`在产工单 <b>${total}</b> 个，按产线分组`),
+    callout(html`在产工单 <b>${total}</b> 个，按产线分组${waiting ? `（另有待产 ${waiting} 个）` : ''}`),
     groups.length ? nothing : empty('暂无在产工单'),
     groups.map(({ line_name, list }) =>
       card(
