@@ -115,6 +115,15 @@ export interface MonthOfPerson {
   punchesSince?: string
 }
 
+/** The days on which somebody with these shifts is to come, while they work here. */
+export const expectedDays = ({ workdays, stay, shifts }: Omit<MonthOfPerson, 'days'>) =>
+  shiftDays(workdays, shifts).filter((day) => isEmployed(stay, day))
+
+function shiftDays(workdays: readonly string[], shifts: MonthOfPerson['shifts']) {
+  const onRoster = [...shifts].flatMap(([day, { cls }]) => (cls === '休息' ? [] : day))
+  return [...workdays.filter((day) => !shifts.has(day)), ...onRoster]
+}
+
 /** What somebody's month adds up to. Every screen and the pay go by this. */
 export function tallied(
   { workdays, stay, days, shifts, punchesSince }: MonthOfPerson,
@@ -129,14 +138,12 @@ export function tallied(
     !hasCome(dayOf.get(day)) &&
     !leaveOn(day)
 
-  const onRoster = [...shifts].flatMap(([day, { cls }]) => (cls === '休息' ? [] : day))
-  const all = [...workdays.filter((day) => !shifts.has(day)), ...onRoster]
-  const here = all.filter((day) => isEmployed(stay, day))
+  const here = expectedDays({ workdays, stay, shifts })
   const missing = here.filter(isMissing).length
   const unpaid = here.filter((day) => leaveOn(day) && !isPaidLeave(leaveOn(day))).length
   const count = (holds: (day: Day) => boolean) => days.filter(holds).length
   return {
-    all: all.length,
+    all: shiftDays(workdays, shifts).length,
     here: here.length,
     missing,
     missed: missing + unpaid,

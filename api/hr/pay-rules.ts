@@ -89,27 +89,34 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
   return { base, cut: Math.min(day * missed, base - day) }
 }
 
-/** An open slip. Its figures follow from the month's facts and from what somebody typed, in whatever order. */
+/**
+ * An open slip. Its figures follow from the month's facts and from what somebody typed, in whatever order. Nothing takes
+ * more than what is left.
+ */
 export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar): Reckoned {
   const slip = untaxed(work, typed)
   const { all } = work.tally
   const usual = untaxed({ ...work, tally: { all, here: all, missed: 0 } }, {})
-  return { ...slip, tax: typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others) }
+  const left = payFigures(slip).net
+  const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
+  return { ...slip, tax, deduct: round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax))) }
 }
 
+/** The slip before the tax and the other deductions. */
 function untaxed({ salary, pieces, otH, tally }: Work, typed: Typed): Reckoned {
   const wages = pieces && sum(Object.values(pieces), (amount) => amount)
   const due = salaryFor(salary, tally)
   const work = wages
     ? { base: wages, ot: 0, perf: 0, otH: 0 }
     : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
-  const { base, ot, perf, bonus, deduct, ...withheld } = { ...work, bonus: 0, deduct: 0, ...typed }
+  const { base, ot, perf, ...others } = { ...work, ...typed }
   const unpaid = wages ? 0 : Math.min(yuan(due.cut), base)
+  const bonus = Math.max(others.bonus ?? 0, round(unpaid - base - ot - perf))
   const gross = base + ot + perf + bonus
   const left = Math.max(0, round(gross - unpaid))
-  const ins = withheld.ins ?? Math.min(yuan(gross * INSURANCE), left)
-  const fund = withheld.fund ?? Math.min(yuan(gross * FUND), round(left - ins))
-  const figures = { base, ot, perf, bonus, ins, fund, tax: 0, deduct: round(unpaid + deduct) }
+  const ins = Math.min(others.ins ?? yuan(gross * INSURANCE), left)
+  const fund = Math.min(others.fund ?? yuan(gross * FUND), round(left - ins))
+  const figures = { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid }
   return { ...figures, otH: work.otH, unpaid, pieces }
 }
 

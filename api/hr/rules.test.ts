@@ -116,6 +116,14 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
     NEWCOMER,
     [4000, 0, 735, 0, 3465],
   ],
+  ['more taken off than there is', work(8700), { deduct: 50_000 }, NEWCOMER, [8700, 7808, 1675, 87, 0]],
+  [
+    'a deduction for who was sick',
+    work(8700, { missed: 23 }),
+    { deduct: 200, ins: 900 },
+    NEWCOMER,
+    [0, 0, 0, 0, 0],
+  ],
   [
     'a first month in July',
     work(12_000, inJuly),

@@ -10,7 +10,7 @@ import {
 } from '../../api/enterprise/dingtalk'
 import { nameFault } from '../../api/names'
 import { nextEmpNo } from '../../api/org/employee-rules'
-import { DAY, dayText } from '../../api/times'
+import { DAY } from '../../api/times'
 import type { Caller } from '../base/caller'
 import type { Database } from '../base/database'
 import { type Endpoints, Refusal, refuse } from '../base/endpoints'
@@ -172,7 +172,7 @@ async function takeContacts(change: Acting, { depts, people }: Awaited<ReturnTyp
       ph: phone || old?.ph || '',
     }
     if (!old) {
-      await addEmployee(sql, company, { no, name, ...told, tags: [], join: hired || dayText(), st: '在职' })
+      await addEmployee(sql, company, { no, name, ...told, tags: [], join: hired, st: '在职' })
       next = nextEmpNo([{ no }])
       added++
     } else if (told.dept !== old.dept || told.pos !== old.pos || told.ph !== (old.ph ?? '')) {

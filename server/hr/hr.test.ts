@@ -56,7 +56,7 @@ test('every member gets one record, of which others see only what is theirs to s
   ])
   // Whoever joined by their account has been here for long.
   for (const no of ['E001', 'E002', 'E003'])
-    await boss.must('POST /hr/emp/save', { no, was: { join: dayText() }, now: { join: '2020-01-01' } })
+    await boss.must('POST /hr/emp/save', { no, was: {}, now: { join: '2020-01-01' } })
   const resigned = { no: 'E003', name: '李小满', dept: '生产部', pos: '', st: '离职' as const }
   expect((await saveEmployee(app, head.token, resigned)).msg).toBe('只能修改本部门员工的档案')
   expect((await head.call('GET /hr/dossier?no=E003')).ok).toBe(false)

@@ -1,7 +1,7 @@
 /** A month of punches, leave and overtime, person by person: for every screen and for the pay. */
 import { stateOf } from '../../api/approval/documents/record'
 import { groupBy } from '../../api/groups'
-import { tallied } from '../../api/hr/attendance-rules'
+import { expectedDays, tallied } from '../../api/hr/attendance-rules'
 import type { Tally } from '../../api/hr/statistics'
 import { sum } from '../../api/money'
 import { isWorkDay, daysOfMonth, dayText, lastDayOf } from '../../api/times'
@@ -45,6 +45,20 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
       ),
     }
   }
+}
+
+/**
+ * The month's working days, and a function that tells on which days an employee is to come. Whoever has no record comes
+ * on the working days.
+ */
+export async function calendarOf(reading: InCompany, month: string) {
+  const workdays = await workdaysIn(reading, month, [...(await firstPunches(reading)).values()])
+  const shiftsOf = groupBy(await ROSTER.all(reading, { during: month }), ({ emp }) => emp)
+  function daysOf(person?: Person) {
+    const shifts = new Map((shiftsOf.get(person?.no ?? '') ?? []).map((shift) => [shift.date, shift]))
+    return person ? expectedDays({ workdays, stay: person, shifts }) : workdays
+  }
+  return { workdays, daysOf }
 }
 
 /** So many people don't stay away on one day by chance. */

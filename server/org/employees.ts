@@ -83,7 +83,8 @@ export async function scopeOf(reading: Acting): Promise<Scope> {
 
 /**
  * Gives every member without a record one, so that employees and members are one list. A device asks for this when it
- * misses a member, and so does every action that needs the records to be complete.
+ * misses a member, and so does every action that needs the records to be complete. Since when they work here is for HR
+ * to say: an account may come years later.
  */
 export async function enrolMembers({ sql, session: { company } }: InCompany) {
   const newcomers = () => sql<{
@@ -116,7 +117,6 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
       ...member,
       ...post,
       tags: ['扫码加入'],
-      join: dayText(),
       salary: 0,
     })
     no = nextEmpNo([{ no }])

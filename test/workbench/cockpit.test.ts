@@ -48,7 +48,7 @@ test('what a new company does shows in the cockpit, the reports and their files 
   const day = daysFrom(`${thisMonth()}-01`, 14).find(isWorkDay)!
   await owner.send('POST /hr/emp/enrol')
   const { no } = (await owner.send('GET /hr/emps')).find(({ userId }) => userId === worker.id)!
-  await owner.send('POST /hr/emp/save', { no, was: { join: dayText() }, now: { join: '2020-01-01' } })
+  await owner.send('POST /hr/emp/save', { no, was: {}, now: { join: '2020-01-01' } })
   const leave = await worker.send('POST /hr/leave/submit', {
     type: '事假',
     from: day,

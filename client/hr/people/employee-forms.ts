@@ -128,7 +128,7 @@ function fullForm(employee: Employee) {
     {
       name: field.text('姓名', { value: name, max: 50, required: true }),
       ph: phoneField(7, '请填写有效手机号', ph),
-      join: field.date('入职日期', { value: join }),
+      join: field.date('入职日期', { value: join, note: '入职当月按此日期起算工资，空着按整月在职计' }),
       ...place.fields,
       cno: field.text('合同编号', { value: cno, max: 50 }),
       cst: field.select<string>('合同状态', ['生效', '30天内到期', '已过期', '试用'], {

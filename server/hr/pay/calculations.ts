@@ -121,7 +121,8 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 }
 
 /** What the screens tell of the month's work, beside the slip. */
-function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, reported, wages }: Facts): AutoPay {
+function explained({ salary, tally, otH, pieces, qty, reported, wages, ...facts }: Facts): AutoPay {
+  const { isPaidByPiece, isUndated } = facts
   if (pieces) {
     const late = Object.keys(pieces).length > 1 ? '（含此前月份发薪后确认的报工）' : ''
     const detail = `完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}${late}`
@@ -138,6 +139,7 @@ function explained({ salary, tally, otH, isPaidByPiece, pieces, qty, reported, w
     otH && `加班 ${otH}h`,
     cut && `缺勤扣 ${money(yuan(cut))}`,
     reported && `报工工资 ${money(reported)} 未计入`,
+    isUndated && '档案未填入职日期，按整月在职计',
   ]
   return {
     wt: isPaidByPiece ? '计件' : '计时',

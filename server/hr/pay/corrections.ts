@@ -75,8 +75,10 @@ export const corrections: Endpoints<CorrectionsApi> = {
         const employee = (await employeeByNo(change, no))!
         const { reckon } = await reckoningOf(change, month, [employee], no)
         const typed = typedAfter(before, changes, (figures) => reckon(employee, figures))
-        await keepTyped(change, slip, typed)
         Object.assign(slip, reckon(employee, typed))
+        const asTyped = { ...slip, ...Object.fromEntries(changes.map(({ k, to }) => [k, to])) }
+        if (payFigures(asTyped).net < 0) refuse('扣款超过了应发工资，实发不能为负数')
+        await keepTyped(change, slip, typed)
       } else await keepSlip(change, slip)
       if (changes.length)
         await PAY_LOG.put(change, { id: newId(), no, month, at: timeText(), by: session.name, changes })

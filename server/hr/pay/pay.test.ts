@@ -113,6 +113,17 @@ test('no order of the buttons changes a slip', async () => {
   expect(await slipOf('E002')).toMatchObject({ base: 9000, perf: 870, typed: { base: 9000 } })
   expect(await type(9000, base)).toEqual({ net })
   expect((await slipOf('E002')).typed).not.toHaveProperty('base')
+
+  // Nobody can be made to owe their wages.
+  const { deduct } = await slipOf('E002')
+  const tooMuch = { month, no: 'E002', was: { deduct }, now: { deduct: 50_000 } }
+  expect((await boss.call('POST /hr/pay/edit', tooMuch)).msg).toContain('实发不能为负数')
+  const deductAll = (amount: number) =>
+    boss.must('POST /hr/pay/batch', { month, dept: '全部部门', field: 'deduct', amount, note: '' })
+  await deductAll(50_000)
+  expect(payFigures(await slipOf('E002')).net).toBe(0)
+  await deductAll(-50_000)
+  expect((await slipOf('E002')).deduct).toBe(deduct)
 })
 
 test('a bonus for all, pressed by two, is paid once', async () => {

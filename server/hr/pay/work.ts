@@ -14,6 +14,8 @@ import { pieceWork } from './pieces'
 export interface Facts extends Work {
   tally: Tally
   isPaidByPiece: boolean
+  /** HR hasn't said since when they work here, so they are taken for long-standing. */
+  isUndated: boolean
   /** The pieces of this month and their wages, and what they bring with those of earlier months. */
   qty: number
   reported: number
@@ -39,6 +41,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       // Whoever has reported nothing gets the salary, and what is late comes with the next pieces.
       pieces: isPaidByPiece && (reported || !salary) ? pieces : undefined,
       isPaidByPiece,
+      isUndated: !employee.join,
       qty,
       reported,
       wages,

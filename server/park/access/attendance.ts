@@ -7,11 +7,13 @@ import {
   type ClockRow,
   type MonthRow,
 } from '../../../api/park/access/attendance'
-import { daysOfMonth, dayText, HOUR, instantOf, isDay, isWorkDay, thisMonth } from '../../../api/times'
+import { dayText, HOUR, instantOf, isDay, thisMonth } from '../../../api/times'
 import { Editing } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import { calendarOf } from '../../hr/tallies'
+import { employeesOf } from '../../org/employees'
 import { RUNS_PARK, SEES_PARK } from '../rights'
 import { holdersOf } from './holders'
 
@@ -39,15 +41,20 @@ export const attendance: Endpoints<AttendanceApi> = {
 
   'GET /park/access/att/month': {
     right: SEES_PARK,
-    async run({ sql, session: { company }, query }) {
+    async run(reading) {
+      const { sql, session, query } = reading
+      const { company } = session
       const month = query.month || thisMonth()
       if (!isDay(`${month}-01`)) refuse('月份请按 2026-12 的样子填写')
       const rule = await ruleOf(sql, company)
       if (!rule.enabled) refuse('门禁联动考勤未启用')
-      const workdays = daysOfMonth(month).filter(isWorkDay)
+      const { workdays, daysOf } = await calendarOf(reading, month)
+      const employees = new Map((await employeesOf(sql, company)).map((each) => [each.no, each]))
       const people = await attendees(sql, company, `${month}-01`, `${month}-32`)
       const persons = people.filter(({ days }) => days.length).length
-      const list = persons ? people.map((person) => monthRow(person, rule, workdays)) : []
+      const list = persons
+        ? people.map((person) => monthRow(person, rule, daysOf(employees.get(person.emp ?? ''))))
+        : []
       const total = (figure: 'days' | 'late' | 'incomplete') => sum(list, (row) => row[figure])
       const summary = { persons, days: total('days'), late: total('late'), incomplete: total('incomplete') }
       return { month, workdays: workdays.length, summary, list }
@@ -78,6 +85,8 @@ interface Day {
 interface Attendee {
   person_name: string
   dept: string
+  /** The employee number of who has one. */
+  emp?: string
   /** The day from which the person is expected; nothing once the authorisation is disabled or deleted. */
   since?: string
   /** The days with a record. */
@@ -101,7 +110,7 @@ async function attendees(sql: Sql, company: number, from: string, before: string
       and person_type <> '访客' and demo <= ${withDemo}
     group by 1, 2 order by 1, 2`
   const people = new Map<number, Attendee>(
-    expected.map(({ id, name, dept, since }) => [id, { person_name: name, dept, since, days: [] }]),
+    expected.map(({ id, name, dept, emp, since }) => [id, { person_name: name, dept, emp, since, days: [] }]),
   )
   for (const { id, day, first_in, last_out, ...then } of days) {
     const { name: person_name = then.person_name, dept = then.dept } = holders.get(id) ?? {}
@@ -130,7 +139,7 @@ function clockRow({ person_name, dept, days: [today] }: Attendee, rule: Attendan
 function monthRow(
   { person_name, dept, since, days }: Attendee,
   rule: AttendanceRule,
-  workdays: string[],
+  expected: readonly string[],
 ): MonthRow {
   const today = dayText()
   const attended = new Set(days.map(({ day }) => day))
@@ -142,7 +151,7 @@ function monthRow(
     person_name,
     dept,
     days: days.length,
-    absent: since ? workdays.filter((day) => day >= since && day < today && !attended.has(day)).length : 0,
+    absent: since ? expected.filter((day) => day >= since && day < today && !attended.has(day)).length : 0,
     late: days.filter((day) => minutesLate(day, rule)).length,
     incomplete: days.filter(({ day, first_in, last_out }) => !first_in || (!last_out && day < today)).length,
     avg_hours: whole.length ? round(hours / whole.length, 1).toFixed(1) : '',

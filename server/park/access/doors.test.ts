@@ -164,6 +164,9 @@ test('attendance follows from the first entry and the last exit of each day', as
   await database.change(({ sql }) => sql`delete from access_persons`)
   // The 2nd of March 2026 is a Monday.
   setClock('2026-03-02 07:00')
+  // By the roster, 丙 is free on Tuesday.
+  await admin.must('POST /hr/emp/save', { no: 'E800', name: '丙', dept: '生产部', pos: '' })
+  await admin.must('POST /hr/shift/save', { id: 0, date: '2026-03-03', bz: '白班', who: '丙', cls: '休息' })
   for (const [name, card_no, person_type] of [
     ['甲', 'A', '员工'],
     ['乙', 'B', '外包'],
@@ -212,7 +215,7 @@ test('attendance follows from the first entry and the last exit of each day', as
     list: [
       { days: 3, absent: 1, late: 2, incomplete: 1, avg_hours: '9.0', earliest: '08:40', latest: '17:40' },
       { days: 2, absent: 2, late: 0, incomplete: 1, avg_hours: '' },
-      { days: 0, absent: 3 },
+      { days: 0, absent: 2 },
     ],
   })
   expect(await admin.call('GET /park/access/att/month?month=2026-13')).toMatchObject({ ok: false })
