@@ -348,6 +348,10 @@ test('what workers have earned is a work order’s cost, in production and in co
   await post('/cost/wo/calc')
   const { cost } = await get(`/cost/wo/detail?wo_no=${no}`)
   expect(cost).toMatchObject({ labor_cost: 250 })
+  // Energy and overhead come on top there, and production names that total too.
+  const { total_cost } = cost
+  expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, full: total_cost })
+  expect((await get(`/prod/wo/cost?no=${no}`)).full).toMatchObject({ labor_cost: 250, total_cost })
 })
 
 test('one order goes through every way, while its routing changes: pieces, wages and costs add up', async () => {

@@ -1,4 +1,5 @@
 /** What work orders cost and earn. The back end reckons it, so that prices stay with those who may see them. */
+import type { WorkCost } from '../../finance/costing/work-costs'
 import type { Stamps } from '../../lists'
 
 interface PricedItem extends Pick<Stamps, 'demo'> {
@@ -14,6 +15,9 @@ export interface MaterialCost {
   cost: number
   detail: PricedItem[]
 }
+
+/** What costing has last reckoned for a work order: material, labour, and its share of energy and overhead. */
+export type FullCost = Pick<WorkCost, `${'mat' | 'labor' | 'energy' | 'oh' | 'total'}_cost`>
 
 /** An operation that took longer than its standard. */
 export interface Overrun extends Pick<Stamps, 'demo'> {
@@ -50,6 +54,8 @@ export interface Margin extends Pick<Stamps, 'demo'> {
   revenue: number
   material: number
   operations: number
+  /** Its total in costing, once it was reckoned there. */
+  full?: number
 }
 
 export interface Margins {
@@ -68,7 +74,7 @@ export interface Margins {
 
 export interface CostsApi {
   /** `?no=`. Needs the price right. */
-  'GET /prod/wo/cost': { data: MaterialCost }
+  'GET /prod/wo/cost': { data: MaterialCost & { full?: FullCost } }
   /** `?newest=` limits the rows. Needs the price right. */
   'GET /prod/wo/margins': { data: Margins }
   /** `?most=` limits the rows. */

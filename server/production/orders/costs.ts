@@ -10,7 +10,7 @@ import {
   overrunsOf,
   pricedPieces,
 } from '../../../api/production/orders/cost-rules'
-import type { CostsApi, Margin } from '../../../api/production/orders/costs'
+import type { CostsApi, FullCost, Margin } from '../../../api/production/orders/costs'
 import { quantityOf } from '../../../api/production/orders/rules'
 import type { WorkOrder } from '../../../api/production/orders/work-orders'
 import { currentQuotations } from '../../../api/purchasing/quotations/rules'
@@ -21,6 +21,7 @@ import { limitOf } from '../../base/input'
 import { type InCompany, isDemoCompany } from '../../base/lists'
 import { byOwnName } from '../../base/references'
 import { reckonedFrom } from '../../base/reports'
+import { WORK_COSTS } from '../../finance/costing/records'
 import { priceBook, SUPPLIER_QUOTATIONS } from '../../purchasing/quotations'
 import { ORDERS } from '../../sales/orders/orders'
 import { demoMaterials } from '../../warehouse/demo'
@@ -44,6 +45,7 @@ const sold = ORDERS.telling(({ id, amount = 0, qty: text, st, unmade = 0 }) => {
   const { qty: missing = 0 } = quantityOf(text, ORDER_STATES[st].open ? 0 : unmade)
   return { id, amount, ordered: { qty: qty - missing, unit } }
 })
+const fullCosts = WORK_COSTS.telling(({ wo_no, total_cost }) => [wo_no, total_cost] as const)
 const overrun = WORKORDERS.telling((workOrder) => {
   const overruns = overrunsOf(workOrder)
   return overruns.length ? overruns.map((each) => ({ ...each, demo: workOrder.demo && ['name'] })) : undefined
@@ -56,7 +58,8 @@ export const costs: Endpoints<CostsApi> = {
       const { no, demo } = await workOrderOf(reading, reading.query.no)
       const picks = await PICKS.all(reading, { of: no })
       const { cost, detail } = materialCost(picks.toReversed(), await materialPrices(reading))
-      return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })) }
+      const full = await fullCostOf(reading, no)
+      return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })), full }
     },
   },
 
@@ -93,14 +96,22 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
+async function fullCostOf(reading: InCompany, no: string): Promise<FullCost | undefined> {
+  const costed = await WORK_COSTS.get(reading, no)
+  if (!costed) return undefined
+  const { mat_cost, labor_cost, energy_cost, oh_cost, total_cost } = costed
+  return { mat_cost, labor_cost, energy_cost, oh_cost, total_cost }
+}
+
 /** All margins, newest first, and those that are low. */
 const margins = reckonedFrom(
-  ['workOrders', 'orders', 'picks', 'materials', 'supplierQuotations', 'priceBook'],
+  ['workOrders', 'orders', 'picks', 'materials', 'supplierQuotations', 'priceBook', 'workCosts'],
   async (reading) => {
     const all = await worked(reading)
     const sharing = groupBy(all, ({ order }) => order)
     const orders = new Map((await sold(reading)).map((order) => [order.id, order]))
     const { costs, unpriced } = await pickedCosts(reading)
+    const full = new Map(await fullCosts(reading))
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, operations, demo } = workOrder
       const paid = orders.get(order)
@@ -111,6 +122,7 @@ const margins = reckonedFrom(
         revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
         material: costs.get(no) ?? 0,
         operations,
+        full: full.get(no),
         demo: demo && ['prod'],
       }
     })

@@ -63,6 +63,7 @@ function report({ more, unpriced, ...margins }: Margins) {
           ['工序成本', ({ operations }) => wholeYuan(operations), 'n'],
           ['毛利', ({ profit }) => toned(wholeYuan(profit), profit >= 0 ? 'green' : 'red'), 'sum'],
           ['毛利率', ({ rate }) => toned(`${rate}%`, rate < 15 ? 'red' : rate < 30 ? 'amber' : 'green'), 'n'],
+          ['完全成本', fullCost, 'n'],
         ],
         {
           none: '暂无工单',
@@ -74,6 +75,7 @@ function report({ more, unpriced, ...margins }: Margins) {
             `总成本 ${wholeYuan(total.cost)}`,
             wholeYuan(total.profit),
             `${total.rate}%`,
+            '',
           ],
         },
       ),
@@ -86,9 +88,17 @@ function report({ more, unpriced, ...margins }: Margins) {
     margins.warned.length ? card('低毛利预警', rows(margins.warned.map(earned), lowMargin)) : nothing,
     notes(
       '收入按工单关联订单金额分摊；成本 = 材料成本 + 工序工时成本',
+      '完全成本 = 材料 + 人工 + 能耗 + 制造费用，与财务「工单成本」的总成本相同，取自上次重算',
       '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',
     ),
   ]
+}
+
+/** With the margin that it leaves. */
+function fullCost({ full, revenue }: Earned) {
+  if (full === undefined) return '未核算'
+  const { rate } = marginOf({ revenue, material: full, operations: 0 })
+  return revenue ? `${wholeYuan(full)}（毛利率 ${rate}%）` : wholeYuan(full)
 }
 
 function comparison({ no, prod, revenue, cost, profit, rate }: Earned, largest: number) {

@@ -9,13 +9,13 @@ import {
   pricedPieces,
   ratesOf,
 } from '../../../../api/production/orders/cost-rules'
-import type { MaterialCost } from '../../../../api/production/orders/costs'
+import type { FullCost, MaterialCost } from '../../../../api/production/orders/costs'
 import type { ByOperation, OperationHours, WorkOrder } from '../../../../api/production/orders/work-orders'
 import { link } from '../../../kit/buttons'
 import { say } from '../../../kit/dialogs'
 import { fmt, kpi, kpis, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
-import { callout, card, facts, page } from '../../../kit/page'
+import { callout, card, facts, note, page } from '../../../kit/page'
 import { table } from '../../../kit/table'
 import { worded } from '../../../shell/industry-words'
 import { ifMay, may } from '../../../shell/may'
@@ -77,11 +77,17 @@ export async function vWoCost(woNo: string) {
               ? ''
               : toned(`${wholeYuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
           ],
+          ['完全成本', material.full ? yuan(material.full.total_cost) : '未核算'],
         ),
+        material.full ? note(madeUpOf(material.full)) : nothing,
       ),
     ),
   )
 }
+
+/** The total that costing names, which bears energy and overhead too. */
+const madeUpOf = ({ mat_cost, labor_cost, energy_cost, oh_cost }: FullCost) =>
+  `完全成本 = 材料 ${yuan(mat_cost)} + 人工 ${yuan(labor_cost)} + 能耗 ${yuan(energy_cost)} + 制造费用 ${yuan(oh_cost)}，与财务「工单成本」的总成本相同，取自上次重算`
 
 function hoursTable(workOrder: WorkOrder) {
   return table(
