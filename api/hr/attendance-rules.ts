@@ -147,7 +147,7 @@ export function tallied(
     here: here.length,
     missing,
     missed: missing + unpaid,
-    expected: here.filter((day) => day < today || hasCome(dayOf.get(day)) || leaveOn(day)).length,
+    expected: here.filter((day) => hasCome(dayOf.get(day)) || leaveOn(day) || isMissing(day)).length,
     days: count((day) => hasCome(day) && !isTooLate(day)),
     late: count(isLate),
     early: count((day) => day.went_st === '早退' && !day.vouched_out),

@@ -67,8 +67,8 @@ test('a month adds up by one calendar: the roster, else Monday to Friday', () =>
   )
   const whole = { all: 23, here: 23, expected: 23, days: 18, leave: 2, absent: 3, missed: 5 }
   expect(tally(days, { punchesSince: '2027-03-01' })).toMatchObject(whole)
-  // Whoever has never punched isn't missed.
-  expect(tally(days)).toMatchObject({ absent: 0, missed: 2 })
+  // Whoever has never punched isn't missed, nor expected to have punched.
+  expect(tally(days)).toMatchObject({ expected: 20, absent: 0, missed: 2 })
   const shifts = new Map([
     ['2027-03-31', { cls: '休息' as const }],
     ['2027-03-27', { cls: '早班' as const }],

@@ -11,7 +11,7 @@ export interface Tally {
   missing: number
   /** These, and those of leave without pay. */
   missed: number
-  /** Those that are over, or on which they have come or have leave. */
+  /** Those on which they came, had leave or are missing, so that a month adds up. */
   expected: number
   days: number
   late: number

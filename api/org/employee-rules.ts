@@ -37,6 +37,8 @@ export const isWorking = ({ st = '在职' }: { st?: EmployeeState }) =>
 /** When somebody belonged to the company. */
 export interface Stay {
   join?: string
+  /** The day on which an account brought the record of somebody whose entry date nobody has told. */
+  enrolled?: string
   /** The last day of who has left. */
   left?: string
   /** The times between leaving and coming back. */
@@ -56,7 +58,8 @@ export const isShiftDay = (day: string, shift?: Pick<Shift, 'cls'>) =>
 
 /** Whether somebody worked here on a day of the month, also if they have left since. */
 export function workedIn(employee: Stay & { st?: EmployeeState }, month: string) {
-  const { join = '', left = '', away = [] } = employee
+  const { enrolled = '', left = '', away = [] } = employee
+  const join = employee.join || enrolled
   const isHere = isWorking(employee) || left.slice(0, 7) >= month
   const isAway = away.some((gap) => gap.left.slice(0, 7) < month && month < gap.back.slice(0, 7))
   return isHere && !isAway && !(join.slice(0, 7) > month && instantOf(join))

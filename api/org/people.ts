@@ -39,6 +39,8 @@ export const Employee = Type.Object({
   dept: Type.String({ maxLength: 50, title: '部门' }),
 })
 export type Employee = Static<typeof Employee> & {
+  /** The day on which an account brought the record. */
+  enrolled?: Stay['enrolled']
   /** The day on which who has left did so. Older records lack it. */
   left?: string
   /** The times between leaving and coming back. */

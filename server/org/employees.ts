@@ -117,6 +117,7 @@ export async function enrolMembers({ sql, session: { company } }: InCompany) {
       ...member,
       ...post,
       tags: ['扫码加入'],
+      enrolled: dayText(),
       salary: 0,
     })
     no = nextEmpNo([{ no }])

@@ -325,6 +325,13 @@ function required(steps: Drawn[], amount: number, isMain = true): DrawnNode[] {
   return [step, ...required(jumps ? steps.slice(step.jump!.ahead) : rest, amount, isMain)]
 }
 
+test('whoever comes after a payout that was skipped may still correct the claim', () => {
+  const nodes = [payout(1, above(500)), node([2], { editable: ['金额'] })]
+  const doc = file(nodes, 100, { template: 'claim' })
+  const after = does(doc, 2, pass(doc, { vals: { 金额: '90' } }))
+  expect([after.vals['金额'], turn(after)]).toEqual(['90', [1]])
+})
+
 test('no flow lets a document pass an approver who was drawn into it, whoever acts in whatever order', () => {
   const moves = fc.array(
     fc.tuple(fc.integer({ min: 1, max: 6 }), fc.constantFrom('pass', 'pass', 'pass', 'sign', 'again')),

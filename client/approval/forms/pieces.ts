@@ -24,7 +24,7 @@ export const payoutSwitch = (node: FlowNode, set: (values: Pick<FlowNode, 'pays'
 export function claimNotice(name: string) {
   if (!isClaim({ id: templateOf(TEMPLATES, name)?.id ?? '', name })) return nothing
   return callout(
-    '报销单另按金额分级：没有设置条件的「车间主任审核」「厂长审核」只审 ¥500 以上，「总经理审批」只审 ¥1万 以上；无票报销总要总经理特批；没有打款节点时，最后自动增加「财务打款」',
+    '报销单另按金额分级：没有设置条件的「车间主任审核」「厂长审核」只审 ¥500 以上，「总经理审批」只审 ¥1万 以上；无票报销总要总经理特批；没有打款节点时，最后自动增加「财务打款」；打款节点的条件都不满足时，由最后一个打款节点付款',
   )
 }
 

@@ -1,6 +1,6 @@
 /** Adding an employee, and editing a dossier. */
 import { CONTRACT_STATES } from '../../../api/hr/choices'
-import { digitsOf, FIRST_SALARY } from '../../../api/hr/import-rules'
+import { digitsOf, FIRST_SALARY, isUnpaid } from '../../../api/hr/import-rules'
 import { inScope, nextEmpNo } from '../../../api/org/employee-rules'
 import { dayText } from '../../../api/times'
 import { say } from '../../kit/dialogs'
@@ -128,7 +128,11 @@ function fullForm(employee: Employee) {
     {
       name: field.text('姓名', { value: name, max: 50, required: true }),
       ph: phoneField(7, '请填写有效手机号', ph),
-      join: field.date('入职日期', { value: join, note: '入职当月按此日期起算工资，空着按整月在职计' }),
+      join: field.date('入职日期', {
+        value: join,
+        note: '入职当月按此日期起算工资，空着按整月在职计',
+        required: !join && isUnpaid(employee) && '请填写入职日期',
+      }),
       ...place.fields,
       cno: field.text('合同编号', { value: cno, max: 50 }),
       cst: field.select<string>('合同状态', ['生效', '30天内到期', '已过期', '试用'], {

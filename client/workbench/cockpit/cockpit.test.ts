@@ -37,6 +37,7 @@ test.each<[Partial<Cockpit>, string, string, boolean]>([
   [{ sales: { ...EMPTY.sales!, received: 9999 } }, '累计回款', '¥9,999', false],
   [{ sales: { ...EMPTY.sales!, received: 10_000 } }, '累计回款', '¥10,000', false],
   [{ work: { ...EMPTY.work!, total: 10, finished: 5 } }, '工单完成率', '50%', true],
+  [{}, '工单完成率', '—', false],
   [{ quality: { total: 200, pass: 196 } }, '质检合格率', '98%', false],
   [{ quality: { total: 200, pass: 195 } }, '质检合格率', '97.5%', true],
   [{}, '质检合格率', '—', false],

@@ -4,7 +4,7 @@ import { inLargeUnit, strictPercent, sum } from '../../../api/money'
 import { isDueSoon } from '../../../api/sales/customers/contract-rules'
 import type { Cockpit, Named } from '../../../api/workbench/cockpit'
 import { checkedPieces, QUALITY_LOG } from '../../equipment/quality/records'
-import { fmt, kpi } from '../../kit/figures'
+import { fmt, kpi, rateText } from '../../kit/figures'
 import type { View } from '../../kit/page'
 import {
   FINISHED_GOODS,
@@ -57,7 +57,14 @@ export function business({ sales, contracts, customers, work }: Cockpit): Cards 
     sales && kpi('在手订单额', ...inLargeUnit(sales.inHand), `未完成 ${sales.open} 单`),
     contracts && kpi('合同总额', ...inLargeUnit(amount), `执行中 ${running} 份${partly(CONTRACTS.length)}`),
     customers && kpi('客户总数', fmt(customers.count), '家', `A 级客户 ${customers.gradeA} 家`),
-    work && kpi('工单完成率', rate, '%', `${work.finished} / ${work.total} 单`, warning(rate < 60)),
+    work &&
+      kpi(
+        '工单完成率',
+        rateText(rate, work.total),
+        '',
+        `${work.finished} / ${work.total} 单`,
+        warning(work.total > 0 && rate < 60),
+      ),
     work && onDevice('生产工单', PLANNED_ORDERS.length, '单', '排程在册'),
   ]
 }

@@ -45,7 +45,7 @@ function panels(): Panel[] {
     ['进行中', inState(PLANNED_ORDERS, '排产中', '生产中')],
     ['已完成', inState(PLANNED_ORDERS, '已完成'), 'ok'],
     ['已延期', inState(PLANNED_ORDERS, '已延期'), 'dn'],
-    ['整体完成率', `${percentOf(done, planned || 1)}%`],
+    ['整体完成率', planned ? `${percentOf(done, planned)}%` : '—'],
   ]
   const materials: Figure[] = [
     ['物料种类', LOCAL_MATERIALS.length],

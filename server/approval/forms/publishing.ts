@@ -115,7 +115,7 @@ async function importOne(change: InCompany, entry: ImportedTemplate) {
 function byNames({ nodes, readers, ccs, limit }: Design): Design {
   const named = (people: Who[]) => people.map(({ name }) => ({ id: 0, name }))
   const condsOf = (conds?: Condition[]) =>
-    conds?.map((condition) => ({ ...condition, people: undefined, depts: undefined }))
+    conds?.map((condition) => ({ ...condition, people: undefined, depts: undefined, parties: undefined }))
   return {
     nodes: nodes.map((node) => ({
       ...node,

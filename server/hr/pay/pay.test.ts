@@ -43,6 +43,7 @@ async function approveMonth() {
 
 await boss.must('POST /hr/emp/enrol', {})
 const members = await boss.must('GET /hr/emps')
+const beforeDates = (await boss.must(`GET /hr/pay/sheet?month=${month}`)).slips
 for (const [no, salary, pos] of [
   ['E001', 20_000, '总经理'],
   ['E002', 8700, '计划员'],
@@ -60,6 +61,11 @@ for (const [no, salary, pos] of [
     isHead: no === 'E002',
   })
 }
+
+test('who came by an account is paid for earlier months once HR has entered since when they work here', async () => {
+  expect(beforeDates).toEqual([])
+  expect((await boss.must(`GET /hr/pay/sheet?month=${month}`)).slips).toHaveLength(3)
+})
 
 test('approved overtime is paid or exchanged, and only leave without pay costs a day', async () => {
   const overtime = async (date: string, hours: number) =>

@@ -55,8 +55,10 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
  */
 async function knownStays(reading: InCompany) {
   const first = await firstMonthHere(reading)
-  return (employee: Employee): Employee =>
-    employee.join?.startsWith(first) ? { ...employee, join: undefined } : employee
+  return (employee: Employee): Employee => {
+    const join = employee.join?.startsWith(first) ? undefined : employee.join
+    return { ...employee, join, enrolled: undefined }
+  }
 }
 
 /** The month in which the company began to use the system. */

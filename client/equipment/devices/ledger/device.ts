@@ -113,11 +113,16 @@ function switchStatus({ id, name, st: from }: Device) {
   return act(apiPost('/device/switch', { id, from }), ({ st }) => `${name} 已切换为：${st}`)
 }
 
-async function transfer({ id, name, line: now }: Device) {
+async function transfer(device: Device) {
+  const { id, name } = device
+  const now = lineName(device)
   const lines = LINES.map((line) => line.name).join(' / ')
   const line = (await askText(`调拨 ${name} 到产线${lines && `（可选：${lines}）`}`, now))?.trim()
   if (line && line !== now && (await isLineMeant(line)))
-    await act(apiPost('/device/transfer', { id, line }), ({ from }) => `${name} 已调拨\n${from} → ${line}`)
+    await act(
+      apiPost('/device/transfer', { id, line }),
+      ({ from }) => `${name} 已调拨\n${lineName({ line: from })} → ${line}`,
+    )
 }
 
 const SHELVING = {

@@ -63,8 +63,7 @@ export async function vWoCost(woNo: string) {
       card('工序工时明细', hoursTable(workOrder)),
       card('材料成本明细', materialTable(material)),
       material.detail.some((item) => item.price === undefined) ? callout(UNPRICED, 'amber') : nothing,
-      card(
-        '成本汇总',
+      card('成本汇总', [
         facts(
           ['材料成本', yuan(material.cost)],
           [worded('工序成本（人工+机台）'), wholeYuan(operations)],
@@ -80,7 +79,7 @@ export async function vWoCost(woNo: string) {
           ['完全成本', material.full ? yuan(material.full.total_cost) : '未核算'],
         ),
         material.full ? note(madeUpOf(material.full)) : nothing,
-      ),
+      ]),
     ),
   )
 }
