@@ -50,8 +50,10 @@ test('a stale device tries to consume 100 of the 75 that remain, is refused, and
   await stale.context().setOffline(true)
   await tap(stale, '确认组装并入库')
   await sees(stale, '网络错误')
-  // It goes out by itself.
+  // It goes out by itself, and is asked about, since a colleague has assembled the same meanwhile.
   await stale.context().setOffline(false)
+  await sees(stale, '请核对后再提交')
+  await tap(stale, '确认组装并入库')
   await agree(stale, '组装完成并入库')
   await tap(stale, '半成品线边库台账')
   await sees(stale, '出入库流水（6）')
@@ -190,17 +192,17 @@ test('a supervisor records downtime over midnight, a weight, assembly work and a
 
 test('a raw material that the running jobs lack leads to the purchase orders', async () => {
   const page = await atProduction('admin')
-  // All the paper is picked away, however much the other roads have left of it.
+  // All the paper is gone, however much the other roads have left of it.
   const api = (path: string) => new URL(`/api${path}`, house.address).href
   const headers = { authorization: `Bearer ${await page.evaluate(() => localStorage.getItem('ly_token'))}` }
-  const { data: lines } = await (await page.request.get(api('/mat/lines'), { headers })).json()
-  const { lineStock, rawStock } = lines[0].feeds[0].uses[0]
-  for (const [wh, qty] of [
-    ['WH-05', lineStock],
-    ['WH-01', rawStock],
-  ]) {
-    const data = { no: 'WO-2202', sku: 'P-003', wh, qty, by: '', seen: { newest: Number.MAX_SAFE_INTEGER } }
-    await page.request.post(api('/prod/wo/pick'), { headers, data })
+  const { data } = await (await page.request.get(api('/lists?stock='), { headers })).json()
+  const rows: { sku: string; wh: string; qty: number }[] = data.stock.rows.map(
+    ([, row]: [number, any]) => row,
+  )
+  for (const { wh, qty } of rows.filter((row) => row?.sku === 'P-003' && row.qty)) {
+    const out = { kind: '出库', sku: 'P-003', wh, qty, loc: '', rel: '', by: '' }
+    const data = { ...out, seen: { newest: Number.MAX_SAFE_INTEGER } }
+    await page.request.post(api('/wms/doc/book'), { headers, data })
   }
   await tap(page, '缺料预警')
   await tap(page, '生成原料采购申请')

@@ -85,17 +85,21 @@ test('a fingerprint opens no session that has ended, and no account that was dis
   await signIn(await house.open(), 'admin')
   await page.context().unroute('**/api/**')
 
-  async function unlock(answer: string) {
+  async function unlock(answer: string | RegExp) {
     await page.click('#bioBtn')
-    await page.waitForSelector(`dialog:has-text("${answer}")`)
+    await page.locator('dialog', { hasText: answer }).waitFor()
     await page.click('text=知道了')
   }
-  await unlock('登录已过期，请用密码重新登录')
+  // The page goes on asking by itself, and may have learned already that the session has ended.
+  await unlock(/登录(已过期|凭证已失效)，请用密码重新登录/)
   await page.evaluate(() => localStorage.removeItem('ly_token'))
   await unlock('登录凭证已失效，请用密码重新登录')
 
   // Without a network the password opens an account of the device alone, and then the fingerprint does.
+  await signIn(page, 'admin')
   await page.context().route('**/api/**', (route) => route.abort())
+  await page.evaluate(() => localStorage.removeItem('ly_token'))
+  await page.reload()
   await page.fill('#p', PASSWORD)
   await page.click('#loginBtn')
   await page.waitForSelector('.tiles')

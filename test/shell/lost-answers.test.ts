@@ -1,6 +1,6 @@
 import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { agree, openHouse, openTab, press, sees, signIn, tap } from '../browser'
+import { agree, openHouse, openTab, sees, signIn, tap } from '../browser'
 
 const house = await openHouse()
 
@@ -17,8 +17,6 @@ async function receive(page: Page, qty: string) {
   await page.getByLabel('物料').selectOption(await goods.getAttribute('value'))
   await page.getByLabel('数量').fill(qty)
   await tap(page, '提交单据')
-  // An order awaits the same material.
-  await press(page, '另外的货')
 }
 
 test('goods whose answer was lost before a reload are booked once, and the user is told', async () => {
@@ -28,7 +26,7 @@ test('goods whose answer was lost before a reload are booked once, and the user 
   await receive(page, '7')
   await agree(page, '可能已经提交')
   await page.reload()
-  await agree(page, /直接入库」已经成功/)
+  await agree(page, /「.*入库单 · 提交单据 · 更新库存」已经成功/)
 
   // The same again is another delivery.
   await receive(page, '7')

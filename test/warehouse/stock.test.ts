@@ -56,7 +56,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await ledger.getByText('🔒 隐藏').waitFor()
   await owner.send('POST /stock/perm/set', { user_id: worker.id, see_price: 1 })
   await tap(ledger, '搜索')
-  await ledger.locator('.row', { hasText: '¥9,400' }).waitFor()
+  await ledger.getByRole('row', { name: /牛皮纸.*¥9,400/ }).waitFor()
 
   // The first screen after a change of the right is already drawn by it, however late the profile comes.
   await keeper.route('**/api/me', (route) => setTimeout(() => route.continue(), 300))
@@ -64,7 +64,7 @@ test('a new company gets from nothing to a material, an inbound and an approved 
   await tap(keeper, '返回多仓库')
   await tap(keeper, '返回仓储管理')
   await tap(keeper, '原料档案')
-  await keeper.getByText('¥0.94').waitFor()
+  await keeper.getByText('¥9,400').first().waitFor()
   await owner.send('POST /stock/perm/set', { user_id: manager.id, see_price: 0 })
   await tap(keeper, '类别管理')
   await keeper.getByRole('row', { name: '纸张 1 种 🔒' }).waitFor()

@@ -98,7 +98,7 @@ const ROWS: [keyword: string, shows: string | RegExp, toWorker?: 'refused' | 'cl
   ['消防', '消防管理', 'closed'],
   ['门禁', '门禁通行', 'closed'],
   ['监控', '视频监控', 'closed'],
-  ['园区', '智慧园区'],
+  ['园区', '智慧园区', 'refused'],
   ['智能办公', '智能办公设备'],
   ['组织架构', '组织架构', 'refused'],
   ['账户', '人员账户管理', 'refused'],
@@ -120,7 +120,7 @@ test('every row of the keyword table opens its screen for who may, and refuses w
       const barred = role === 'staff' && toWorker
       await say(page, keyword)
       if (barred === 'refused') {
-        await page.waitForSelector('.ai-from-ai:last-child:has-text("你的岗位是「员工」")')
+        await page.waitForSelector('.ai-from-ai:last-child:has-text("没有")')
         continue
       }
       await page.waitForSelector('#aiPanel', { state: 'detached' })

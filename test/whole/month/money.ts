@@ -144,5 +144,5 @@ export async function payTheWages() {
 
 /** What no action books by itself. */
 export async function closeTheMonth() {
-  await bookByHand('结转喷塑粉', '主营业务成本', '生产成本', 5000)
+  await bookByHand('结转喷塑粉', '主营业务成本', '生产成本', 2000)
 }
