@@ -29,6 +29,7 @@ const GIVEN: Partial<Record<ScreenName, RegExp>> = {
   vAsmReport: /¥32$/,
   vAttendBoard: /¥0.12/,
   vEmpNew: /¥6,000/,
+  vEmpEdit: /10%/,
   vEnergy: /¥0.85/,
   vFactories: /¥0.85/,
   vFreightHome: ANY,

@@ -121,7 +121,7 @@ export async function vInitWiz(force = false) {
 
   const steps: (() => View[])[] = [
     () => [
-      force && note('设好后，系统能算出每件产品的成本。约需两分钟，暂时不用可点「稍后再说」。'),
+      force ? note('设好后，系统能算出每件产品的成本。约需两分钟，暂时不用可点「稍后再说」。') : nothing,
       note('选行业后系统会预填一套推荐参数，后面每一步都可以改。'),
       choices('行业', INDUSTRIES, industry, chooseIndustry),
     ],
