@@ -1,5 +1,6 @@
 /** Leading to one record of a screen that lists many. */
 import { screenNow } from './routing'
+import './in-sight.css'
 
 /** A list that comes from the back end may take this long. */
 const PATIENCE = 8000
