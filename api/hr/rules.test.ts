@@ -89,10 +89,13 @@ test('the demonstration’s first figures and automatic pay', () => {
 })
 
 /** A month of 23 working days, unless told otherwise. */
-const work = (salary: number, { all = 23, here = all, missed = 0, otH = 0, pieces }: WorkCase = {}): Work => {
-  return { salary, otH, pieces, tally: { all, here, missed } }
+const work = (
+  salary: number,
+  { all = 23, here = all, missed = 0, otH = 0, wages, late }: WorkCase = {},
+): Work => {
+  return { salary, otH, wages, late, tally: { all, here, missed } }
 }
-type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'pieces'>>
+type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'wages' | 'late'>>
 const inJuly = { all: 22 }
 const NEWCOMER: YearSoFar = { paid: [], others: 0 }
 
@@ -109,13 +112,8 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
   ['sick all March', work(8700, { missed: 23 }), {}, NEWCOMER, [0, 0, 0, 0, 0]],
   ['3 days missed', work(8700, { missed: 3 }), {}, { paid: [], others: 2 }, [8700, 1200, 1675, 51, 6644]],
   ['22 days missed', work(8700, { missed: 22 }), {}, NEWCOMER, [8700, 8300, 1270, 0, 0]],
-  [
-    'pieces and a bonus',
-    work(5000, { pieces: { '2027-03': 4000 } }),
-    { bonus: 200 },
-    NEWCOMER,
-    [4000, 0, 735, 0, 3465],
-  ],
+  ['pieces and a bonus', work(5000, { wages: 4000 }), { bonus: 200 }, NEWCOMER, [4000, 0, 735, 0, 3465]],
+  ['left, with late pieces', work(5000, { here: 0, late: 500 }), {}, NEWCOMER, [0, 0, 88, 0, 412]],
   ['more taken off than there is', work(8700), { deduct: 50_000 }, NEWCOMER, [8700, 7808, 1675, 87, 0]],
   [
     'a deduction for who was sick',
