@@ -68,6 +68,13 @@ test('a month adds up by one calendar: the roster, else Monday to Friday', () =>
   const whole = { all: 23, here: 23, expected: 23, days: 18, leave: 2, absent: 3, missed: 5 }
   expect(tally(days, { punchesSince: '2027-03-01' })).toMatchObject(whole)
   // Whoever has never punched isn't missed, nor expected to have punched.
+  // A Saturday on which somebody came anyway counts on both sides, and nobody is absent on it.
+  const saturday = day({ day: '2027-03-20', came: '10:00', came_st: '旷工' })
+  expect(tally([...days, saturday], { punchesSince: '2027-03-01' })).toMatchObject({
+    ...whole,
+    expected: 24,
+    days: 19,
+  })
   expect(tally(days)).toMatchObject({ expected: 20, absent: 0, missed: 2 })
   const shifts = new Map([
     ['2027-03-31', { cls: '休息' as const }],
