@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Session } from '../api/shell/session'
 import { openTestApp, PASSWORD } from './testing/app'
 import { olderData } from './testing/older-data'
 
@@ -11,7 +12,7 @@ test('the data of an older version keeps its figures, and what was half done is 
   const login = await app.call('POST /auth/login', {
     body: { loginType: 'password', account: OWNER, password: PASSWORD, ...device },
   })
-  const { token } = login.data
+  const { token } = login.data as Session
   async function get(path: string): Promise<any> {
     const { ok, msg, data } = await app.call(`GET ${path}`, { token })
     expect({ ok, msg }, path).toMatchObject({ ok: true })
