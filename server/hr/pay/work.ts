@@ -63,9 +63,8 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
  */
 async function knownStays(reading: InCompany) {
   const first = await firstMonthHere(reading)
-  return (employee: Employee): Employee => {
-    const join = employee.join?.startsWith(first) ? undefined : employee.join
-    return { ...employee, join, enrolled: undefined }
+  return ({ no, st, join, left, away }: Employee) => {
+    return { no, st, join: join?.startsWith(first) ? undefined : join, left, away }
   }
 }
 
