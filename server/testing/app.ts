@@ -41,8 +41,9 @@ type Answer<Key extends string> = (KeyOf<Key> extends keyof Api
   ? Reply<DataOf<KeyOf<Key>>, BesideOf<KeyOf<Key>>>
   : Reply<any, any>) & { status: number }
 
-export async function openTestApp(): Promise<TestApp> {
-  const place = await freshDatabase()
+/** On a fresh database, unless `place` has one. */
+export async function openTestApp(place?: Place): Promise<TestApp> {
+  place ??= await freshDatabase()
   const database = await openDatabase(place)
   await database.migrate(tables)
   await ensureDemo(database, PASSWORD)
@@ -133,8 +134,14 @@ export async function shareTestApp() {
   return { ...app, admin, manager, staff }
 }
 
+export interface Place {
+  url: string
+  folder: string
+  drop(): Promise<void>
+}
+
 /** An empty database of the engine under test. */
-export async function freshDatabase() {
+export async function freshDatabase(): Promise<Place> {
   if (process.env.ENGINE === 'postgres') return { ...(await newDatabase()), folder: '' }
   const folder = mkdtempSync(join(tmpdir(), 'factory-test-'))
   return { url: '', folder, drop: async () => rmSync(folder, { recursive: true, force: true }) }
