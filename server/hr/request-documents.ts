@@ -179,9 +179,12 @@ follow('leave', 'leave', LEAVE)
 follow('ot', 'overtime', OVERTIME_WORK)
 follow('transfer', 'transfer', TRANSFER)
 
-/** Whether the caller keeps the records of this employee's department, or of one above it. Moving people is for 管理层. */
-async function leads(change: Acting, emp: string, isTransfer: boolean) {
-  if (!mayUse(change.session, isTransfer ? HIRING : INVITING)) return false
+/** Whether the caller may decide about this employee. Moving people is for 管理层. */
+const leads = async (change: Acting, emp: string, isTransfer: boolean) =>
+  mayUse(change.session, isTransfer ? HIRING : INVITING) && keepsRecordsOf(change, emp)
+
+/** Whether the caller keeps the records of this employee's department, or of one above it. */
+async function keepsRecordsOf(change: Acting, emp: string) {
   const [scope, employee] = [await scopeOf(change), await employeeByNo(change, emp)]
   const { deptId = 0 } = employee ?? {}
   return inScope(scope, { deptId }) || isBelow(await departmentTree(change), deptId, scope.dept ?? 0)
@@ -239,6 +242,7 @@ export async function endLeave(change: Acting & { body: Static<typeof LeaveEnd> 
   if (days >= leave.days) refuse(`实际休假天数应少于 ${leave.days} 天`)
   const own = await ownRecord(change)
   if (leave.emp === own?.no && !change.session.owner) refuse('不能更正自己的请假单')
+  if (!(await keepsRecordsOf(change, leave.emp))) refuse('只能更正本部门员工的请假单')
   const marked = daysFrom(leave.from, leave.days)
   await markLeave(change, leave.emp, marked.slice(days), '')
   const taken: Leave = days
