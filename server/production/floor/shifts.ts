@@ -80,7 +80,10 @@ export async function nightShiftOf({ sql, session }: InCompany, worker: string) 
     select data from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}
     order by id desc limit 1`
   const isNight = ({ in: begun, out = '' }: Shift) => begun < dayText() && out >= dayText()
-  return rows.map(shiftOf).filter(isNight).map(({ in: begun }) => instantOf(begun))
+  return rows
+    .map(shiftOf)
+    .filter(isNight)
+    .map(({ in: begun }) => instantOf(begun))
 }
 
 /** When a step ran whose energy was reported, as far as that can overlap with a shift that began `since`. */

@@ -58,7 +58,7 @@ export const costs: Endpoints<CostsApi> = {
       const { no, demo } = await workOrderOf(reading, reading.query.no)
       const picks = await PICKS.all(reading, { of: no })
       const { cost, detail } = materialCost(picks.toReversed(), await materialPrices(reading))
-      const full = await fullCostOf(reading, no)
+      const full = await fullCostOf(reading, no, cost)
       return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })), full }
     },
   },
@@ -96,12 +96,15 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
-async function fullCostOf(reading: InCompany, no: string): Promise<FullCost | undefined> {
+async function fullCostOf(reading: InCompany, no: string, material: number): Promise<FullCost | undefined> {
   const costed = await WORK_COSTS.get(reading, no)
-  if (!costed) return undefined
+  if (!costed || isOutdated(costed.total_cost, material)) return undefined
   const { mat_cost, labor_cost, energy_cost, oh_cost, total_cost } = costed
   return { mat_cost, labor_cost, energy_cost, oh_cost, total_cost }
 }
+
+/** Whether costing was last run before anything was used for the work order, or before all of its material was picked. */
+const isOutdated = (total: number, material: number) => !total || total < Math.floor(material)
 
 /** All margins, newest first, and those that are low. */
 const margins = reckonedFrom(
@@ -115,14 +118,15 @@ const margins = reckonedFrom(
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, operations, demo } = workOrder
       const paid = orders.get(order)
+      const [material, total = 0] = [costs.get(no) ?? 0, full.get(no)]
       return {
         no,
         prod,
         order: paid ? order : '',
         revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
-        material: costs.get(no) ?? 0,
+        material,
         operations,
-        full: full.get(no),
+        full: isOutdated(total, material) ? undefined : total,
         demo: demo && ['prod'],
       }
     })
