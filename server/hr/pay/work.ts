@@ -10,7 +10,7 @@ import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
 import { type FixedSlip, fixedSlips, isOpen, keptSlips, slipsForPieces } from './kept'
-import { pieceWork } from './pieces'
+import { isPieceWorkPaid, pieceWork } from './pieces'
 
 export interface Facts extends Work {
   tally: Tally
@@ -101,6 +101,8 @@ const LATE_MONTHS = 12
 /** Answers a function that tells what an employee's pieces bring: the month's, and what earlier ones earned since their pay. */
 export async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {
   const since = monthBefore(month, LATE_MONTHS)
+  if (!(await isPieceWorkPaid(reading, since, month)))
+    return () => ({ qty: 0, reported: 0, due: 0, late: {} as Record<string, number> })
   const workOf = await pieceWork(reading, month, employees, since)
   const isFixed = await fixedSlips(reading)
   const fixed = (await slipsForPieces(reading, since)).filter(isFixed)
