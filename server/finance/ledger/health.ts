@@ -127,7 +127,9 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
-  const [worth, materials] = [toYuan(await stockCents(reading)), toYuan(balances.get('1403')!.end)]
+  const worth = toYuan(await stockCents(reading))
+  // Goods that were there before the books began may stand under 库存商品.
+  const inBooks = toYuan(balances.get('1403')!.end + balances.get('1405')!.end)
   return checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
@@ -149,11 +151,11 @@ async function closingChecks(reading: InCompany, balances: Balances) {
       ],
     ),
     库存成本: judged(
-      '库存的成本等于原材料科目余额',
-      !worth && !materials && ['na', '没有库存成本'],
-      worth !== materials && [
+      '库存的成本等于原材料和库存商品科目余额',
+      !worth && !inBooks && ['na', '没有库存成本'],
+      worth !== inBooks && [
         'part',
-        `库存的成本 ${worth.toFixed(2)}，原材料科目 ${materials.toFixed(2)}；手工出入库、盘点和报废不会自动记账，可按差额补一张凭证`,
+        `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}；手工出入库、盘点和报废不会自动记账，可按差额补一张凭证`,
       ],
     ),
   })
