@@ -22,7 +22,7 @@ export function parseImport(
   if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
   return lines.flatMap((line) => {
     const [listed = '', copied = '', dept = '', pos = '', join = '', typed = '', ...rest] = cellsOf(line)
-    // Lists set short names wide, as 刘　强.
+    // Lists set short names wide, with a blank between the two characters.
     const name = listed.replace(/(?<=\p{Script=Han})\s+(?=\p{Script=Han})/gu, '')
     // A phone number that was copied from a chat may bring invisible marks.
     const ph = copied.replace(/\p{Cf}/gu, '')
