@@ -48,15 +48,18 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
 }
 
 /**
- * The month's working days, and a function that tells on which days an employee is to come. Whoever has no record comes
- * on the working days.
+ * The month's working days, and a function that tells on which days an employee is to come, without those of leave.
+ * Whoever has no record comes on the working days.
  */
 export async function calendarOf(reading: InCompany, month: string) {
   const workdays = await workdaysIn(reading, month, [...(await firstPunches(reading)).values()])
   const shiftsOf = groupBy(await ROSTER.all(reading, { during: month }), ({ emp }) => emp)
+  const onLeave = (await daysIn(reading, month)).filter((day) => day.on_leave)
+  const leaves = new Set(onLeave.map(({ day, emp }) => day + emp))
   function daysOf(person?: Person) {
-    const shifts = new Map((shiftsOf.get(person?.no ?? '') ?? []).map((shift) => [shift.date, shift]))
-    return person ? expectedDays({ workdays, stay: person, shifts }) : workdays
+    if (!person) return workdays
+    const shifts = new Map((shiftsOf.get(person.no) ?? []).map((shift) => [shift.date, shift]))
+    return expectedDays({ workdays, stay: person, shifts }).filter((day) => !leaves.has(day + person.no))
   }
   return { workdays, daysOf }
 }

@@ -7,7 +7,7 @@ import { sum } from '../../../api/money'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
 import { bookWork } from '../../production/work'
 import { WORKORDERS } from '../../production/orders/records'
-import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { keepLog } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { keepOnlyTyped, PAY_LOG } from './corrections'
@@ -180,10 +180,20 @@ test('a piece worker gets what the reports promised, and is named where there ar
   expect([idle.length, (await slipOf('E003')).base]).toEqual([1, 5000])
   await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
-    const log = { worker: 'u3', date: workdays[3]!, qty: 10 }
-    await PROCESS_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
-    await PROCESS_LOGS.put(within, { ...log, no: 'PR-2', rate: 0, wage: 0 } as never)
-    await PROCESS_LOGS.put(within, { ...log, no: 'PR-3', rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
+    const log = {
+      rt: '裁切',
+      stepId: 0,
+      seq: 1,
+      step: '裁切',
+      by: '',
+      worker: 'u3',
+      date: workdays[3]!,
+      qty: 10,
+      unit: '件',
+    }
+    await keepLog(within, { ...log, rate: 1.5, wage: 15 } as never)
+    await keepLog(within, { ...log, rate: 0, wage: 0 } as never)
+    await keepLog(within, { ...log, rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
   })
   expect((await auto()).idle).toEqual([])
   expect(await slipOf('E003')).toMatchObject({ base: 28.2, ot: 0, perf: 0 })
