@@ -69,14 +69,10 @@ export async function vShipNew() {
       goodsStores().map(({ id, name }) => [id, name] as const),
       { value: chosen.whId, required: true },
     ),
-    loc: field.select(
-      '出库仓位',
-      () => locationsOf(heldIn(chosen.whId), stockByKey(chosen.goods)?.sku),
-      {
-        value: heldIn(chosen.whId)[0]?.loc,
-        none: () => (heldIn(chosen.whId).length ? '请选择' : '该仓无库存'),
-      },
-    ),
+    loc: field.select('出库仓位', () => locationsOf(heldIn(chosen.whId), stockByKey(chosen.goods)?.sku), {
+      value: heldIn(chosen.whId)[0]?.loc,
+      none: () => (heldIn(chosen.whId).length ? '请选择' : '该仓无库存'),
+    }),
     qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
     qty: field.text('发货数量（展示）', {
       hint: inTrade('如 8 万副', '如 800 件'),
