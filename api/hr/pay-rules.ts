@@ -101,7 +101,8 @@ export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar):
   const usual = untaxed({ ...work, late: 0, tally: { all, here: all, missed: 0 } }, {})
   const left = payFigures(slip).net
   const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
-  return { ...slip, tax, deduct: round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax))) }
+  const deduct = round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax)))
+  return Object.assign(slip, { tax, deduct })
 }
 
 /** The slip before the tax and the other deductions. */
@@ -111,15 +112,14 @@ function untaxed({ salary, wages, late = 0, otH, tally }: Work, typed: Typed): R
     wages !== undefined
       ? { base: wages, ot: 0, perf: 0, otH: 0 }
       : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
-  const { base, ot, perf, ...others } = { ...work, ...typed }
+  const { base = work.base, ot = work.ot, perf = work.perf } = typed
   const unpaid = wages !== undefined ? 0 : Math.min(yuan(due.cut), base)
-  const bonus = Math.max(round(late + (others.bonus ?? 0)), round(unpaid - base - ot - perf))
+  const bonus = Math.max(round(late + (typed.bonus ?? 0)), round(unpaid - base - ot - perf))
   const gross = base + ot + perf + bonus
   const left = Math.max(0, round(gross - unpaid))
-  const ins = Math.min(others.ins ?? yuan(gross * INSURANCE), left)
-  const fund = Math.min(others.fund ?? yuan(gross * FUND), round(left - ins))
-  const figures = { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid }
-  return { ...figures, otH: work.otH, unpaid, late }
+  const ins = Math.min(typed.ins ?? yuan(gross * INSURANCE), left)
+  const fund = Math.min(typed.fund ?? yuan(gross * FUND), round(left - ins))
+  return { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid, otH: work.otH, unpaid, late }
 }
 
 /** A trade may call its piece workers anything, but whoever reports pieces and has no salary is one. */

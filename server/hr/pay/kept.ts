@@ -20,6 +20,10 @@ export const CALCULATIONS = list('salaryCalcs', {
   at: ({ month }) => month,
 })
 
+const holdingCalculations = CALCULATIONS.telling(({ no, st }) =>
+  stateOf(st).passed || stateOf(st).waits ? no : undefined,
+)
+
 /** A slip whose figures hold, whatever changes in the records. */
 export interface FixedSlip extends Payslip {
   typed: Typed
@@ -35,8 +39,7 @@ export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
 
 /** Answers a function that tells a slip with fixed figures from one that is reckoned. */
 export async function fixedSlips(reading: InCompany) {
-  const all = await CALCULATIONS.all(reading)
-  const holding = new Set(all.flatMap(({ no, st }) => (stateOf(st).passed || stateOf(st).waits ? no : [])))
+  const holding = new Set(await holdingCalculations(reading))
   return (slip: KeptSlip): slip is FixedSlip => !isOpen(slip) || holding.has(slip.calc ?? '')
 }
 

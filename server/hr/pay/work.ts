@@ -17,6 +17,8 @@ export interface Facts extends Work {
   isPaidByPiece: boolean
   /** HR hasn't said since when they work here, so they are taken for long-standing. */
   isUndated: boolean
+  /** They are paid from the day on which their account came, which needn't be that of their entry. */
+  isDatedByAccount: boolean
   /** The month's pieces and their wages. */
   qty: number
   reported: number
@@ -32,7 +34,8 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
   const piecesOf = await piecesToPay(reading, month, employees)
   return (employee: Employee, { base = 0 }: Typed = {}): Facts => {
     const salary = employee.salary || base
-    const tally = tallyOf(stayOf(employee))
+    const stay = stayOf(employee)
+    const tally = tallyOf(stay)
     const { qty, reported, due, late } = piecesOf(employee.no)
     const isPaidByPiece = isPieceWorker(employee, due)
     const lateWages = sum(Object.values(late), (amount) => amount)
@@ -47,6 +50,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       late: Math.max(0, lateWages),
       isPaidByPiece,
       isUndated: !employee.join,
+      isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       qty,
       reported,
       pieces:
@@ -63,9 +67,8 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
  */
 async function knownStays(reading: InCompany) {
   const first = await firstMonthHere(reading)
-  return (employee: Employee): Employee => {
-    const join = employee.join?.startsWith(first) ? undefined : employee.join
-    return { ...employee, join, enrolled: undefined }
+  return ({ no, st, join, left, away }: Employee) => {
+    return { no, st, join: join?.startsWith(first) ? undefined : join, left, away }
   }
 }
 
