@@ -207,7 +207,7 @@ test.each([
 
 test('an import tells each row’s first fault', () => {
   const text =
-    '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500'
+    '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500\n庚　辛\t13900000007\t\t\t2026年3月5日\t¥ 8,500.00 \n壬\t13900000008\t\t\t\t-'
   const known = [{ no: 'E1', name: '丁', dept: '', pos: '', ph: '138****0004' }]
   expect(parseImport(text, known, [{ n: '后道', p: ['装订工'] }])).toMatchObject([
     { err: '', pos: '装订工', join: '2026-03-05', salary: 0 },
@@ -216,5 +216,7 @@ test('an import tells each row’s first fault', () => {
     { err: '疑似重复（同名同尾号）', deptWarn: true },
     { err: '', salary: 8500 },
     { err: '工资请填数字' },
+    { err: '', name: '庚辛', join: '2026-03-05', salary: 8500 },
+    { err: '', salary: 0 },
   ])
 })
