@@ -79,9 +79,9 @@ export async function openingsOf({ sql, session }: InCompany) {
   }
 }
 
-/** An amount in the accounting format of a spreadsheet, which writes "¥ 1,200.00", and "-" for nothing. */
+/** An amount in the accounting format of a spreadsheet, which writes "¥ 1,200.00", "(200.00)", and "-" for nothing. */
 function accounted(text: string) {
-  const plain = text.replace(/[¥￥\s]/g, '')
+  const plain = text.replace(/[¥￥\s]/g, '').replace(/^\((.+)\)$/, '-$1')
   return /^[-–—]$/.test(plain) ? 0 : figureOf(plain)
 }
 
