@@ -21,7 +21,7 @@ export async function tallyOf(reading: InCompany, employee: Person, month: strin
 /** Answers a function that tells each employee's tally, or only that of one of them. */
 export async function talliesOf(reading: InCompany, month: string, only?: string) {
   const within = { of: only, during: month }
-  const daysOf = groupBy(await daysIn(reading, month, only), ({ emp }) => emp)
+  const daysOf = await daysIn(reading, month, only)
   const shiftsOf = groupBy(await ROSTER.all(reading, within), ({ emp }) => emp)
   const passed = (await OVERTIME.all(reading, within)).filter(({ st }) => stateOf(st).passed)
   const overtimeOf = groupBy(passed, ({ emp }) => emp)
@@ -54,12 +54,13 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
 export async function calendarOf(reading: InCompany, month: string) {
   const workdays = await workdaysIn(reading, month, [...(await firstPunches(reading)).values()])
   const shiftsOf = groupBy(await ROSTER.all(reading, { during: month }), ({ emp }) => emp)
-  const onLeave = (await daysIn(reading, month)).filter((day) => day.on_leave)
-  const leaves = new Set(onLeave.map(({ day, emp }) => day + emp))
+  const found = await daysIn(reading, month)
   function daysOf(person?: Person) {
     if (!person) return workdays
     const shifts = new Map((shiftsOf.get(person.no) ?? []).map((shift) => [shift.date, shift]))
-    return expectedDays({ workdays, stay: person, shifts }).filter((day) => !leaves.has(day + person.no))
+    return expectedDays({ workdays, stay: person, shifts }).filter(
+      (day) => !found.get(person.no)?.some((each) => each.day === day && each.on_leave),
+    )
   }
   return { workdays, daysOf }
 }

@@ -128,7 +128,7 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 
 /** What the screens tell of the month's work, beside the slip. */
 function explained({ salary, tally, otH, qty, reported, wages, late = 0, ...facts }: Facts): AutoPay {
-  const { isPaidByPiece, isUndated } = facts
+  const { isPaidByPiece, isUndated, isDatedByAccount } = facts
   const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
   if (wages !== undefined) {
     const parts = [`完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}`, lateText]
@@ -148,6 +148,7 @@ function explained({ salary, tally, otH, qty, reported, wages, late = 0, ...fact
     cut && `缺勤扣 ${money(yuan(cut))}`,
     reported && `报工工资 ${money(reported)} 未计入`,
     isUndated && '档案未填入职日期，按整月在职计',
+    isDatedByAccount && '入职日期是账号开通当天，如更早入职请在档案中修改',
   ]
   return {
     wt: isPaidByPiece ? '计件' : '计时',

@@ -12,6 +12,9 @@ import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { keepOnlyTyped, PAY_LOG } from './corrections'
 import { keepSlip } from './kept'
+import { addEmployee, employeesOf } from '../../org/employees'
+import { undatedAccounts } from '../../org/links'
+import { workIn } from './work'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 
@@ -65,6 +68,35 @@ for (const [no, salary, pos] of [
 test('who came by an account is paid for earlier months once HR has entered since when they work here', async () => {
   expect(beforeDates).toEqual([])
   expect((await boss.must(`GET /hr/pay/sheet?month=${month}`)).slips).toHaveLength(3)
+})
+
+test('an entry date that an account once made up is asked for again, and doubted where it has set the pay', async () => {
+  const today = dayText()
+  const row = { name: '', ph: '', dept: '生产部', pos: '', tags: ['扫码加入'], join: today }
+  const rows = [
+    { ...row, no: 'E801' },
+    { ...row, no: 'E802', salary: 5000 },
+    { ...row, no: 'E803', salary: 5000, join: '2020-01-01' },
+  ]
+  const sees = await app.database.change(async (change) => {
+    const within = { ...change, session: { company: OTHER_COMPANY } }
+    for (const each of rows) await addEmployee(change.sql, OTHER_COMPANY, each)
+    await undatedAccounts(within)
+    const people = (await employeesOf(change.sql, OTHER_COMPANY)).slice(-3)
+    // In the company's own first month, no entry date counts.
+    const founded = (at: number) =>
+      change.sql`update companies set created_at = ${at} where id = ${OTHER_COMPANY}`
+    await founded(instantOf('2020-01-01'))
+    const workOf = await workIn(within, thisMonth(), people)
+    await founded(Date.now())
+    await change.sql`delete from employees where company = ${OTHER_COMPANY} and no > 'E800'`
+    return people.map((each) => [each.join, workOf(each).isDatedByAccount])
+  })
+  expect(sees).toEqual([
+    [undefined, false],
+    [today, true],
+    ['2020-01-01', false],
+  ])
 })
 
 test('approved overtime is paid or exchanged, and only leave without pay costs a day', async () => {
@@ -232,7 +264,8 @@ test('only what was approved is paid, and nobody but the owner touches their own
     '重新提交核算',
   )
   await raise(boss, 'E002', 0, 50_000)
-  expect(await boss.must('POST /hr/pay/pay', own)).toEqual({ count: 1 })
+  const both = await Promise.all([1, 2].map(() => boss.call('POST /hr/pay/pay', own)))
+  expect(both.filter(({ ok }) => ok)).toMatchObject([{ data: { count: 1 } }])
   expect((await raise(boss, 'E002', 1)).msg).toContain('请先撤回')
   const accrued = async () => (await boss.must(`GET /fin/voucher/list?period=${month}`)).list[0]!.items
   expect(await accrued()).toMatchObject([{ subject_code: '5101', debit: 10_220 }, { subject_code: '2211' }])

@@ -71,7 +71,7 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
     if (slip && isFixed(slip)) return isOpen(slip) ? { ...slip, name, dept, pos } : slip
     const { note = '', typed = {} }: Partial<KeptSlip> = slip ?? {}
     const head = { no, name, dept, pos, month, st: '待发放' as const, paidAt: '', confirmAt: '', note, typed }
-    return { ...head, ...reckon!(employee, typed) }
+    return Object.assign(head, reckon!(employee, typed))
   })
   return { slips, employees: new Map(employees.map((each) => [each.no, each])), workOf }
 }
@@ -97,7 +97,8 @@ export async function reckoningOf(
     const work = workOf(employee, typed)
     const { base: _, ...others } = typed
     const isSalary = !employee.salary && work.wages === undefined
-    return { ...reckoned(work, isSalary ? others : typed, yearOf(employee)), pieces: work.pieces }
+    const slip = reckoned(work, isSalary ? others : typed, yearOf(employee))
+    return Object.assign(slip, { pieces: work.pieces })
   }
   return { reckon, workOf }
 }

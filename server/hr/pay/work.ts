@@ -9,14 +9,16 @@ import { monthBefore, timeText } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
-import { type FixedSlip, fixedSlips, isOpen, keptSlips, slipsForPieces } from './kept'
-import { pieceWork } from './pieces'
+import { fixedSlips, paidBetween, slipsForPieces } from './kept'
+import { isPieceWorkPaid, pieceWork } from './pieces'
 
 export interface Facts extends Work {
   tally: Tally
   isPaidByPiece: boolean
   /** HR hasn't said since when they work here, so they are taken for long-standing. */
   isUndated: boolean
+  /** They are paid from the day on which their account came, which needn't be that of their entry. */
+  isDatedByAccount: boolean
   /** The month's pieces and their wages. */
   qty: number
   reported: number
@@ -32,7 +34,8 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
   const piecesOf = await piecesToPay(reading, month, employees)
   return (employee: Employee, { base = 0 }: Typed = {}): Facts => {
     const salary = employee.salary || base
-    const tally = tallyOf(stayOf(employee))
+    const stay = stayOf(employee)
+    const tally = tallyOf(stay)
     const { qty, reported, due, late } = piecesOf(employee.no)
     const isPaidByPiece = isPieceWorker(employee, due)
     const lateWages = sum(Object.values(late), (amount) => amount)
@@ -47,6 +50,7 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
       late: Math.max(0, lateWages),
       isPaidByPiece,
       isUndated: !employee.join,
+      isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       qty,
       reported,
       pieces:
@@ -63,9 +67,8 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
  */
 async function knownStays(reading: InCompany) {
   const first = await firstMonthHere(reading)
-  return (employee: Employee): Employee => {
-    const join = employee.join?.startsWith(first) ? undefined : employee.join
-    return { ...employee, join, enrolled: undefined }
+  return ({ no, st, join, left, away }: Employee) => {
+    return { no, st, join: join?.startsWith(first) ? undefined : join, left, away }
   }
 }
 
@@ -81,14 +84,14 @@ export async function firstMonthHere({ sql, session }: InCompany) {
 export async function yearsBefore(reading: InCompany, month: string) {
   const stayOf = await knownStays(reading)
   const months = Array.from({ length: Number(month.slice(5)) - 1 }, (_, back) => monthBefore(month, back + 1))
-  const slips = months.length ? await keptSlips(reading, { from: months.at(-1)!, before: month }) : []
-  const paid = new Map<string, FixedSlip[]>()
-  for (const slip of slips)
-    if (!isOpen(slip)) paid.set(slip.no, [...(paid.get(slip.no) ?? []), slip as FixedSlip])
+  const paid = months.length ? await paidBetween(reading, months.at(-1)!, month) : undefined
   return (employee: Employee): YearSoFar => {
-    const own = paid.get(employee.no) ?? []
-    const worked = months.filter((each) => workedIn(stayOf(employee), each))
-    return { paid: own, others: worked.filter((each) => own.every((slip) => slip.month !== each)).length }
+    const own = paid?.get(employee.no) ?? { months: '', taxable: 0, tax: 0 }
+    const stay = stayOf(employee)
+    return {
+      paid: own,
+      others: months.filter((each) => !own.months.includes(each) && workedIn(stay, each)).length,
+    }
   }
 }
 
@@ -98,6 +101,8 @@ const LATE_MONTHS = 12
 /** Answers a function that tells what an employee's pieces bring: the month's, and what earlier ones earned since their pay. */
 export async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {
   const since = monthBefore(month, LATE_MONTHS)
+  if (!(await isPieceWorkPaid(reading, since, month)))
+    return () => ({ qty: 0, reported: 0, due: 0, late: {} as Record<string, number> })
   const workOf = await pieceWork(reading, month, employees, since)
   const isFixed = await fixedSlips(reading)
   const fixed = (await slipsForPieces(reading, since)).filter(isFixed)
