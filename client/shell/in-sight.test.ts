@@ -10,6 +10,7 @@ const list = rows([
   row({ title: 'WO-220 冲压' }),
   row({ title: 'WO-220 喷涂' }),
   row({ title: '螺栓 7 个' }),
+  row({ title: ['喷塑粉', 'P-01'] }),
   row({ key: 7, title: '王强' }),
 ])
 
@@ -24,6 +25,7 @@ const marked = () => document.querySelector('.sought')?.textContent.trim()
 test.each([
   ['whole words tell records apart', ['WO-220'], 'WO-220 冲压'],
   ['all words have to stand there', ['WO-220', '喷涂'], 'WO-220 喷涂'],
+  ['a code may follow a name', ['喷塑粉'], '喷塑粉P-01'],
   ['a key is no amount', ['7'], '王强'],
 ])('%s', async (_, words, expected) => {
   await bringIntoSight(show('vMine'), ...words)
