@@ -27,7 +27,7 @@ import { seenOf } from '../../kit/edits'
 import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
 import { rest } from '../../../api/purchasing/amounts'
 import { askWhich } from '../../kit/dialogs'
-import { BUYING } from '../../../api/purchasing/duties'
+import { ORDERING } from '../../../api/purchasing/duties'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
 let shownWarehouse = ''
@@ -243,7 +243,7 @@ async function isArrival(sku: string) {
   const { iid, no, mat, qty, got, unit } = inIndustryWords({ ...order })
   const text = `采购单 ${no} 还有 ${fmt(rest(qty, got))} ${unit} ${mat} 没有到货。这批货是：`
   const arrival = [true, '这张采购单的到货，去登记'] as const
-  const answer = await askWhich(text, [...(may(BUYING) ? [arrival] : []), [false, '另外的货，直接入库']])
+  const answer = await askWhich(text, [...(may(ORDERING) ? [arrival] : []), [false, '另外的货，直接入库']])
   if (answer) await show('vPoQC', iid)
   return answer !== false
 }
