@@ -59,8 +59,10 @@ export const overtimePay = (salary: number, hours: number) =>
 export interface Work {
   /** The pay of a whole month. */
   salary: number
-  /** What reported pieces bring whoever is paid by them, by the month in which they were made. */
-  pieces?: Record<string, number>
+  /** What the month's pieces bring, where they are paid in place of the salary. */
+  wages?: number
+  /** What the pieces of earlier months bring that were confirmed after those had been paid. */
+  late?: number
   /** The hours of overtime that are paid. */
   otH: number
   tally: Pick<Tally, 'all' | 'here' | 'missed'>
@@ -69,17 +71,21 @@ export interface Work {
 /** A typed figure stands for the reckoned one; other rewards and other deductions are added to it. */
 export type Typed = Partial<Figures>
 
-/** The months of the year before this one: the paid slips, and how many more were worked. */
+/** What was paid in the months of the year before this one, and how many more of them were worked. */
 export interface YearSoFar {
-  paid: readonly Reckoned[]
+  paid: Taxed
   others: number
+}
+export interface Taxed {
+  taxable: number
+  tax: number
 }
 
 /**
  * A slip's figures. `otH` are the hours that the overtime pay is for, `unpaid` is the part of `deduct` for days without
- * pay, and `pieces` is what the basic pay is for where it goes by the piece.
+ * pay, and `late` the part of `bonus` for pieces of earlier months.
  */
-export type Reckoned = Figures & { otH?: number; unpaid?: number; pieces?: Record<string, number> }
+export type Reckoned = Figures & { otH?: number; unpaid?: number; late?: number }
 
 /** What the month's pay is, and what is taken off for the days missed. Whoever missed them all gets nothing. */
 export function salaryFor(salary: number, { all, here, missed }: Work['tally']) {
@@ -96,28 +102,28 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
 export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar): Reckoned {
   const slip = untaxed(work, typed)
   const { all } = work.tally
-  const usual = untaxed({ ...work, tally: { all, here: all, missed: 0 } }, {})
+  const usual = untaxed({ ...work, late: 0, tally: { all, here: all, missed: 0 } }, {})
   const left = payFigures(slip).net
   const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
-  return { ...slip, tax, deduct: round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax))) }
+  const deduct = round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax)))
+  return Object.assign(slip, { tax, deduct })
 }
 
 /** The slip before the tax and the other deductions. */
-function untaxed({ salary, pieces, otH, tally }: Work, typed: Typed): Reckoned {
-  const wages = pieces && sum(Object.values(pieces), (amount) => amount)
+function untaxed({ salary, wages, late = 0, otH, tally }: Work, typed: Typed): Reckoned {
   const due = salaryFor(salary, tally)
-  const work = wages
-    ? { base: wages, ot: 0, perf: 0, otH: 0 }
-    : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
-  const { base, ot, perf, ...others } = { ...work, ...typed }
-  const unpaid = wages ? 0 : Math.min(yuan(due.cut), base)
-  const bonus = Math.max(others.bonus ?? 0, round(unpaid - base - ot - perf))
+  const work =
+    wages !== undefined
+      ? { base: wages, ot: 0, perf: 0, otH: 0 }
+      : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
+  const { base = work.base, ot = work.ot, perf = work.perf } = typed
+  const unpaid = wages !== undefined ? 0 : Math.min(yuan(due.cut), base)
+  const bonus = Math.max(round(late + (typed.bonus ?? 0)), round(unpaid - base - ot - perf))
   const gross = base + ot + perf + bonus
   const left = Math.max(0, round(gross - unpaid))
-  const ins = Math.min(others.ins ?? yuan(gross * INSURANCE), left)
-  const fund = Math.min(others.fund ?? yuan(gross * FUND), round(left - ins))
-  const figures = { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid }
-  return { ...figures, otH: work.otH, unpaid, pieces }
+  const ins = Math.min(typed.ins ?? yuan(gross * INSURANCE), left)
+  const fund = Math.min(typed.fund ?? yuan(gross * FUND), round(left - ins))
+  return { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid, otH: work.otH, unpaid, late }
 }
 
 /** A trade may call its piece workers anything, but whoever reports pieces and has no salary is one. */
@@ -155,16 +161,16 @@ function cumTax(income: number) {
 }
 
 /** Leave without pay is no income; other deductions are. */
-const taxable = (slip: Reckoned) =>
+export const taxable = (slip: Reckoned) =>
   payFigures(slip).gross - Math.min(slip.unpaid ?? 0, slip.deduct) - slip.ins - slip.fund - TAX_FREE
 
 /**
- * What is withheld of a slip after the year's earlier ones. `assumed` is the taxable income of the months that have no
+ * What is withheld of a slip after what was `paid` earlier in the year. `assumed` is the taxable income of the months that have no
  * slip here. They are taken to lie before the others, and to have been taxed.
  */
-export function taxByCumulative(slip: Reckoned, paid: readonly Reckoned[], assumed = 0) {
-  const due = cumTax(assumed + sum(paid, taxable) + taxable(slip))
-  return yuan(Math.max(0, due - cumTax(assumed) - sum(paid, ({ tax }) => tax)))
+export function taxByCumulative(slip: Reckoned, paid: Taxed, assumed = 0) {
+  const due = cumTax(assumed + paid.taxable + taxable(slip))
+  return yuan(Math.max(0, due - cumTax(assumed) - paid.tax))
 }
 
 /** The calculation that speaks for a month: a passed one, else the newest. `calcs` are newest first. */

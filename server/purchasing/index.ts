@@ -2,6 +2,7 @@
 import { joined } from '../../api/joined'
 import type { PurchasingApi } from '../../api/purchasing'
 import type { Subsystem } from '../base/subsystem'
+import { awaited } from './coming'
 import { deliveries } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
@@ -11,12 +12,13 @@ import { arrivals } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
-import { linkHub, linkPurchases } from './upgrades'
+import { bookOffsets, linkHub, linkPurchases } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
   endpoints: joined(
     vendors,
+    awaited,
     orders,
     arrivals,
     quotations,
@@ -27,7 +29,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     market,
   ),
   tables: { purchaseHub: hubTables },
-  upgrades: { purchasesById: linkPurchases, purchaseHubById: linkHub },
+  upgrades: { purchasesById: linkPurchases, purchaseHubById: linkHub, offsetsInTheBooks: bookOffsets },
   demo: { purchaseHub: fillTheDemo },
   waiting: [waitingPurchases, waitingPayments],
 }

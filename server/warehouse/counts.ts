@@ -103,7 +103,7 @@ export const counts: Endpoints<CountsApi> = {
       const surplus = corrections.filter(({ qty }) => qty > 0)
       const lacking = corrections.filter(({ qty }) => qty < 0)
       const paper = {
-        as: 'other',
+        as: 'count',
         no: count.no,
         by: count.by,
         rel: '盘点调整（已审批）',

@@ -1,12 +1,21 @@
 import { expect, test } from 'vitest'
 import { sum } from '../../api/money'
-import { dayText } from '../../api/times'
+import { dayText, thisMonth } from '../../api/times'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
 import { material } from '../testing/materials'
 
 const app = await shareTestApp()
 const PICTURE = 'data:image/png;base64,AAAA'
+const signed = { name: '王', img: PICTURE }
+/** What the hub asks for with a delivery. */
+const PROOF = {
+  photos: { delivery: [PICTURE], receipt: [PICTURE] },
+  signs: { delivery: signed, receiver: signed, reviewer: signed },
+  date: '',
+}
+const CONTACT = { contact: '', tel: '', addr: '', tag: '' }
+const CONTRACT = { contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
 
 test('a material lives through a month with two storekeepers, two units, three warehouses and a new name', async () => {
   const { post, get } = await openCompany(app, 710)
@@ -18,19 +27,12 @@ test('a material lives through a month with two storekeepers, two units, three w
   await post('/wms/doc/book', { ...booking, kind: '入库', qty: 100 })
 
   // Half a ton is ordered from the archive's supplier, and arrives at the lines.
-  const contact = { contact: '', tel: '', addr: '', tag: '' }
-  const { id: supId } = await post('/archive/add', { ...contact, kind: 'supplier', name: '宝山' })
-  const contract = { contractNo: '', payTerm: '', terms: '', expectDate: dayText() }
-  const order = { ...contract, supId, sku, name: '圆钢', qty: 0.5, price: 5000 }
+  const { id: supId } = await post('/archive/add', { ...CONTACT, kind: 'supplier', name: '宝山' })
+  const order = { ...CONTRACT, supId, sku, name: '圆钢', qty: 0.5, price: 5000 }
   await expect(post('/pur/po/save', { ...order, unit: '张' })).rejects.toThrow('按「公斤」计量')
   const { no: po } = await post('/pur/po/save', { ...order, unit: '吨' })
-  const signed = { name: '王', img: PICTURE }
-  const proof = {
-    photos: { delivery: [PICTURE], receipt: [PICTURE] },
-    signs: { delivery: signed, receiver: signed, reviewer: signed },
-  }
   const counts = [{ ok: 0.4, bad: 0 }]
-  await post('/pur/po/receive', { ...proof, po, date: '', whId: 'WH-05', bin: 'L-01', counts })
+  await post('/pur/po/receive', { ...PROOF, po, whId: 'WH-05', bin: 'L-01', counts })
 
   await post('/mat/edit', { sku, was: { name: '圆钢' }, now: { name: '45 号圆钢' } })
 
@@ -62,4 +64,98 @@ test('a material lives through a month with two storekeepers, two units, three w
   const documents: { kind: string; qty: number }[] = (await get('/wms/docs')).list
   const signs: Record<string, number> = { 入库: 1, 出库: -1, 盘点: -1 }
   expect(sum(documents, ({ kind, qty }) => (signs[kind] ?? 0) * qty)).toBe(489)
+})
+
+test('at the end of a month of changing prices, the books hold what the shelves are worth, and sales cost what a reckoning by hand says', async () => {
+  const { inside, post, get } = await openCompany(app, 711)
+  await post('/fin/opening/import', { text: '1403,原材料,1000,\n4001,实收资本,,1000', replace: true })
+  const { sku } = await post('/mat/save', material({ name: '钢板', unit: '公斤', price: 10 }))
+  const booking = { sku, wh: 'WH-01', loc: '', rel: '', by: '' }
+  const lot = (batch_no: string, qty: number, exp_date = '') =>
+    post('/inv/batch/in', { sku, batch_no, qty, exp_date })
+
+  // 100 kg at 10, and a tenth of a ton at 13: 200 kg for 2,300.
+  await post('/wms/doc/book', { ...booking, kind: '入库', qty: 100 })
+  await lot('L1', 100)
+  const { id: supId } = await post('/archive/add', { ...CONTACT, kind: 'supplier', name: '宝山' })
+  const order = { ...CONTRACT, supId, sku, name: '钢板', qty: 0.1, unit: '吨', price: 13_000 }
+  const { no: po } = await post('/pur/po/save', order)
+  // Whoever takes them in by hand is asked whether they are these.
+  expect(await get(`/pur/awaited?sku=${sku}`)).toMatchObject([{ no: po, qty: 0.1, unit: '吨' }])
+  await post('/pur/po/receive', { ...PROOF, po, whId: 'WH-01', bin: 'A-01', counts: [{ ok: 0.1, bad: 0 }] })
+  await lot('L2', 100)
+
+  // 100 kg are laid at the line for 1,150, and 20 of them come back: 120 kg for 1,380, and the order bears 920.
+  const bill = { product_code: 'G1', product_name: '货架', mat_name: '', sku, qty: 5, loss_pct: 0 }
+  await post('/cost/bom/save', bill)
+  const untyped = { type: '', contact: '', ph: '', addr: '', term: '', note: '' }
+  const { id: party } = await post('/bizdata/customer/save', { ...untyped, n: '远山', credit: 50_000 })
+  const items = [{ product_code: 'G1', product_name: '货架', unit: '个', qty: 20, price: 200 }]
+  const sold = { customer_id: Number(party.slice(2)), customer_name: '', order_date: '', deliver_date: '' }
+  const { id: order_id, order_no } = await post('/so/save', { ...sold, items })
+  const work = { order: order_no, qty: 20, unit: '个', machine: '', team: '', plan: '', due: '' }
+  const { no: wo } = await post('/prod/wo/save', work)
+  await post('/bom/pick', { no: wo })
+  await post(
+    '/wms/doc/book',
+    { ...booking, kind: '出库', wh: 'WH-05', qty: 20, rel: `${wo} 退料` },
+    'manager',
+  )
+  await post('/wms/doc/book', { ...booking, kind: '入库', qty: 20, rel: `${wo} 退料` }, 'manager')
+  await lot('L3', 20, dayText(5))
+
+  // 30 kg at 20 lie in another warehouse: 150 kg for 1,980, at 13.20.
+  const [line] = [{ sku, qty: 30, price: 20 }]
+  await post('/pur/order/save', { supplier_id: '', expect_date: '', wh: 'WH-02', items: [line] }, 'manager')
+  const [{ iid }] = (await get('/lists/window?list=purchases')).rows
+  await post('/pur/receipt/create', { iid, total: 30, good: 30, why: '—', wh: 'WH-02', loc: '' }, 'manager')
+  await lot('L4', 30)
+
+  // 5 kg are missing, 20 are scrapped, and 10 are sold as they are.
+  const counted = { wh: 'WH-01', by: '', lines: [{ sku, sys: 120, real: 115 }] }
+  await post('/wms/count/approve', { no: (await post('/wms/count/submit', counted)).count.no }, 'manager')
+  const [{ id }] = await get('/lot/list')
+  await post('/lot/dispose', { id, way: '报废' })
+  const shipment = { party, order: '', sku, whId: 'WH-02', loc: '', qtyN: 10, qty: '10 公斤', amount: 300 }
+  await post('/sales/shipment/save', { ...shipment, carrier: '', st: '待发货' })
+
+  await post('/prod/wo/report', { no: wo, qty: 20 })
+  await post('/prod/wo/receive', { no: wo, qty: 20, wh: 'WH-02', loc: '', quality: '合格' })
+  await post('/so/deliver', { order_id })
+
+  // The accountant has booked the 10 kg already. The month's voucher adds the other 25.
+  const cost = [
+    { code: '6401', debit: 132, credit: 0 },
+    { code: '1403', debit: 0, credit: 132 },
+  ]
+  const voucher = { period: thisMonth(), vdate: dayText(), attach: 0, summary: '结转成本', items: cost }
+  await post('/fin/voucher', { id: 0, ...voucher })
+  const gap = await get('/fin/stock/gap')
+  expect(gap).toMatchObject({ worth: 1518, booked: 1848, gap: -330, rest: 0 })
+  expect(gap.causes.map(({ what, amount }: any) => [what, amount])).toEqual([
+    ['盘点盈亏', -66],
+    ['报废', -264],
+  ])
+  await post('/fin/stock/settle')
+  await expect(post('/fin/stock/settle')).rejects.toThrow('已与原材料科目一致')
+
+  await inside(async ({ sql, session }) => {
+    const lines = await sql<{ code: string; cents: number }>`
+      select code, sum(debit - credit) as cents from fin_lines where company = ${session.company} group by code`
+    const books = Object.fromEntries(lines.map(({ code, cents }) => [code, Number(cents) / 100]))
+    expect(books).toMatchObject({ 1403: 518, 5001: 0, 6401: 920 + 132, 6602: 66 + 264 })
+  })
+  const shelves = (await get('/stock/list?kw=钢板')).list
+  expect(shelves.map(({ qty }: any) => qty)).toEqual([95, 0, 20])
+  const lots = (await get('/inv/batch')).list.filter((each: any) => each.sku === sku)
+  expect(lots.map(({ batch_no, qty }: any) => [batch_no, qty])).toEqual([['L2', 85], ['L4', 30]]) // prettier-ignore
+  for (const [wh, held] of [
+    ['WH-01', 95],
+    ['WH-02', 20],
+  ] as const) {
+    // prettier-ignore
+    const { list } = await get(`/wms/docs?sku=${sku}`)
+    const own = list.filter((document: any) => document.wh === wh)
+    expect(sum(own, ({ kind, qty }: any) => (['入库', '盘盈'].includes(kind) ? qty : -qty))).toBe(held)
+  }
 })

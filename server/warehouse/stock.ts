@@ -1,7 +1,7 @@
 /** The one stock and the log of its documents. Every subsystem that moves goods does it by `bookStock`. */
 import { DEMO_COMPANY } from '../../api/demo'
 import { groupBy } from '../../api/groups'
-import { round, sum, toCents } from '../../api/money'
+import { round, toCents } from '../../api/money'
 import { timeText } from '../../api/times'
 import type { Material } from '../../api/warehouse/materials'
 import type { StockDocument, StockRow } from '../../api/warehouse/stock'
@@ -18,7 +18,7 @@ import { drawBatches, leftOfBatch, type NewBatch, receiveBatch } from './batches
 import { inTransit } from './in-transit'
 import { MATERIALS } from './materials'
 import { freeFor, moveShare, sharedInAll } from './shares'
-import { revalue } from './values'
+import { noteUnbooked, revalue, type Unbooked } from './values'
 import { WAREHOUSES } from './warehouses'
 import { weightOf } from './weights'
 
@@ -81,8 +81,8 @@ export interface StockLine {
   short?: 'takeAll' | ((held: number) => string)
   /** The work order for which it lies at the line, so that nobody else uses it. Its cost was booked when it went there. */
   wo?: string
-  /** What the line cost, in yuan; 0 for what the company has made. */
-  paid?: number
+  /** What the line cost, in yuan; 0 for what came out of production, 'parts' for what the lines before it were put into. */
+  paid?: number | 'parts'
   /** The batch that comes in, or the id of the one that goes out. Without it, the oldest batches go first. */
   batch?: NewBatch | number
 }
@@ -95,7 +95,14 @@ const MOVES = {
   issue: { log: true, post: postIssue },
   /** Used, made or given back at the line, where a report is its record. */
   line: { post: postIssue },
-  /** By hand, sold, made, counted, scrapped, taken to the line. */
+  /** Sold from stock. */
+  sale: { log: true, unbooked: 'sale' },
+  repair: { log: true, unbooked: 'repair' },
+  count: { log: true, unbooked: 'count' },
+  scrap: { log: true, unbooked: 'scrap' },
+  /** Back to its supplier, long after it was accepted. */
+  sentBack: { log: true, unbooked: 'sentBack' },
+  /** By hand, made, taken to the line. */
   other: { log: true },
   /** Between two warehouses. The transfer is its record. */
   transit: { stays: true },
@@ -107,6 +114,8 @@ interface Move {
   /** Whether each line gets a document. */
   log?: true
   post?: (change: InCompany, event: StockEvent) => Promise<Posted | undefined>
+  /** It posts no voucher: its value is noted under this cause, and the accountant books it at the month's end. */
+  unbooked?: Unbooked
   /** Whether the goods stay the company's, with their batches. */
   stays?: true
 }
@@ -133,6 +142,8 @@ export interface Booked {
   row: StockRow | undefined
   /** What really came in or went out, with its sign, in the row's unit. */
   moved: number
+  /** The same in the unit of the code's oldest row, in which its batches and its value are kept. */
+  told: number
   /** The number of the batch that came in. */
   batch?: string
 }
@@ -146,7 +157,7 @@ export interface Booker extends InCompany {
  * the whole action, so two lines on one row never take more than it holds together. Answers what became of each line.
  */
 export async function bookStock(change: Booker, lines: readonly StockLine[], movement: Movement) {
-  const { log, post, stays }: Move = MOVES[movement.as]
+  const { log, post, unbooked, stays }: Move = MOVES[movement.as]
   const { rel, order, date, by, vid } = movement
   const booked: Booked[] = []
   for (const line of lines) booked.push(await bookLine(change, line, movement))
@@ -163,6 +174,7 @@ export async function bookStock(change: Booker, lines: readonly StockLine[], mov
   const gained = stays ? 0 : await valueOf(change, lines, booked, movement)
   const summary = movement.summary ?? `${no} ${rel}`.trim()
   const voucher = await post?.(change, { gained, summary, order, date })
+  if (unbooked && gained) await noteUnbooked(change, unbooked, gained)
   return { lines: booked, vno: voucher?.vno }
 }
 
@@ -173,11 +185,15 @@ const isToldByStore = ({ wh }: StockRow, moved: number, booked: readonly Booked[
 async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Movement): Promise<Booked> {
   const { sku, wh, short, batch, wo } = line
   if (!Number.isFinite(line.qty)) refuse('请输入有效数量')
-  const before = await stockAt(change, sku, wh)
-  const known = before ?? { ...(await stockRowOf(change, sku)), ...line.fresh, sku }
+  const rows = await rowsOf(change, sku)
+  const [oldest] = rows
+  const before = rows.find((row) => row.wh === wh)
+  const known = before ?? { ...oldest, ...line.fresh, sku }
   let qty = await inStockUnit(change, line, known)
-  if (typeof batch === 'number')
-    qty = -Math.min(-qty, await leftOfBatch(change, sku, batch, await stored(change, sku)))
+  if (typeof batch === 'number') {
+    const left = await leftOfBatch(change, sku, batch, await stored(change, rows))
+    qty = -Math.min(-qty, await retold(change, left, oldest, known))
+  }
   const held = before?.qty ?? 0
   const free = before && qty < 0 && wh === LINE_STORE ? await freeFor(change, before, wo) : held
   if (round(free + qty, 6) < 0) {
@@ -185,9 +201,13 @@ async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Mov
     if (short !== 'takeAll') refuse(short?.(free) ?? `库存不足：${name} 仅 ${free} ${unit}`)
     qty = -free
   }
-  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0 }
+  if (!before && (qty < 0 || short)) return { row: undefined, moved: 0, told: 0 }
 
-  const row = { ...(before ?? (await freshRow(change, line))), qty: round(held + qty, 6), upd: timeText() }
+  const row = {
+    ...(before ?? (await freshRow(change, line, oldest))),
+    qty: round(held + qty, 6),
+    upd: timeText(),
+  }
   row.loc = line.loc ?? row.loc
   const version = await nextVersion(change, 'stock')
   await change.sql`insert into stock (company, sku, wh, name, cat, unit, qty, min, loc, upd, demo, place, version)
@@ -196,19 +216,28 @@ async function bookLine(change: Booker, line: StockLine, { as, rel, order }: Mov
     on conflict (company, sku, wh) do update set
       qty = excluded.qty, loc = excluded.loc, upd = excluded.upd, version = excluded.version`
   const moved = round(row.qty - held, 6)
+  const told = await retold(change, moved, row, oldest)
   if (wo && moved) await moveShare(change, { sku, wo, qty: moved, order_no: order ?? '' })
   // Batches are those of the stores: what lies at the line has left them.
   const { stays }: Move = MOVES[as]
   if (moved < 0 && wh !== LINE_STORE && !stays)
-    await drawBatches(change, { sku, qty: -moved, rel, batch: typeof batch === 'number' ? batch : undefined })
-  if (typeof batch !== 'object') return { row, moved }
-  return { row, moved, batch: await receiveBatch(change, { ...batch, sku, qty: moved, wh, rel }, row) }
+    await drawBatches(change, { sku, qty: -told, rel, batch: typeof batch === 'number' ? batch : undefined })
+  if (typeof batch !== 'object') return { row, moved, told }
+  return { row, moved, told, batch: await receiveBatch(change, { ...batch, sku, qty: told, wh, rel }, row) }
 }
 
-/** What all stores hold of a code, with what is on its way between them. */
-export async function stored(reading: InCompany, sku: string) {
-  const rows = (await stockNamed(reading, { name: '', sku })).filter(({ wh }) => wh !== LINE_STORE)
-  return sum(rows, ({ qty }) => qty) + (await inTransit(reading, sku))
+/** What all stores hold of a code, with what is on its way between them, in the unit of its oldest row. */
+export async function stored(reading: InCompany, rows: readonly StockRow[]) {
+  const [oldest] = rows
+  if (!oldest) return 0
+  let total = await inTransit(reading, oldest.sku)
+  for (const row of rows) if (row.wh !== LINE_STORE) total += await retold(reading, row.qty, row, oldest)
+  return round(total, 6)
+}
+
+/** The quantity of one row, told in the unit of another. Where nobody knows how, the figure stands. */
+async function retold(reading: InCompany, qty: number, from?: Partial<StockRow>, to?: Partial<StockRow>) {
+  return (await toldInStock(reading, { qty, unit: from?.unit }, to ?? {})) ?? qty
 }
 
 /** What the stock gained in value, in cents. Goods that only change their warehouse leave it as it is. */
@@ -218,23 +247,20 @@ async function valueOf(
   booked: readonly Booked[],
   { as }: Movement,
 ) {
-  const net = new Map<string, { qty: number; paid?: number }>()
+  const net = new Map<string, { qty: number; paid?: number | 'parts' }>()
   for (const [at, { wo, paid }] of lines.entries()) {
-    const { row, moved } = booked[at]!
+    const { row, moved, told } = booked[at]!
     if (wo || !row || !moved) continue
-    if (paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
-    const { qty, paid: before } = net.get(row.sku) ?? { qty: 0 }
-    const told = await toldInStock(
-      change,
-      { qty: moved, unit: row.unit },
-      (await stockRowOf(change, row.sku))!,
-    )
-    const cents = paid === undefined ? before : (before ?? 0) + toCents(paid)
-    net.set(row.sku, { qty: round(qty + (told ?? moved), 6), paid: cents })
+    if (typeof paid === 'number' && paid && as === 'purchase') await takeFirstPrice(change, row, paid / moved)
+    const before = net.get(row.sku)
+    const cents =
+      typeof paid === 'number' ? (Number(before?.paid) || 0) + toCents(paid) : (paid ?? before?.paid)
+    net.set(row.sku, { qty: round((before?.qty ?? 0) + told, 6), paid: cents })
   }
   let gained = 0
-  for (const [sku, moved] of net) {
-    if (moved.qty) gained += await revalue(change, sku, { ...moved, price: () => priceOf(change, sku) })
+  for (const [sku, { qty, paid }] of net) {
+    const cents = paid === 'parts' ? -gained : paid
+    if (qty) gained += await revalue(change, sku, { qty, paid: cents, price: () => priceOf(change, sku) })
   }
   return gained
 }
@@ -283,9 +309,12 @@ export async function toldInStock(
   return inUnit(qty, unit, own) ?? inUnit(qty, unit, own, await weightOf(reading, sku))
 }
 
-async function freshRow(change: InCompany, { sku, wh, unit: given, fresh }: StockLine): Promise<StockRow> {
+async function freshRow(
+  change: InCompany,
+  { sku, wh, unit: given, fresh }: StockLine,
+  known?: StockRow,
+): Promise<StockRow> {
   if (!(await WAREHOUSES.get(change, wh))) refuse('仓库不存在')
-  const known = await stockRowOf(change, sku)
   // What is only taken to the line has no safety line there.
   const line = wh === LINE_STORE ? { min: 0 } : undefined
   const { unit = given ?? '', cat = '—', min = 0, demo } = { ...known, ...line, ...fresh }
@@ -342,6 +371,37 @@ export async function stockRowOf({ sql, session }: InCompany, sku: string) {
   const [row] =
     await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place limit 1`
   return row && rowOf(row)
+}
+
+/** All rows of a code, oldest first. */
+export async function rowsOf({ sql, session }: InCompany, sku: string) {
+  const rows =
+    await sql<Columns>`select * from stock where company = ${session.company} and sku = ${sku} order by place`
+  return rows.map(rowOf)
+}
+
+/** What anybody may take of a code: its rows, all in one unit, without what lies at the line for a work order. */
+export async function freeRowsOf(reading: InCompany, sku: string) {
+  const rows = await rowsOf(reading, sku)
+  const free = []
+  for (const row of rows) {
+    const qty = row.wh === LINE_STORE ? await freeFor(reading, row) : row.qty
+    free.push({ ...row, qty: await retold(reading, qty, row, rows[0]), unit: rows[0]!.unit })
+  }
+  return free
+}
+
+/** Lines that take the quantity from the warehouse `first`, then from the others, as far as these rows hold it. */
+export function takenFrom(rows: readonly StockRow[], qty: number, first: string) {
+  const lines: StockLine[] = []
+  let missing = qty
+  const inTurn = rows.toSorted((a, b) => Number(b.wh === first) - Number(a.wh === first))
+  for (const { sku, wh, unit, qty: held } of inTurn) {
+    const taken = Math.min(held, missing)
+    missing = round(missing - taken, 6)
+    if (taken > 0) lines.push({ sku, wh, unit, qty: -taken })
+  }
+  return lines
 }
 
 /** The company's rows, or one warehouse's, oldest first. */

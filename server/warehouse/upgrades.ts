@@ -5,7 +5,7 @@ import { isDemoCompany, nextVersion } from '../base/lists'
 import type { Upgrade } from '../base/upgrades'
 import { batchTotals, drawBatches } from './batches'
 import { inTransit } from './in-transit'
-import { priceOf, stockByCode, stored, stockRows, toldInStock } from './stock'
+import { priceOf, rowsOf, stockByCode, stored, stockRows, toldInStock } from './stock'
 import { revalue } from './values'
 
 /** What was taken to the line got a copy of the safety line there, so the material was asked for once more. */
@@ -28,7 +28,7 @@ export const batchesWithinStores: Upgrade = async (change) => {
   for (const [sku, held] of await batchTotals(change)) {
     const [document] =
       await sql`select 1 as one from stock_docs where company = ${session.company} and sku = ${sku} limit 1`
-    const excess = document ? round(held - (await stored(change, sku)), 6) : 0
+    const excess = document ? round(held - (await stored(change, await rowsOf(change, sku))), 6) : 0
     const booker = { ...change, session: { ...session, name: '系统' } }
     if (excess > 0) await drawBatches(booker, { sku, qty: excess, rel: '与库存核对' })
   }

@@ -3,12 +3,16 @@
  * which they are offered and estimated. What lies at the line for a work order has left the stock for that order.
  */
 import { round } from '../../api/money'
+import { thisMonth } from '../../api/times'
 import type { InCompany } from '../base/lists'
 
 export const valueTables = [
   `create table stock_values (
     company bigint not null, sku text not null, qty double precision not null, cents bigint not null,
     unpriced double precision not null, primary key (company, sku))`,
+  `create table stock_unbooked (
+    company bigint not null, month text not null, cause text not null, cents bigint not null,
+    primary key (company, month, cause))`,
 ]
 
 interface Value {
@@ -48,6 +52,24 @@ export async function revalue(change: InCompany, sku: string, moved: Moved) {
       set qty = excluded.qty, cents = excluded.cents, unpriced = excluded.unpriced`
   return after.cents - before.cents
 }
+
+/** Why the stock's value changed without a voucher. What is booked by hand isn't told apart. */
+export type Unbooked = 'sale' | 'repair' | 'count' | 'scrap' | 'sentBack'
+
+export const noteUnbooked = ({ sql, session }: InCompany, cause: Unbooked, cents: number) => sql`
+  insert into stock_unbooked (company, month, cause, cents) values (${session.company}, ${thisMonth()}, ${cause}, ${cents})
+  on conflict (company, month, cause) do update set cents = stock_unbooked.cents + excluded.cents`
+
+/** What is noted since that month, and the first month that has any of it. */
+export async function unbookedSince({ sql, session }: InCompany, month: string) {
+  const rows = await sql<{ cause: Unbooked; cents: number; month: string }>`
+    select cause, sum(cents) as cents, min(month) as month from stock_unbooked
+    where company = ${session.company} and month >= ${month} group by cause order by cause`
+  return rows.map((row) => ({ ...row, cents: Number(row.cents) }))
+}
+
+export const forgetUnbooked = ({ sql, session }: InCompany) =>
+  sql`delete from stock_unbooked where company = ${session.company}`
 
 /** What all goods in stock have cost. */
 export async function stockCents({ sql, session }: InCompany) {

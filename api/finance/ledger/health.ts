@@ -9,6 +9,7 @@ export type HealthAction =
   | 'vCostSheet'
   | 'vCostWo'
   | 'vItems'
+  | 'stockGap'
 
 export interface HealthCheck {
   mod: string

@@ -4,6 +4,7 @@ import type { ReportsApi } from './reports'
 import type { OpeningsApi } from './openings'
 import type { HealthApi } from './health'
 import type { FinanceInvoicesApi } from './invoices'
+import type { StockValueApi } from './stock-value'
 
 export interface LedgerApi
-  extends VouchersApi, ReportsApi, OpeningsApi, HealthApi, AssetsApi, FinanceInvoicesApi {}
+  extends VouchersApi, ReportsApi, OpeningsApi, HealthApi, AssetsApi, FinanceInvoicesApi, StockValueApi {}

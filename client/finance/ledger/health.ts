@@ -21,6 +21,7 @@ import { saved } from '../../shell/saving'
 import { service } from '../../shell/service'
 import { state } from '../../shell/state'
 import { backToHub, headLine } from './pieces'
+import { settleStock } from './stock-value'
 
 type Reload = () => unknown
 
@@ -72,12 +73,13 @@ function checkRow({ name, hint, state: found, action, actionName }: HealthCheck,
     text: hint,
     end:
       isOpen &&
-      (may(BOOKKEEPING) || !['openingImport', 'vInitWiz'].includes(action)) &&
+      (may(BOOKKEEPING) || !['openingImport', 'stockGap', 'vInitWiz'].includes(action)) &&
       button(actionName, () => settle(action, reload), 'small'),
   })
 }
 
 function settle(action: HealthAction, reload: Reload): unknown {
+  if (action === 'stockGap') return settleStock(reload)
   return action === 'openingImport' ? importOpenings(reload) : show(action)
 }
 

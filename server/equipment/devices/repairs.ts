@@ -228,7 +228,7 @@ async function takeSpare(change: Acting, fid: string, sku: string, qty: number) 
     demo: spare.demo,
   })
   await bookStock(change, [{ sku, wh: RAW_STORE, qty: -qty, unit, short: 'takeAll' }], {
-    as: 'other',
+    as: 'repair',
     rel: `${fid} 维修领用`,
   })
   await audit(change, '维修领用备件', `${fid} ${name}×${qty}`)

@@ -6,7 +6,6 @@ import { sum, toYuan } from '../../../api/money'
 import { monthBefore, thisMonth } from '../../../api/times'
 import type { Endpoints } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { stockCents } from '../../warehouse/values'
 import { PRODUCT_BILLS } from '../../sales/orders/product-bills'
 import { owedInAll } from '../../sales/orders/bills'
 import { configOf } from '../costing/config'
@@ -19,6 +18,7 @@ import { invoiceSums, openInvoices } from './invoices'
 import { openingsOf } from './openings'
 import { reportOf } from './reports'
 import { READ } from './requests'
+import { stockGap } from './stock-value'
 
 /** Those of this month. */
 type Balances = Map<string, Balance>
@@ -127,8 +127,8 @@ async function closingChecks(reading: InCompany, balances: Balances) {
   const leftOver = toYuan(overhead.open - overhead.credit)
   const owed = await owedInAll(reading)
   const booked = toYuan(balances.get('1122')!.end)
-  const [worth, materials] = [toYuan(await stockCents(reading)), toYuan(balances.get('1403')!.end)]
-  return checks('月末结账', 'vFinReport', '去记账', {
+  const { worth, booked: inBooks, gap } = await stockGap(reading, balances)
+  const closing = checks('月末结账', 'vFinReport', '去记账', {
     销售成本: judged(
       `${period} 已结转销售成本`,
       lacksCost(last, before),
@@ -148,15 +148,18 @@ async function closingChecks(reading: InCompany, balances: Balances) {
         `应收台账 ${owed.toFixed(2)}，应收账款科目 ${booked.toFixed(2)}；手工新增或修改的应收不会自动记账`,
       ],
     ),
+  })
+  const stock = checks('月末结账', 'stockGap', '补凭证', {
     库存成本: judged(
-      '库存的成本等于原材料科目余额',
-      !worth && !materials && ['na', '没有库存成本'],
-      worth !== materials && [
+      '库存的成本等于原材料和库存商品科目余额',
+      !worth && !inBooks && ['na', '没有库存成本'],
+      gap && [
         'part',
-        `库存的成本 ${worth.toFixed(2)}，原材料科目 ${materials.toFixed(2)}；手工出入库、盘点和报废不会自动记账，可按差额补一张凭证`,
+        `库存的成本 ${worth.toFixed(2)}，原材料和库存商品科目 ${inBooks.toFixed(2)}；库存直接销售、盘点、报废和手工出入库月末一次补记`,
       ],
     ),
   })
+  return [...closing, ...stock]
 }
 
 async function assetChecks(reading: InCompany, balances: Balances) {

@@ -9,10 +9,11 @@ import { invoices, invoiceTables, sumInvoices } from './invoices'
 import { journal } from './journal'
 import { openings, openingTables } from './openings'
 import { entryTables, reports } from './reports'
+import { stockValue } from './stock-value'
 import { voucherTables } from './vouchers'
 
 export const ledger: Subsystem<LedgerApi> = {
-  endpoints: joined(journal, reports, openings, health, assets, invoices),
+  endpoints: joined(journal, reports, openings, health, stockValue, assets, invoices),
   tables: {
     vouchers: voucherTables,
     openings: openingTables,

@@ -3,15 +3,19 @@
  * reckoned whenever it is read.
  */
 import { stateOf } from '../../../api/approval/documents/record'
-import { FIGURE_KEYS, type Reckoned, type Typed } from '../../../api/hr/pay-rules'
+import { FIGURE_KEYS, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { type InCompany, list } from '../../base/lists'
+import type { Upgrade } from '../../base/upgrades'
 
 export const payslipsTables = [
   `create table payslips (
     company bigint not null, month text not null, emp text not null, st text not null, data text not null,
     primary key (company, month, emp));
   create index payslips_by_person on payslips (company, emp, month)`,
+  // The year's tax goes by the sums of what was paid.
+  `alter table payslips add column taxable double precision not null default 0;
+  alter table payslips add column tax double precision not null default 0`,
 ]
 
 export const CALCULATIONS = list('salaryCalcs', {
@@ -20,21 +24,27 @@ export const CALCULATIONS = list('salaryCalcs', {
   at: ({ month }) => month,
 })
 
+const holdingCalculations = CALCULATIONS.telling(({ no, st }) =>
+  stateOf(st).passed || stateOf(st).waits ? no : undefined,
+)
+
 /** A slip whose figures hold, whatever changes in the records. */
 export interface FixedSlip extends Payslip {
   typed: Typed
+  /** What it pays for pieces, by the month in which they were made. Only who may be paid by them has it. */
+  pieces?: Record<string, number>
   /** The calculation that fixes the figures while it waits or has passed. */
   calc?: string
 }
-type OpenSlip = Omit<FixedSlip, keyof Reckoned>
+type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'>
 export type KeptSlip = FixedSlip | OpenSlip
 
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
+const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
 
 /** Answers a function that tells a slip with fixed figures from one that is reckoned. */
 export async function fixedSlips(reading: InCompany) {
-  const all = await CALCULATIONS.all(reading)
-  const holding = new Set(all.flatMap(({ no, st }) => (stateOf(st).passed || stateOf(st).waits ? no : [])))
+  const holding = new Set(await holdingCalculations(reading))
   return (slip: KeptSlip): slip is FixedSlip => !isOpen(slip) || holding.has(slip.calc ?? '')
 }
 
@@ -57,16 +67,40 @@ export async function keptSlips({ sql, session }: InCompany, { from, before = '9
   return rows.map(({ data }): KeptSlip => JSON.parse(data))
 }
 
+/** The slips of a month, and of later ones, that tell which pieces they pay. */
+export async function slipsForPieces({ sql, session }: InCompany, from: string) {
+  const rows = await sql<{ data: string }>`select data from payslips
+    where company = ${session.company} and month >= ${from} and data like '%"pieces":%' order by month`
+  return rows.map(({ data }): KeptSlip => JSON.parse(data))
+}
+
 /** Stores a slip with the figures that it has, or without any. */
 export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
-  await sql`insert into payslips (company, month, emp, st, data)
-    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${JSON.stringify(slip)})
-    on conflict (company, month, emp) do update set st = excluded.st, data = excluded.data`
+  const paid = isPaid(slip) ? { taxable: taxable(slip), tax: slip.tax } : { taxable: 0, tax: 0 }
+  await sql`insert into payslips (company, month, emp, st, taxable, tax, data)
+    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${paid.taxable}, ${paid.tax},
+      ${JSON.stringify(slip)})
+    on conflict (company, month, emp) do update set st = excluded.st, taxable = excluded.taxable, tax = excluded.tax,
+      data = excluded.data`
+}
+
+/** What each employee was paid from a month on and before another, and in which months, by their numbers. */
+export async function paidBetween({ sql, session }: InCompany, from: string, before: string) {
+  const rows = await sql<{ no: string; months: string; taxable: number; tax: number }>`
+    select emp as no, string_agg(month, ' ' order by month) as months, sum(taxable) as taxable, sum(tax) as tax
+    from payslips where company = ${session.company} and month >= ${from} and month < ${before} and st <> '待发放'
+    group by emp`
+  return new Map(rows.map((row) => [row.no, row]))
+}
+
+/** Paid slips once had no sums beside them. */
+export const sumPaid: Upgrade = async (change) => {
+  for (const slip of await keptSlips(change, { from: '' })) if (isPaid(slip)) await keepSlip(change, slip)
 }
 
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
-  const { calc: _, otH: _otH, unpaid: _unpaid, pieces: _pieces, ...kept } = slip
+  const { calc: _, otH: _otH, unpaid: _unpaid, late: _late, pieces: _pieces, ...kept } = slip
   for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
   return keepSlip(change, { ...kept, typed })
 }

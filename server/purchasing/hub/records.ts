@@ -5,6 +5,7 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { cashOf } from '../../../api/purchasing/hub/checks'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
@@ -103,20 +104,17 @@ export async function awaitedLines(reading: InCompany) {
   const lines = []
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
-    lines.push(
-      ...orderLines({
-        order,
-        receipts: row.receipts ? await GOODS_RECEIPTS.all(reading, { of: order.no }) : [],
-      }),
-    )
+    const receipts = row.receipts ? await GOODS_RECEIPTS.all(reading, { of: order.no }) : []
+    const { no, demo } = order
+    lines.push(...orderLines({ order, receipts }).map((line) => ({ ...line, no, demo })))
   }
   return lines
 }
 
-/** By order: the payment orders whose money hasn't gone out yet. */
+/** By order: the money that its payment orders still ask for. What a prepayment covers is settled at once. */
 export async function unsettled(reading: InCompany) {
   const orders = groupBy(await SUPPLIER_PAYMENTS.open(reading), ({ po }) => po)
-  return new Map([...orders].map(([po, own]) => [po, sum(own, ({ amt }) => amt)]))
+  return new Map([...orders].map(([po, own]) => [po, sum(own, cashOf)]))
 }
 
 export async function countOrders({ sql, session }: InCompany) {

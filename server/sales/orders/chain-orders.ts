@@ -27,7 +27,7 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopWorkFor } from '../../production/orders/team'
-import { inStockUnit, stockByCode, stockRowOf } from '../../warehouse/stock'
+import { freeRowsOf, inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
@@ -101,7 +101,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
         const product_name = named ?? ''
         const known = stocked?.unit || agreed.find(({ name }) => name.trim() === product_name)?.unit
-        const unit = line.unit.trim() || known || refuse('请填写单位（如 本、张、盒）')
+        const unit = line.unit.trim() || known || refuse('请填写单位（如 件、张、箱）')
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }
@@ -196,15 +196,14 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
 
 /** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */
 async function asInStock(reading: InCompany, order: ChainOrder): Promise<ChainOrder> {
-  const stock = await stockByCode(reading)
   const items: OrderLine[] = []
   // What the lines so far leave of each code.
   const left = new Map<string, number>()
   for (const [item, line] of order.items.entries()) {
     const { sku, unit } = goodsOf(order, item)
-    const rows = stock.get(sku)
+    const rows = await freeRowsOf(reading, sku)
     const [wanted, held] = [undeliveredOf(line), left.get(sku) ?? heldIn(rows)]
-    const needed = await inStockUnit(reading, { qty: wanted, unit }, rows?.[0] ?? {})
+    const needed = await inStockUnit(reading, { qty: wanted, unit }, rows[0] ?? {})
     left.set(sku, Math.max(0, round(held - needed, 6)))
     const there = line.delivered_qty + wanted * (held / needed)
     items.push(held < needed ? { ...line, produced_qty: round(there, 4) } : line)
@@ -220,7 +219,7 @@ async function sendGoods(change: Acting, order: ChainOrder, cus: string) {
     const qty = undeliveredOf(line)
     return qty ? { ...goodsOf(order, item), qty, amount: round(qty * line.price) } : []
   })
-  await takeGoods(change, goods, GOODS_STORE, { as: 'other', rel: `销售发货 ${order_no} · ${cus}` })
+  await takeGoods(change, goods, GOODS_STORE, { as: 'sale', rel: `销售发货 ${order_no} · ${cus}` })
   const { id: whId, name: wh } = await warehouseOf(change, GOODS_STORE)
   for (const { sku, name, unit, qty, amount } of goods) {
     await addShipment(change, {

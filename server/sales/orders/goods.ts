@@ -2,9 +2,10 @@
 import { round, sum } from '../../../api/money'
 import type { Shipment } from '../../../api/sales/orders/desk'
 import { dayText } from '../../../api/times'
+import type { StockRow } from '../../../api/warehouse/stock'
 import { refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
-import { bookStock, inStockUnit, type Movement, stockByCode, type StockLine } from '../../warehouse/stock'
+import { bookStock, freeRowsOf, inStockUnit, type Movement, takenFrom } from '../../warehouse/stock'
 import { SHIPMENTS } from './records'
 
 export const heldIn = (rows: readonly { qty: number }[] = []) => sum(rows, ({ qty }) => qty)
@@ -29,7 +30,8 @@ export async function takeGoods(
   first: string,
   movement: Movement,
 ) {
-  const stock = await stockByCode(change)
+  const stock = new Map<string, StockRow[]>()
+  for (const { sku } of wanted) stock.set(sku, stock.get(sku) ?? (await freeRowsOf(change, sku)))
   const totals = new Map<string, { sku: string; name: string; qty: number }>()
   for (const line of wanted) {
     const { sku, name } = line
@@ -42,16 +44,6 @@ export async function takeGoods(
   })
   if (short.length) refuse(`库存不足：${short.join('；')}`)
 
-  const lines: StockLine[] = []
-  for (const { sku, qty: whole } of totals.values()) {
-    let missing = whole
-    const rows = (stock.get(sku) ?? []).toSorted((a, b) => Number(b.wh === first) - Number(a.wh === first))
-    for (const { wh, qty: held } of rows) {
-      const qty = Math.min(held, missing)
-      if (!qty) continue
-      missing = round(missing - qty, 6)
-      lines.push({ sku, wh, qty: -qty })
-    }
-  }
-  await bookStock(change, lines, movement)
+  const lines = [...totals.values()].map(({ sku, qty }) => takenFrom(stock.get(sku)!, qty, first))
+  await bookStock(change, lines.flat(), movement)
 }

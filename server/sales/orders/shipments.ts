@@ -64,7 +64,7 @@ export const shipments: Endpoints<Pick<DeskApi, Own>> = {
         carrier: body.carrier.trim() || '—',
       })
       await bookStock(change, [{ sku, wh: whId, qty: -qtyN }], {
-        as: 'other',
+        as: 'sale',
         no: monthly('OUT')(await nextCount(change, 'sales issues')),
         loc: `${wh} ${loc}`,
         rel: `销售发货 ${no} · ${cus}`,

@@ -150,7 +150,7 @@ export const lineSide: Endpoints<LineSideApi> = {
           unit,
           loc: there?.loc ?? 'C-01',
           fresh: { name, cat: '成品', unit, demo, ...madeUpLine(change, 100) },
-          paid: 0,
+          paid: 'parts' as const,
         },
       ]
       const booked = await bookStock(change, lines, { as: 'other', rel: `成品组装 ${made.no}` })
@@ -198,7 +198,7 @@ export const lineSide: Endpoints<LineSideApi> = {
         change,
         [
           { sku: semi.sku, wh: LINE_STORE, qty: -used, unit: semi.unit },
-          { sku, wh, qty: made, unit, fresh: { cat: '成品', min: 0 }, paid: 0 },
+          { sku, wh, qty: made, unit, fresh: { cat: '成品', min: 0 }, paid: 'parts' },
         ],
         {
           as: 'other',

@@ -2,16 +2,17 @@
  * Batches of raw material that near the end of their shelf life, and their disposal. They are the batches of the stock
  * by batch that have an expiry date; the demonstration has rows of its own.
  */
+import { sum } from '../../../../api/money'
 import { Disposal, type Lot, type LotsApi } from '../../../../api/production/materials/usage/lots'
 import { LOT_STATES } from '../../../../api/production/states'
-import { RAW_STORE } from '../../../../api/warehouse/rules'
+import { LINE_STORE, RAW_STORE } from '../../../../api/warehouse/rules'
 import { type Endpoints, refuse } from '../../../base/endpoints'
 import { type InCompany, isDemoCompany, list } from '../../../base/lists'
 import { audit } from '../../../base/audit'
 import { notify } from '../../../messaging/notices'
 import { datedBatches, disposeOfBatch } from '../../../warehouse/batches'
 import { materialsByCode } from '../../../warehouse/materials'
-import { bookStock, documentNumber, stockRows } from '../../../warehouse/stock'
+import { bookStock, documentNumber, freeRowsOf, stockRows, takenFrom } from '../../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../../warehouse/warehouses'
 import { demoLots } from '../recipes/demo'
 
@@ -28,20 +29,25 @@ export const lots: Endpoints<LotsApi> = {
       const { id, way } = change.body
       const lot = (await allLots(change)).find((each) => each.id === id) ?? refuse('批次不存在')
       if (!LOT_STATES[lot.st].unusual) refuse('该批次状态正常，无需处置')
-      const { no, sku, name, qty, unit, wh, loc } = lot
+      const { no, sku, qty, name, wh, loc } = lot
       const leaves = way === '退货' || way === '报废'
       let taken = 0
       if (leaves) {
         const batch = isDemoCompany(change) ? undefined : Number(id)
-        const { lines } = await bookStock(change, [{ sku, wh, qty: -qty, unit, short: 'takeAll', batch }], {
-          as: 'other',
+        // It may have gone to another warehouse since.
+        const rows = (await freeRowsOf(change, sku)).filter((row) =>
+          batch === undefined ? row.wh === wh : row.wh !== LINE_STORE,
+        )
+        const goods = takenFrom(rows, qty, wh).map((line) => ({ ...line, short: 'takeAll' as const, batch }))
+        const { lines } = await bookStock(change, goods, {
+          as: way === '退货' ? 'sentBack' : 'scrap',
           no: await documentNumber(change, way === '退货' ? 'RT' : 'SC'),
           kind: way,
           loc,
           rel: `${no} 保质期处置`,
           st: '已完成',
         })
-        taken = Math.abs(lines[0]!.moved)
+        taken = Math.abs(sum(lines, ({ told }) => told))
       }
       if (isDemoCompany(change)) await LOTS.put(change, { ...lot, qty: leaves ? 0 : qty, st: '已处置', way })
       else await disposeOfBatch(change, Number(id), way, leaves)
@@ -69,7 +75,8 @@ async function allLots(reading: InCompany): Promise<Lot[]> {
         sku,
         name: known?.name ?? mat_name,
         qty,
-        unit: known?.unit ?? '',
+        // As the stock keeps it, in which its batches are counted.
+        unit: stock.get(sku)?.unit ?? known?.unit ?? '',
         in: batch.in,
         shelf: materials.get(sku)?.shelf ?? 0,
         wh,

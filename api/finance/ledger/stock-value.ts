@@ -1,0 +1,26 @@
+/** What the stock has cost against 原材料 in the books, and the voucher that settles the difference at a month's end. */
+import { type Static, Type } from '@sinclair/typebox'
+import { Adding, OneOf, Signed } from '../../schemas'
+import { REST_SUBJECTS } from './subjects'
+
+export const Settlement = Adding(
+  { gap: Signed('差额') },
+  Type.Object({ rest: Type.Optional(OneOf('其余部分', REST_SUBJECTS)) }),
+)
+export type Settlement = Static<typeof Settlement>
+
+/** In yuan. Above 0, the stock is worth more than the books say. */
+export interface StockGap {
+  worth: number
+  booked: number
+  gap: number
+  /** What it is made of, each with the account that bears it. */
+  causes: { what: string; code: string; subject: string; amount: number }[]
+  /** What remains: booked by hand, or from before the stock's cost was kept. */
+  rest: number
+}
+
+export interface StockValueApi {
+  'GET /fin/stock/gap': { data: StockGap }
+  'POST /fin/stock/settle': { body: Settlement; data: { vno: string } }
+}

@@ -1,0 +1,50 @@
+/** The voucher that brings 原材料 to what the stock has cost. */
+import { REST_SUBJECTS } from '../../../api/finance/ledger/subjects'
+import { yuan } from '../../../api/money'
+import { sheet } from '../../kit/dialogs'
+import { seenOf } from '../../kit/edits'
+import { field, form } from '../../kit/form'
+import { callout, facts, notes } from '../../kit/page'
+import { toast } from '../../kit/toast'
+import { apiGet, apiPost } from '../../shell/rest'
+import { here } from '../../shell/routing'
+import { saved } from '../../shell/saving'
+
+const BELONGS: Record<(typeof REST_SUBJECTS)[number], string> = {
+  6401: '主营业务成本（手工出库、旧价格）',
+  6602: '管理费用（损耗、自用）',
+  2202: '应付账款（手工入库的货还没有记账）',
+  4104: '利润分配（期初库存没有导入期初余额）',
+}
+
+export async function settleStock(reload: () => unknown): Promise<unknown> {
+  const { ok, msg, data: shown } = await here(apiGet('/fin/stock/gap'))
+  if (!ok) return toast(msg || '加载失败', false)
+  const { worth, booked, gap, causes, rest } = shown
+  const chosen = form({
+    rest: field.select(
+      '其余部分记入',
+      REST_SUBJECTS.map((code) => [code, `${code} ${BELONGS[code]}`] as const),
+      { value: rest < 0 ? '6401' : undefined, required: true, when: () => rest !== 0 },
+    ),
+  })
+  const post = (values: typeof chosen.draft, close: () => void) =>
+    saved(apiPost('/fin/stock/settle', { rest: values.rest, seen: seenOf(shown, 'gap') }), {
+      done: ({ vno }) => `已生成凭证 ${vno}`,
+      next: () => (close(), reload()),
+      refused: () => (close(), settleStock(reload)),
+    })
+  return sheet('库存成本调整', (box) => [
+    callout(
+      `库存的成本 ${yuan(worth)}，原材料和库存商品科目 ${yuan(booked)}，相差 ${yuan(gap)}。一张凭证记平，差额由这些组成：`,
+    ),
+    facts(
+      ...causes.map(
+        ({ what, code, subject, amount }) => [what, `${yuan(amount)} → ${code} ${subject}`] as const,
+      ),
+      ...(rest ? [['手工出入库及其他', yuan(rest)] as const] : []),
+    ),
+    chosen.view('生成凭证', (values) => post(values, box.close)),
+    notes('已经手工记过的部分不会重复', '凭证记在今天，可在「记账凭证」里修改'),
+  ])
+}
