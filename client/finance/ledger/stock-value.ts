@@ -1,5 +1,5 @@
 /** The voucher that brings 原材料 to what the stock has cost. */
-import { REST_SUBJECTS } from '../../../api/finance/ledger/stock-value'
+import { REST_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
 import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
@@ -36,7 +36,7 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
     })
   return sheet('库存成本调整', (box) => [
     callout(
-      `库存的成本 ${yuan(worth)}，原材料科目 ${yuan(booked)}，相差 ${yuan(gap)}。一张凭证记平，差额由这些组成：`,
+      `库存的成本 ${yuan(worth)}，原材料和库存商品科目 ${yuan(booked)}，相差 ${yuan(gap)}。一张凭证记平，差额由这些组成：`,
     ),
     facts(
       ...causes.map(

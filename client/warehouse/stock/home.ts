@@ -74,7 +74,7 @@ export async function vWms() {
           tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
           tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
           ...(may('prices') ? [tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`)] : []),
-          // Without the price right, a storekeeper finds there what is to arrive.
+          // Who may not see prices still takes the goods in there.
           ...(may('prices') || may('wms.edit')
             ? [tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`)]
             : []),
