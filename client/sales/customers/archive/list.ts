@@ -165,7 +165,7 @@ async function addParty(kind: PartyKind, typed: string[] = []): Promise<void> {
   const [name = '', contact = '', tel = '', addr = '', tag = ''] = answers
   const isAdded = await saved(
     apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }),
-    { next: redraw },
+    { alert: true, next: redraw },
   )
   if (!isAdded) await addParty(kind, answers)
 }
