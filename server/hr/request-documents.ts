@@ -3,7 +3,6 @@
  * general approval form makes a request too, and every request follows its document.
  */
 import { mayUse } from '../base/caller'
-import { departmentTree } from '../approval/documents/approvers'
 import { isBelow } from '../../api/org/departments'
 import { HIRING, INVITING } from '../../api/org/duties'
 import { inScope, isWorking } from '../../api/org/employee-rules'
@@ -39,6 +38,7 @@ import { audit } from '../base/audit'
 import { refuse } from '../base/endpoints'
 import type { Acting, List } from '../base/lists'
 import { notify } from '../messaging/notices'
+import { departmentsOf } from '../org/departments'
 import { employeeByNo, employeesOf, enrolMembers, ownRecord, scopeOf } from '../org/employees'
 import { markLeave } from './days'
 import { checkLeave, checkOvertime, LEAVES, OVERTIME, TRANSFERS } from './request-records'
@@ -187,7 +187,10 @@ const leads = async (change: Acting, emp: string, isTransfer: boolean) =>
 async function keepsRecordsOf(change: Acting, emp: string) {
   const [scope, employee] = [await scopeOf(change), await employeeByNo(change, emp)]
   const { deptId = 0 } = employee ?? {}
-  return inScope(scope, { deptId }) || isBelow(await departmentTree(change), deptId, scope.dept ?? 0)
+  return (
+    inScope(scope, { deptId }) ||
+    isBelow(await departmentsOf(change.sql, change.session.company), deptId, scope.dept ?? 0)
+  )
 }
 
 /**
