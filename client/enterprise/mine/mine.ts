@@ -35,9 +35,9 @@ export async function vMine() {
   state.tab = 'mine'
   buildNav()
   draw()
-  const security = await here(import('../../org/protection/security-centre').catch(() => undefined))
+  const security = await here(import('../../org/protection/security-score').catch(() => undefined))
   const [counts] = await here(Promise.all([security?.loadAdmins(), loadProfile(), loadTodaysShift()]))
-  told = { waiting: counts?.waiting, score: security?.securityScore().sc }
+  told = { waiting: counts?.waiting, score: security?.securityScore().score }
   draw()
 }
 
