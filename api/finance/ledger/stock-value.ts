@@ -1,9 +1,7 @@
 /** What the stock has cost against 原材料 in the books, and the voucher that settles the difference at a month's end. */
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, OneOf, Signed } from '../../schemas'
-
-/** Where the part of the difference may belong that no movement explains. */
-export const REST_SUBJECTS = ['6401', '6602', '2202', '4104'] as const
+import { REST_SUBJECTS } from './subjects'
 
 export const Settlement = Adding(
   { gap: Signed('差额') },

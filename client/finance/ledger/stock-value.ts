@@ -1,5 +1,5 @@
 /** The voucher that brings 原材料 to what the stock has cost. */
-import { REST_SUBJECTS } from '../../../api/finance/ledger/stock-value'
+import { REST_SUBJECTS } from '../../../api/finance/ledger/subjects'
 import { yuan } from '../../../api/money'
 import { sheet } from '../../kit/dialogs'
 import { seenOf } from '../../kit/edits'
