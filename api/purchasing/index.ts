@@ -1,8 +1,9 @@
 import type { HubApi } from './hub/records'
-import type { ArrivalsApi } from './orders/arrivals'
+import type { ArrivalsApi, AwaitedApi } from './orders/arrivals'
 import type { OrdersApi } from './orders/orders'
 import type { QuotationsApi } from './quotations/quotations'
 import type { MarketApi } from './market/news'
 import type { VendorsApi } from './vendors'
 
-export interface PurchasingApi extends ArrivalsApi, HubApi, MarketApi, OrdersApi, QuotationsApi, VendorsApi {}
+export interface PurchasingApi
+  extends ArrivalsApi, AwaitedApi, HubApi, MarketApi, OrdersApi, QuotationsApi, VendorsApi {}

@@ -1,12 +1,49 @@
 /** What both books of purchase orders will still bring. */
 import { round } from '../../api/money'
-import { stillToCome } from '../../api/purchasing/orders/states'
+import { rest } from '../../api/purchasing/amounts'
+import type { AwaitedApi } from '../../api/purchasing/orders/arrivals'
+import { PURCHASE_STATES, stillToCome } from '../../api/purchasing/orders/states'
+import type { Endpoints } from '../base/endpoints'
 import type { InCompany } from '../base/lists'
 import { byOwnName } from '../base/references'
-import { stockRows, toldInStock } from '../warehouse/stock'
+import { stockRowOf, stockRows, toldInStock } from '../warehouse/stock'
 import { awaitedLines } from './hub/records'
 import { sentBackGoods } from './orders/arrivals'
-import { purchased } from './orders/orders'
+import { purchased, PURCHASES } from './orders/orders'
+
+export const awaited: Endpoints<AwaitedApi> = {
+  'GET /pur/awaited': {
+    right: { module: 'wms' },
+    async run(reading) {
+      const { sku = '' } = reading.query
+      const goods = await stockRowOf(reading, sku)
+      if (!goods) return []
+      const own = (await PURCHASES.open(reading)).filter(
+        (line) => line.sku === sku && PURCHASE_STATES[line.st].awaited,
+      )
+      const ofHub = (await awaitedLines(reading)).filter(
+        (line) => line.toReceive && (line.sku ? line.sku === sku : line.name === goods.name),
+      )
+      return [
+        ...own.map(({ iid, no, mat, unit, qty, got, demo }) => ({
+          iid,
+          no,
+          mat,
+          unit,
+          qty: rest(qty, got),
+          demo,
+        })),
+        ...ofHub.map(({ no, name, unit, toReceive, demo }) => ({
+          no,
+          mat: name,
+          unit,
+          qty: toReceive,
+          demo: demo && ['mat'],
+        })),
+      ]
+    },
+  },
+}
 
 interface Coming {
   /** In the unit of the stock. */

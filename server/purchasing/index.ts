@@ -2,6 +2,7 @@
 import { joined } from '../../api/joined'
 import type { PurchasingApi } from '../../api/purchasing'
 import type { Subsystem } from '../base/subsystem'
+import { awaited } from './coming'
 import { deliveries } from './hub/deliveries'
 import { hubOrders } from './hub/orders'
 import { overviews } from './hub/overviews'
@@ -17,6 +18,7 @@ import { vendors } from './vendors'
 export const purchasing: Subsystem<PurchasingApi> = {
   endpoints: joined(
     vendors,
+    awaited,
     orders,
     arrivals,
     quotations,

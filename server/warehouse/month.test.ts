@@ -80,6 +80,8 @@ test('at the end of a month of changing prices, the books hold what the shelves 
   const { id: supId } = await post('/archive/add', { ...CONTACT, kind: 'supplier', name: '宝山' })
   const order = { ...CONTRACT, supId, sku, name: '钢板', qty: 0.1, unit: '吨', price: 13_000 }
   const { no: po } = await post('/pur/po/save', order)
+  // Whoever takes them in by hand is asked whether they are these.
+  expect(await get(`/pur/awaited?sku=${sku}`)).toMatchObject([{ no: po, qty: 0.1, unit: '吨' }])
   await post('/pur/po/receive', { ...PROOF, po, whId: 'WH-01', bin: 'A-01', counts: [{ ok: 0.1, bad: 0 }] })
   await lot('L2', 100)
 

@@ -26,7 +26,7 @@ test('goods that an order awaits come in by its arrival, and a shipment leads on
   await fill(page, { 数量: '1000' })
   await tap(page, '提交单据')
   await sees(page, '还有 1,000 张 白卡 250g 没有到货')
-  await press(page, '这张采购单的到货')
+  await press(page, '的到货，去登记')
   await tap(page, '提交质检')
   await agree(page, '质检完成')
   expect(await stock()).toMatchObject([{ qty: 1000 }])

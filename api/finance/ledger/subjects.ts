@@ -78,6 +78,8 @@ export const WAGES_OWED = '2211'
 /** 制造费用. */
 export const OVERHEAD = '5101'
 export const PROFIT_OF_YEAR = '4103'
+/** Where what the stock's cost differs from 原材料 may belong, as far as no movement explains it. */
+export const REST_SUBJECTS = ['6401', '6602', '2202', '4104'] as const
 
 const WAGES: [RegExp, string][] = [
   [/车间|生产|制造|工厂|班组|机台|质检|品质|设备/, OVERHEAD],

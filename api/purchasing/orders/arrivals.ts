@@ -1,4 +1,5 @@
 /** The inspection of what arrives for the warehouse's orders, and what is sent back. */
+import type { Stamps } from '../../lists'
 import { type Static, Type } from '@sinclair/typebox'
 import { Adding, Figure, Filled, OneOf, Signed, Text } from '../../schemas'
 import type { Bought, Purchase } from './orders'
@@ -58,6 +59,16 @@ export type ReturnClosing = Static<typeof ReturnClosing>
 /** All that was inspected of one supplier. */
 interface Delivered extends Pick<Bought, 'vid' | 'vendor'>, Inspected {
   batches: number
+}
+
+/** What an order will still bring of a material. Without `iid`, it is one of the hub's. */
+export interface AwaitedGoods extends Pick<Purchase, 'no' | 'mat' | 'unit' | 'qty'>, Pick<Stamps, 'demo'> {
+  iid?: number
+}
+
+export interface AwaitedApi {
+  /** `?sku=`: the orders whose goods may be what somebody takes in. */
+  'GET /pur/awaited': { data: AwaitedGoods[] }
 }
 
 export interface ArrivalsApi {

@@ -11,7 +11,7 @@ import { callout, card, note, notes, page } from '../../kit/page'
 import { table } from '../../kit/table'
 import { toast } from '../../kit/toast'
 import { ifMay, may } from '../../shell/may'
-import { inIndustryWords, windowOf } from '../../shell/mirrors'
+import { inIndustryWords } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiGet, apiPost } from '../../shell/rest'
 import { backTo, c, here, newest, show } from '../../shell/routing'
@@ -24,10 +24,9 @@ import { locationsOf } from './locations'
 import { amount, loadDocuments, movedAmount, named, olderDocuments, documentKindTag } from './pieces'
 import { categoryName, stockByKey, stockChoices, warehouseChoices, WAREHOUSES, whOf, WSTOCK } from './records'
 import { seenOf } from '../../kit/edits'
-import { PURCHASE_STATES } from '../../../api/purchasing/orders/states'
-import { rest } from '../../../api/purchasing/amounts'
 import { askWhich } from '../../kit/dialogs'
-import { BUYING } from '../../../api/purchasing/duties'
+import { BUYING, ORDERING } from '../../../api/purchasing/duties'
+import type { AwaitedGoods } from '../../../api/purchasing/orders/arrivals'
 
 /** The warehouse whose documents are listed; it stays chosen when the page is left. */
 let shownWarehouse = ''
@@ -237,14 +236,20 @@ export async function vWNewDoc(kind: Booking['kind']) {
  * when the user goes there, or back to the form.
  */
 async function isArrival(sku: string) {
-  const { data } = await here(windowOf('purchases', { newest: 1 }))
-  const order = data?.rows.find((line) => line.sku === sku && PURCHASE_STATES[line.st].awaited)
-  if (!order) return false
-  const { iid, no, mat, qty, got, unit } = inIndustryWords({ ...order })
-  const text = `采购单 ${no} 还有 ${fmt(rest(qty, got))} ${unit} ${mat} 没有到货。这批货是：`
-  const arrival = [true, '这张采购单的到货，去登记'] as const
-  const answer = await askWhich(text, [...(may(BUYING) ? [arrival] : []), [false, '另外的货，直接入库']])
-  if (answer) await show('vPoQC', iid)
+  const { data = [] } = await here(apiGet(`/pur/awaited?sku=${encodeURIComponent(sku)}`))
+  if (!data.length) return false
+  const orders = data.slice(0, 5).map(inIndustryWords)
+  const missing = orders.map(
+    ({ no, qty, unit, mat }) => `采购单 ${no} 还有 ${fmt(qty)} ${unit} ${mat} 没有到货`,
+  )
+  const arrivals = orders
+    .filter(({ iid }) => may(iid ? ORDERING : BUYING))
+    .map((order) => [order, `采购单 ${order.no} 的到货，去登记`] as const)
+  const answer = await askWhich<AwaitedGoods | false>(`${missing.join('；')}。这批货是：`, [
+    ...arrivals,
+    [false, '另外的货，直接入库'],
+  ])
+  if (answer) await (answer.iid ? show('vPoQC', answer.iid) : show('vPoDetail', answer.no))
   return answer !== false
 }
 

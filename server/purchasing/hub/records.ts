@@ -104,12 +104,9 @@ export async function awaitedLines(reading: InCompany) {
   const lines = []
   for (const row of open) {
     const order: Order = JSON.parse(row.data)
-    lines.push(
-      ...orderLines({
-        order,
-        receipts: row.receipts ? await GOODS_RECEIPTS.all(reading, { of: order.no }) : [],
-      }),
-    )
+    const receipts = row.receipts ? await GOODS_RECEIPTS.all(reading, { of: order.no }) : []
+    const { no, demo } = order
+    lines.push(...orderLines({ order, receipts }).map((line) => ({ ...line, no, demo })))
   }
   return lines
 }
