@@ -101,6 +101,3 @@ const EXPENSE_SUBJECTS = new Map([
 
 /** The account that an expense item is debited to. Whatever has none of its own is an administrative expense. */
 export const expenseSubject = (item: string) => EXPENSE_SUBJECTS.get(item) ?? '6602'
-
-/** Where the part of the difference between stock and books may belong that no movement explains. */
-export const REST_SUBJECTS = ['6401', '6602', '2202', '4104'] as const
