@@ -210,7 +210,7 @@ export async function vFinishIn(woNo: string) {
       card(
         '',
         receipt.view('确认入库', (values) =>
-          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }),
+          submitReceipt({ no: woNo, ...values, seen: seenOf(shown, 'received') }, rest),
         ),
       ),
       before ? button('不再入库', () => endReceipts(woNo, `${fmt(rest)} ${unit}`)) : nothing,
@@ -223,11 +223,13 @@ async function endReceipts(no: string, rest: string) {
   await saved(apiPost('/prod/wo/received', { no }), { ...thenList, done: '工单已结束，余量不再入库' })
 }
 
-function submitReceipt(receipt: NewReceipt) {
+function submitReceipt(receipt: NewReceipt, awaited: number) {
+  const rest = round(awaited - receipt.qty, 6)
   return saved(inWords(apiPost('/prod/wo/receive', receipt)), {
     ...thenList,
     done: ({ mat, qty, unit, loc }) =>
       `成品入库成功\n${mat} ${qty} ${unit}\n入库：${whOf(receipt.wh).name} ${loc}\n` +
-      `质检：${receipt.quality}\n\n工单已完成，订单进度更新`,
+      `质检：${receipt.quality}\n\n` +
+      (rest > 0 ? `还有 ${fmt(rest)} ${unit} 待入库` : '工单已完成，订单进度更新'),
   })
 }

@@ -151,7 +151,7 @@ test('pasted opening balances are read or named, and an imbalance is told', asyn
     imported: 2,
     miss_list: [
       expect.stringContaining('1122 应收账款（列数不对'),
-      '100201 工行（没有这个科目代码）',
+      '100201 工行（明细科目不录，只录上级科目 1002）',
       '1001 库存现金（金额「很多」不是数字）',
     ],
     diff: 200.5,

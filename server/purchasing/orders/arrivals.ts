@@ -71,7 +71,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   },
 
   'GET /pur/receipt/accepted': {
-    right: { module: 'wms', prices: true },
+    right: 'prices',
     async run(reading) {
       const key = ({ po, sku }: { po: string; sku: string }) => `${po} ${sku}`
       const lines = new Map((await purchased(reading)).map((line) => [key({ ...line, po: line.no }), line]))

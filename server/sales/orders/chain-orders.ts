@@ -101,7 +101,7 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
         const product_name = named ?? ''
         const known = stocked?.unit || agreed.find(({ name }) => name.trim() === product_name)?.unit
-        const unit = line.unit.trim() || known || refuse('请填写单位（如 本、张、盒）')
+        const unit = line.unit.trim() || known || refuse('请填写单位（如 件、张、箱）')
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }

@@ -165,11 +165,7 @@ async function addParty(kind: PartyKind, typed: string[] = []): Promise<void> {
   const [name = '', contact = '', tel = '', addr = '', tag = ''] = answers
   const isAdded = await saved(
     apiPost('/archive/add', { kind, name, contact, tel: plainPhone(tel), addr, tag }),
-    {
-      done: may(SEES_ALL_PARTIES) ? undefined : '已新增，管理层分配给你之后才能查看',
-      alert: true,
-      next: redraw,
-    },
+    { alert: true, next: redraw },
   )
   if (!isAdded) await addParty(kind, answers)
 }
