@@ -97,7 +97,7 @@ function report({ more, unpriced, ...margins }: Margins) {
 
 /** With the margin that it leaves. */
 function fullCost({ full, revenue }: Earned) {
-  if (full === undefined) return '未核算'
+  if (full === undefined) return '待重算'
   const { rate } = marginOf({ revenue, material: full, operations: 0 })
   return revenue ? `${wholeYuan(full)}（毛利率 ${rate}%）` : wholeYuan(full)
 }
