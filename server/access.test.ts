@@ -6,8 +6,10 @@
  * Every table gets one row of company KEY. Its keys all are KEY too, so whatever an attacker asks for by id is that
  * row; its other texts are SECRET.
  */
+import { randomBytes } from 'node:crypto'
 import type { TSchema } from '@sinclair/typebox'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import type { Reply } from '../api/contract'
 import { groupBy } from '../api/groups'
 import type { AnyEndpoint } from './base/endpoints'
 import { hashOf } from './base/caller'
@@ -223,29 +225,57 @@ describe('an edit loses no field, and of two people who edit one record at once,
   const madeUp = ({ type }: TSchema, count: number) => (type === 'string' ? `改${count}` : 10 + count)
 })
 
-describe('what one form adds, an older form adds only when it is meant', () => {
+describe('what two people enter at once counts once, and an older form adds only what is meant', () => {
+  const people: ((key: string, body: unknown, requestKey?: string) => Promise<Answer>)[] = []
+  type Answer = Reply<any> & { stands?: object }
+  beforeAll(async () => {
+    const backEnds = [app.call, await app.callBeside()]
+    for (const [at, role] of (['admin', 'manager'] as const).entries()) {
+      await app.database.change(
+        ({ sql }) =>
+          sql`update members set role = 'admin' where company = ${OTHER_COMPANY} and user_id = ${at + 1}`,
+      )
+      const token = await app.signIn(role, OTHER_COMPANY)
+      people.push((key, body, requestKey) => backEnds[at]!(key, { token, body, requestKey }))
+    }
+  })
+
   test.each(guarded.filter(([key, { body }]) => body?.properties?.seen && addSamples[key] !== false))(
     '%s',
     async (key) => {
-      const token = await app.signIn('admin', OTHER_COMPANY)
-      const call = (key: string, body?: unknown) => app.call(key, { token, body })
       const sample = addSamples[key]
       if (!sample) throw new Error('needs a body in `adding` of its access-samples.ts')
-      const fields = await sample(call, app.database)
+      const fields = await sample((key, body = {}) => people[0]!(key, body), app.database)
       const path = key.replace(/:(\w+)/g, (_, name) => String(Reflect.get(fields, name)))
       const { seen: schema } = endpointOf(key).body!.properties
+      const nothing = { ...(make(schema) as object), ...none(schema) }
       /** As from a form that was opened before anything had happened, but for what it has been told since. */
-      const send = (told: object) =>
-        call(path, { ...fields, seen: { ...(make(schema) as object), ...none(schema), ...told } })
+      const send = (who: number, told: object, requestKey?: string) =>
+        people[who]!(path, { ...fields, seen: { ...nothing, ...told } }, requestKey)
 
-      const first = await send({})
-      if (!first.ok) expect(await send(first.stands!)).toMatchObject({ ok: true })
-      const late = await send(first.stands ?? {})
+      const keys = [newKey(), newKey()]
+      const both = (told: object[]) => Promise.all(told.map((seen, who) => send(who, seen, keys[who])))
+      let seen: object[] = [{}, {}]
+      let replies = await both(seen)
+      if (!replies.some(({ ok }) => ok)) {
+        seen = replies.map(({ stands }) => stands!)
+        replies = await both(seen)
+      }
+      expect(replies.filter(({ ok }) => ok)).toHaveLength(OWN_WORK.includes(key) ? 2 : 1)
+      expect(replies.filter(({ ok, stands }) => !ok && !stands)).toEqual([])
+
+      // The first one's answer was lost, so their device sends the same again.
+      const first = replies.findIndex(({ ok }) => ok)
+      expect(await send(first, seen[first]!, keys[first])).toEqual(replies[first])
+      const late = await send(first, seen[first]!)
       expect(late).toMatchObject({ ok: false, stands: expect.anything() })
-      expect(await send({ ...first.stands, ...late.stands })).toMatchObject({ ok: true })
+      expect(await send(first, { ...seen[first], ...late.stands })).toMatchObject({ ok: true })
     },
   )
 
+  /** Colleagues who report what they have made themselves don't stop each other. */
+  const OWN_WORK = ['POST /asm/report']
+  const newKey = () => randomBytes(18).toString('hex')
   const endpointOf = (key: string) => entered.find(([each]) => each === key)![1]
   const none = ({ properties }: TSchema) =>
     Object.fromEntries(

@@ -139,6 +139,9 @@ export function tallied(
     !leaveOn(day)
 
   const here = expectedDays({ workdays, stay, shifts })
+  const planned = new Set(here)
+  // Whoever comes on another day, such as a Saturday, was to come that day, and isn't late for it.
+  const isAbsent = (day: Day) => isTooLate(day) && planned.has(day.day)
   const missing = here.filter(isMissing).length
   const unpaid = here.filter((day) => leaveOn(day) && !isPaidLeave(leaveOn(day))).length
   const count = (holds: (day: Day) => boolean) => days.filter(holds).length
@@ -147,11 +150,11 @@ export function tallied(
     here: here.length,
     missing,
     missed: missing + unpaid,
-    expected: here.filter((day) => hasCome(dayOf.get(day)) || leaveOn(day) || isMissing(day)).length,
-    days: count((day) => hasCome(day) && !isTooLate(day)),
+    expected: count(hasCome) + here.filter((day) => leaveOn(day) || isMissing(day)).length,
+    days: count((day) => hasCome(day) && !isAbsent(day)),
     late: count(isLate),
     early: count((day) => day.went_st === '早退' && !day.vouched_out),
-    absent: count(isTooLate) + missing,
+    absent: count(isAbsent) + missing,
     leave: here.filter(leaveOn).length,
   }
 }

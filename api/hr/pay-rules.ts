@@ -59,8 +59,10 @@ export const overtimePay = (salary: number, hours: number) =>
 export interface Work {
   /** The pay of a whole month. */
   salary: number
-  /** What reported pieces bring whoever is paid by them, by the month in which they were made. */
-  pieces?: Record<string, number>
+  /** What the month's pieces bring, where they are paid in place of the salary. */
+  wages?: number
+  /** What the pieces of earlier months bring that were confirmed after those had been paid. */
+  late?: number
   /** The hours of overtime that are paid. */
   otH: number
   tally: Pick<Tally, 'all' | 'here' | 'missed'>
@@ -77,9 +79,9 @@ export interface YearSoFar {
 
 /**
  * A slip's figures. `otH` are the hours that the overtime pay is for, `unpaid` is the part of `deduct` for days without
- * pay, and `pieces` is what the basic pay is for where it goes by the piece.
+ * pay, and `late` the part of `bonus` for pieces of earlier months.
  */
-export type Reckoned = Figures & { otH?: number; unpaid?: number; pieces?: Record<string, number> }
+export type Reckoned = Figures & { otH?: number; unpaid?: number; late?: number }
 
 /** What the month's pay is, and what is taken off for the days missed. Whoever missed them all gets nothing. */
 export function salaryFor(salary: number, { all, here, missed }: Work['tally']) {
@@ -96,28 +98,28 @@ export function salaryFor(salary: number, { all, here, missed }: Work['tally']) 
 export function reckoned(work: Work, typed: Typed, { paid, others }: YearSoFar): Reckoned {
   const slip = untaxed(work, typed)
   const { all } = work.tally
-  const usual = untaxed({ ...work, tally: { all, here: all, missed: 0 } }, {})
+  const usual = untaxed({ ...work, late: 0, tally: { all, here: all, missed: 0 } }, {})
   const left = payFigures(slip).net
   const tax = Math.min(typed.tax ?? taxByCumulative(slip, paid, taxable(usual) * others), left)
-  return { ...slip, tax, deduct: round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax))) }
+  const deduct = round(slip.deduct + Math.min(typed.deduct ?? 0, round(left - tax)))
+  return Object.assign(slip, { tax, deduct })
 }
 
 /** The slip before the tax and the other deductions. */
-function untaxed({ salary, pieces, otH, tally }: Work, typed: Typed): Reckoned {
-  const wages = pieces && sum(Object.values(pieces), (amount) => amount)
+function untaxed({ salary, wages, late = 0, otH, tally }: Work, typed: Typed): Reckoned {
   const due = salaryFor(salary, tally)
-  const work = wages
-    ? { base: wages, ot: 0, perf: 0, otH: 0 }
-    : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
-  const { base, ot, perf, ...others } = { ...work, ...typed }
-  const unpaid = wages ? 0 : Math.min(yuan(due.cut), base)
-  const bonus = Math.max(others.bonus ?? 0, round(unpaid - base - ot - perf))
+  const work =
+    wages !== undefined
+      ? { base: wages, ot: 0, perf: 0, otH: 0 }
+      : { base: yuan(due.base), ot: overtimePay(salary, otH), perf: yuan(due.base * 0.1), otH }
+  const { base = work.base, ot = work.ot, perf = work.perf } = typed
+  const unpaid = wages !== undefined ? 0 : Math.min(yuan(due.cut), base)
+  const bonus = Math.max(round(late + (typed.bonus ?? 0)), round(unpaid - base - ot - perf))
   const gross = base + ot + perf + bonus
   const left = Math.max(0, round(gross - unpaid))
-  const ins = Math.min(others.ins ?? yuan(gross * INSURANCE), left)
-  const fund = Math.min(others.fund ?? yuan(gross * FUND), round(left - ins))
-  const figures = { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid }
-  return { ...figures, otH: work.otH, unpaid, pieces }
+  const ins = Math.min(typed.ins ?? yuan(gross * INSURANCE), left)
+  const fund = Math.min(typed.fund ?? yuan(gross * FUND), round(left - ins))
+  return { base, ot, perf, bonus, ins, fund, tax: 0, deduct: unpaid, otH: work.otH, unpaid, late }
 }
 
 /** A trade may call its piece workers anything, but whoever reports pieces and has no salary is one. */

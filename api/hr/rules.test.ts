@@ -68,6 +68,13 @@ test('a month adds up by one calendar: the roster, else Monday to Friday', () =>
   const whole = { all: 23, here: 23, expected: 23, days: 18, leave: 2, absent: 3, missed: 5 }
   expect(tally(days, { punchesSince: '2027-03-01' })).toMatchObject(whole)
   // Whoever has never punched isn't missed, nor expected to have punched.
+  // A Saturday on which somebody came anyway counts on both sides, and nobody is absent on it.
+  const saturday = day({ day: '2027-03-20', came: '10:00', came_st: '旷工' })
+  expect(tally([...days, saturday], { punchesSince: '2027-03-01' })).toMatchObject({
+    ...whole,
+    expected: 24,
+    days: 19,
+  })
   expect(tally(days)).toMatchObject({ expected: 20, absent: 0, missed: 2 })
   const shifts = new Map([
     ['2027-03-31', { cls: '休息' as const }],
@@ -89,10 +96,13 @@ test('the demonstration’s first figures and automatic pay', () => {
 })
 
 /** A month of 23 working days, unless told otherwise. */
-const work = (salary: number, { all = 23, here = all, missed = 0, otH = 0, pieces }: WorkCase = {}): Work => {
-  return { salary, otH, pieces, tally: { all, here, missed } }
+const work = (
+  salary: number,
+  { all = 23, here = all, missed = 0, otH = 0, wages, late }: WorkCase = {},
+): Work => {
+  return { salary, otH, wages, late, tally: { all, here, missed } }
 }
-type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'pieces'>>
+type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'wages' | 'late'>>
 const inJuly = { all: 22 }
 const NEWCOMER: YearSoFar = { paid: [], others: 0 }
 
@@ -109,13 +119,8 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
   ['sick all March', work(8700, { missed: 23 }), {}, NEWCOMER, [0, 0, 0, 0, 0]],
   ['3 days missed', work(8700, { missed: 3 }), {}, { paid: [], others: 2 }, [8700, 1200, 1675, 51, 6644]],
   ['22 days missed', work(8700, { missed: 22 }), {}, NEWCOMER, [8700, 8300, 1270, 0, 0]],
-  [
-    'pieces and a bonus',
-    work(5000, { pieces: { '2027-03': 4000 } }),
-    { bonus: 200 },
-    NEWCOMER,
-    [4000, 0, 735, 0, 3465],
-  ],
+  ['pieces and a bonus', work(5000, { wages: 4000 }), { bonus: 200 }, NEWCOMER, [4000, 0, 735, 0, 3465]],
+  ['left, with late pieces', work(5000, { here: 0, late: 500 }), {}, NEWCOMER, [0, 0, 88, 0, 412]],
   ['more taken off than there is', work(8700), { deduct: 50_000 }, NEWCOMER, [8700, 7808, 1675, 87, 0]],
   [
     'a deduction for who was sick',

@@ -1,4 +1,5 @@
 import { type Static, Type } from '@sinclair/typebox'
+import type { Question } from '../question'
 import { type ById, Flag, Id, type Saving, Text } from '../schemas'
 import { StoredFile } from '../shell/files'
 import { FileAddress, Ids, MinutesBefore } from './fields'
@@ -45,6 +46,9 @@ export interface RoomDevice {
   state?: { on?: boolean; temp?: number; bright?: number }
 }
 
+/** `confirmed`: the user has read who has booked the room. */
+export const RoomRemoval = Type.Object({ id: Id, confirmed: Type.Optional(Type.Boolean()) })
+
 export const DeviceCommand = Type.Object({
   booking_id: Id,
   device_id: Id,
@@ -61,7 +65,7 @@ export const Upload = Type.Object({ name: Text('文件名', 200), data: StoredFi
 export interface RoomsApi {
   'GET /meet/rooms': { data: { rooms: Room[] } }
   'POST /meet/room/save': { body: Saving<ById, RoomFields>; data: { id: number } }
-  'POST /meet/room/del': { body: Static<typeof ById>; data: null }
+  'POST /meet/room/del': { body: Static<typeof RoomRemoval>; data: null | Question }
   /** Adds the sample rooms that the company doesn't have yet. */
   'POST /meet/demo': { data: null }
   /** Stores a room's photo or a meeting's material. */

@@ -59,6 +59,7 @@ test.each([
   [matKind('OPP 包装袋'), '辅料'],
   [matKind('半成品·标签'), '半成品'],
   [matKind('opp 膜'), '原料'],
+  [matKind('半成品防护袋', '包装'), '辅料'],
   [stepEnergy({ energy: { type: '电', rate: 0, price: 1 } }), undefined],
   [stepEnergy({ energy: { type: '电', rate: 45 } }), { costH: 36.9, unit: 'kWh/小时' }],
   [stepEnergy({ energy: { type: '煤', rate: 2 } }), { costH: 0, unit: '单位/小时' }],

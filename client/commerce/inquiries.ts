@@ -73,6 +73,7 @@ function inquiryRow(
       await saveAndShow(update({ status: '已报价', quote }), next, { alert: true, failed: '失败' })
   }
   return row({
+    key: id,
     title: customer,
     mark: statusTag(status, COLOURS),
     text: [

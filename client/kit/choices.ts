@@ -1,5 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
+import { live } from 'lit-html/directives/live.js'
 import { ref } from 'lit-html/directives/ref.js'
+import { busy } from './buttons'
 import { typed } from './drawing'
 import type { View } from './page'
 
@@ -45,6 +47,22 @@ function oneOf<Key>(
         </button>`,
     )}
   </div>`
+}
+
+/** Turns a state round, which a `tag` beside it may name. It moves once the back end has taken the change. */
+export function toggle(name: string, isOn: boolean, turn: () => unknown): TemplateResult {
+  const flip = (event: Event) => {
+    event.preventDefault()
+    void busy(event.currentTarget as HTMLElement, turn)
+  }
+  return html`<input
+    type="checkbox"
+    role="switch"
+    class="switch"
+    aria-label=${name}
+    .checked=${live(isOn)}
+    @click=${flip}
+  />`
 }
 
 /** Moves a row that is wider than the screen, so that its chosen option stands in the middle. */

@@ -16,6 +16,7 @@ import { type Parts, part } from './drawing'
 import { Editor } from './edits'
 import { type Draft, drawFields, type Fields, firstProblem, readAll, startOf, type Values } from './fieldset'
 import type { View } from './page'
+import './styles/form.css'
 
 export { field } from './fields'
 export type { Draft, Values } from './fieldset'

@@ -7,6 +7,8 @@ import { card, empty, note, type View } from './page'
 import './styles/timeline.css'
 
 interface Row {
+  /** The record's key, where it doesn't stand in the row's texts: by it, a notice finds its row. */
+  key?: string | number
   /** A sign or a first character in a square before the row. */
   icon?: View
   title: View
@@ -27,9 +29,10 @@ interface Row {
 }
 
 /** One record of a list. */
-export function row({ icon, title, mark, text, end, open, buttons, edge, ticked }: Row): TemplateResult {
+export function row({ key, icon, title, mark, text, end, open, buttons, edge, ticked }: Row): TemplateResult {
   return html`<div
     class="row ${open ? 'taps' : ''} ${edge ? `edge ${hue(edge)}` : ''} ${ticked ? 'on' : ''}"
+    data-record=${key ?? nothing}
     .style=${edge ? hueStyle(edge) : ''}
     @click=${open && tapped(open)}
   >

@@ -1,17 +1,22 @@
 /** Leading to one record of a screen that lists many. */
 import { screenNow } from './routing'
+import './in-sight.css'
 
 /** A list that comes from the back end may take this long. */
 const PATIENCE = 8000
 
 /**
- * Brings the record that bears all these words into sight and marks it, once the screen that is just being opened has
- * drawn it. Where it isn't listed, the screen stays at its top.
+ * Brings the record that bears all these words, or whose row has this key, into sight and marks it, once the screen that
+ * is just being opened has drawn it. Where it isn't listed, the screen stays at its top.
  */
 export async function bringIntoSight(opened: unknown, ...words: string[]) {
   await opened
+  // Whoever opened the screen needn't wait for its list.
+  void seek(words.filter(Boolean))
+}
+
+async function seek(wanted: string[]) {
   const stillShown = screenNow()
-  const wanted = words.filter(Boolean)
   for (const until = Date.now() + PATIENCE; wanted.length && stillShown() && Date.now() < until;) {
     const found = recordWith(wanted)
     if (found) {
@@ -25,6 +30,9 @@ export async function bringIntoSight(opened: unknown, ...words: string[]) {
 
 /** The smallest piece of the page that bears them: a row within a card rather than the card. */
 function recordWith(words: string[]) {
+  const keyed = document.querySelector<HTMLElement>(`#content [data-record="${CSS.escape(words[0]!)}"]`)
+  // A mere number would also be found among the amounts.
+  if (keyed || words.every((word) => /^\d+$/.test(word))) return keyed ?? undefined
   const records = [...document.querySelectorAll<HTMLElement>('#content :is(.row, tr, .card)')]
   const found = records.filter(({ textContent }) => words.every((word) => holds(textContent, word)))
   return found.sort((a, b) => a.textContent!.length - b.textContent!.length)[0]

@@ -214,17 +214,25 @@ function relabel(template: Node, industry: string) {
   const texts = document.createTreeWalker(template, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) {
     const text = texts.currentNode as Text
-    if (!KEYWORDS.test(text.data)) continue
-    const holder = text.parentElement
-    if (holder instanceof HTMLTextAreaElement) continue
-    if (holder instanceof HTMLOptionElement && !keepValue(holder)) continue
-    text.data = worded(text.data, industry)
+    if (KEYWORDS.test(text.data)) rewordText(text, industry)
   }
+}
+
+/** What a field holds stays as it is. */
+export function rewordText(text: Text, industry = INDUSTRY) {
+  const words = worded(text.data, industry)
+  if (words === text.data) return
+  const holder = text.parentElement
+  if (holder instanceof HTMLTextAreaElement) return
+  if (holder instanceof HTMLOptionElement && !keepValue(holder)) return
+  text.data = words
 }
 
 /** A choice without a value of its own stands for its text, which is what gets stored: it shows new words only. */
 function keepValue(option: HTMLOptionElement) {
+  if (option.hasAttribute('value')) return true
+  // What is drawn into it later would be missing from the value.
   if (option.childNodes.length > 1) return false
-  if (!option.hasAttribute('value')) option.value = option.text
+  option.value = option.text
   return true
 }

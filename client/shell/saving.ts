@@ -33,7 +33,7 @@ export function saved<Data>(request: Promise<Reply<Data>>, saying: Saying<Data> 
 }
 
 /** As `saved`. Where the back end has a question first, the user is asked, and a yes sends the request again. */
-export function savedAfterAsking<Data extends object>(
+export function savedAfterAsking<Data>(
   send: (confirmed: boolean) => Promise<Reply<Data | Question>>,
   saying: Saying<Exclude<Data, Question>>,
 ): Promise<boolean> {

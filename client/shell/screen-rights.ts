@@ -21,6 +21,7 @@ const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vMRP: { module: ['mes', 'erp', 'wms'] },
   vPark: 'park.view',
   vPortal: 'crm.view',
+  vQCInsp: 'qc.view',
   vReportHome: 'report.view',
   vReports: 'report.view',
   vRouting: 'mes.view',
@@ -28,6 +29,7 @@ const RIGHTS: Partial<Record<ScreenName, Right>> = {
   vStore: 'store.view',
   vStoreCost: 'store.view',
   vStoreStock: 'store.view',
+  vWhDetail: 'wms.view',
   vWms: 'wms.view',
   vWorkOrders: 'mes.view',
 }

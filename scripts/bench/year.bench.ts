@@ -11,7 +11,7 @@ import { crowd } from './year/crowd'
 import { fillYears } from './fillers/year'
 import { browsing, milliseconds, prepare, row, serving } from './harness'
 import { furtherLoads } from './year/loads'
-import { copyToPostgres } from './year/postgres'
+import { copyToPostgres } from '../../server/testing/copy-to-postgres'
 import { timeInTurns, timeScreens } from './year/screens'
 
 /** No screen takes longer, or more than so many times what it takes after one year. Below the floor, that is noise. */

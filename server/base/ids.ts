@@ -6,3 +6,5 @@ export function newId() {
   const now = (Date.now() - SINCE) * 4096 + Math.floor(Math.random() * 4096)
   return (last = Math.max(now, last + 1))
 }
+
+export const timeOfId = (id: number) => SINCE + Math.floor(id / 4096)

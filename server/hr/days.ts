@@ -1,4 +1,5 @@
 /** One row for each person and shift: its punches, and what a supervisor has passed for it. */
+import { groupBy } from '../../api/groups'
 import type { Day } from '../../api/hr/attendance-rules'
 import { lastDayOf } from '../../api/times'
 import type { InCompany } from '../base/lists'
@@ -55,11 +56,39 @@ export function daysOf({ sql, session }: InCompany, emp: string, from: string, t
     where company = ${session.company} and emp = ${emp} and day >= ${from} and day <= ${to} order by day desc`
 }
 
-/** A month of everybody, or of one employee. */
-export const daysIn = (reading: InCompany, month: string, only?: string) =>
-  only !== undefined
-    ? daysOf(reading, only, `${month}-01`, lastDayOf(month))
-    : everybodysDays(reading, `${month}-01`, lastDayOf(month))
+/** A month of everybody, or of one employee, by their numbers. */
+export async function daysIn(reading: InCompany, month: string, only?: string) {
+  const [from, to] = [`${month}-01`, lastDayOf(month)]
+  if (only !== undefined) return new Map([[only, await daysOf(reading, only, from, to)]])
+  const { sql, session } = reading
+  const others = await sql<Day>`
+    select day, emp, came, came_st, went, went_st, vouched_in, vouched_out, on_leave from attendance
+    where company = ${session.company} and day >= ${from} and day <= ${to} and not (came <> '' and came_st = '正常'
+      and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '')`
+  const found = groupBy(others, ({ emp }) => emp)
+  // Most people's days are all alike, and thousands of them are told as one text for each.
+  const usual = await sql<{ emp: string; days: string }>`
+    select emp, string_agg(day, ' ' order by day) as days from attendance
+    where company = ${session.company} and day >= ${from} and day <= ${to} and came <> '' and came_st = '正常'
+      and went_st = '正常' and vouched_in = 0 and vouched_out = 0 and on_leave = '' group by emp`
+  const alike = new Map<string, Day[]>()
+  for (const { emp, days } of usual) {
+    const same = alike.get(days) ?? days.split(' ').map((day) => ({ ...USUAL, day }))
+    alike.set(days, same)
+    found.set(emp, [...same, ...(found.get(emp) ?? [])])
+  }
+  return found
+}
+const USUAL = {
+  emp: '',
+  came: '正常',
+  came_st: '正常',
+  went: '正常',
+  went_st: '正常',
+  vouched_in: 0,
+  vouched_out: 0,
+  on_leave: '',
+}
 
 export function everybodysDays({ sql, session }: InCompany, from: string, to: string) {
   return sql<Day>`select day, emp, came, came_st, went, went_st, vouched_in, vouched_out, on_leave from attendance

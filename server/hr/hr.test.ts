@@ -9,7 +9,7 @@ import type { Employee } from '../../api/org/people'
 import { dayText, daysFrom, instantOf, thisMonth } from '../../api/times'
 import { FLOWS, TEMPLATES } from '../approval/forms/lists'
 import { logOldReports } from '../production/old-output'
-import { PROCESS_LOGS } from '../production/structure/process-logs'
+import { keepLog } from '../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../testing/app'
 import { FIELD_PUNCH, saveEmployee } from '../testing/employees'
 import { person } from '../testing/people'
@@ -431,11 +431,16 @@ test('only a department whose calculation passed is paid, and a confirmed slip i
     const within = { sql, session: { company: OTHER_COMPANY } }
     await logOldReports({ ...change, ...within })
     for (const date of [dayText(), dayText(-40)])
-      await PROCESS_LOGS.put(within, {
-        no: date,
+      await keepLog(within, {
+        rt: '裁切',
+        stepId: 0,
+        seq: 1,
+        step: '裁切',
         by: '她以前的名字',
         worker: 'u3',
         qty: 40_000,
+        unit: '件',
+        wage: 0,
         date,
       } as ProcessLog)
   })

@@ -190,7 +190,14 @@ export const punchRequests: Endpoints<PunchRequestsApi> = {
       if (ok && card.date)
         await vouch(change, card.emp, card.date, card.period !== '下班卡', card.period !== '上班卡')
       const to = (await employeeByNo(change, card.emp))?.userId ?? []
-      await notify(change, to, `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`, card.period, '补卡')
+      await notify(
+        change,
+        to,
+        `${ok ? '✅ 补卡已通过' : '❌ 补卡被驳回'}：${card.date}`,
+        card.period,
+        '补卡',
+        no,
+      )
       return null
     },
   },

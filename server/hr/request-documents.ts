@@ -207,7 +207,7 @@ export async function decide<Row extends Request>(
     await settle(change, { ...row, st })
     const to = (await employeeByNo(change, row.emp))?.userId ?? []
     const [title, kind] = ok ? (['✅ 申请已通过', 'pass'] as const) : (['❌ 申请被驳回', 'reject'] as const)
-    await notify(change, to, title, `单号 ${no}`, kind)
+    await notify(change, to, title, `单号 ${no}`, kind, no)
     await audit(change, ok ? '通过申请' : '驳回申请', `${no} · ${row.name}`)
     return { st }
   }

@@ -21,7 +21,7 @@ export async function tallyOf(reading: InCompany, employee: Person, month: strin
 /** Answers a function that tells each employee's tally, or only that of one of them. */
 export async function talliesOf(reading: InCompany, month: string, only?: string) {
   const within = { of: only, during: month }
-  const daysOf = groupBy(await daysIn(reading, month, only), ({ emp }) => emp)
+  const daysOf = await daysIn(reading, month, only)
   const shiftsOf = groupBy(await ROSTER.all(reading, within), ({ emp }) => emp)
   const passed = (await OVERTIME.all(reading, within)).filter(({ st }) => stateOf(st).passed)
   const overtimeOf = groupBy(passed, ({ emp }) => emp)
@@ -48,15 +48,19 @@ export async function talliesOf(reading: InCompany, month: string, only?: string
 }
 
 /**
- * The month's working days, and a function that tells on which days an employee is to come. Whoever has no record comes
- * on the working days.
+ * The month's working days, and a function that tells on which days an employee is to come, without those of leave.
+ * Whoever has no record comes on the working days.
  */
 export async function calendarOf(reading: InCompany, month: string) {
   const workdays = await workdaysIn(reading, month, [...(await firstPunches(reading)).values()])
   const shiftsOf = groupBy(await ROSTER.all(reading, { during: month }), ({ emp }) => emp)
+  const found = await daysIn(reading, month)
   function daysOf(person?: Person) {
-    const shifts = new Map((shiftsOf.get(person?.no ?? '') ?? []).map((shift) => [shift.date, shift]))
-    return person ? expectedDays({ workdays, stay: person, shifts }) : workdays
+    if (!person) return workdays
+    const shifts = new Map((shiftsOf.get(person.no) ?? []).map((shift) => [shift.date, shift]))
+    return expectedDays({ workdays, stay: person, shifts }).filter(
+      (day) => !found.get(person.no)?.some((each) => each.day === day && each.on_leave),
+    )
   }
   return { workdays, daysOf }
 }

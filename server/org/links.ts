@@ -3,6 +3,9 @@ import { isWorking } from '../../api/org/employee-rules'
 import { bareName } from '../../api/names'
 import { type Who, whoIs } from '../../api/org/who'
 import type { Permission } from '../../api/modules'
+import type { Employee } from '../../api/org/people'
+import { dayText } from '../../api/times'
+import { timeOfId } from '../base/ids'
 import type { Upgrade } from '../base/upgrades'
 import { notify } from '../messaging/notices'
 import { departmentId, placeMembers } from './department-ids'
@@ -92,4 +95,20 @@ export const bindRoles: Upgrade = async (change) => {
     `请在「角色与权限」中核对：${told}`,
     '角色',
   )
+}
+
+/**
+ * Records that came by an account once had that day as their entry date. Where nobody has entered a salary, the date is
+ * still HR's to tell. Elsewhere it stays, and the pay of its month asks about it.
+ */
+export const undatedAccounts: Upgrade = async ({ sql, session: { company } }) => {
+  const rows = await sql<{ no: string; id: number; data: string }>`
+    select no, id, data from employees where company = ${company}`
+  for (const { no, id, data } of rows) {
+    const { join, ...employee }: Employee = JSON.parse(data)
+    const isInvented = employee.tags?.includes('扫码加入') && join === dayText(0, timeOfId(id))
+    if (!isInvented || employee.enrolled) continue
+    const record = { ...employee, enrolled: join, join: employee.salary ? join : undefined }
+    await sql`update employees set data = ${JSON.stringify(record)} where company = ${company} and no = ${no}`
+  }
 }

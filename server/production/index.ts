@@ -15,6 +15,7 @@ import { unitsOfReports } from './materials/assembly/routings'
 import { linkWork, logOldReports, sumDays, wagesOfOrders } from './old-output'
 import { workOrders } from './orders'
 import { structure } from './structure'
+import { sumMonths } from './structure/process-logs'
 
 export const production: Subsystem<ProductionApi> = {
   ...joinedTopics(structure, floor, materials, workOrders),
@@ -30,5 +31,6 @@ export const production: Subsystem<ProductionApi> = {
     sumDays,
     wagesOfOrders,
     hoursOfEquipment,
+    sumMonths,
   },
 }

@@ -34,7 +34,7 @@ export const logOldReports: Upgrade = async (change) => {
     if (!good) continue
     const order = await WORKORDERS.get(change, wo)
     const op = order?.ops.find(({ id }) => id === op_id)
-    const at = stepOfOperation(routings, { prod: order?.prod ?? '', ...(op ?? { name: op_name }) })
+    const at = stepOfOperation(routings, order ?? { prod: '' }, op ?? { name: op_name })
     const { unit: ordered = '件' } = order ?? {}
     const own = at ? stepUnit(at.routing, at.step) : ordered
     const [qty, unit] = [inUnit(good, ordered, own) ?? good, inUnit(1, ordered, own) ? own : ordered]

@@ -246,13 +246,14 @@ test('a dispatch by a routing brings its steps, and whoever is named takes over 
   const gauge = { ...demoOrders()[1]!, id: 'A-9', prod: '钢制货架', qty: '100 件', demo: undefined }
   await inside((change) => ORDERS.put(change, gauge))
   expect(await get('/prod/wo/draft?order=A-9')).toEqual({})
-  await route('钢制托盘')
+  // The order is made by the chosen routing, not by the one of its name.
+  await route('钢制货架')
   const plan = { order: 'A-9', qty: 100, unit: '件', machine: '', team: '', plan: '', due: '' }
   const { no, ops } = await post('/prod/wo/save', { ...plan, rt })
   expect(ops.map((op: Operation) => `${op.seq} ${op.name} ${op.owner}`)).toEqual(['1 裁切 —', '2 装配 —'])
   const named = { no, name: '裁切', machine: '', owner: '李小满', ownerId: 3, qty: 60 }
   expect((await post('/prod/op/add', named)).ops).toMatchObject([
-    { seq: 1, name: '裁切', owner: '李小满', qty: 60 },
+    { seq: 1, name: '裁切', step: { rt, id: 1 }, owner: '李小满', qty: 60 },
     { seq: 2, name: '裁切', owner: '—', qty: 40 },
     { seq: 3, name: '装配' },
   ])

@@ -16,7 +16,7 @@ import {
   goodOutput,
   isLastStep,
   operationsAt,
-  routingsOf,
+  routingsOfOrder,
   stepUnit,
 } from '../../api/production/structure/routing-rules'
 import type { StepInput } from '../../api/production/structure/routings'
@@ -295,7 +295,7 @@ async function pickedNeeds(
 ) {
   const picked = await pickedFor(reading, no)
   return step.ins
-    .filter(({ sku }) => picked.has(sku))
+    .filter(({ sku, name }) => picked.has(sku || name))
     .map((input) => ({ ...input, qty: neededOf(input, routing.base, work) ?? 0 }))
     .filter(({ qty }) => qty)
 }
@@ -313,10 +313,9 @@ const keyOf = (at: AtStep | string) => (typeof at === 'string' ? at : stepCode(a
 
 /** The pieces of a whole work order are those of its last operation. */
 async function lastKey(reading: InCompany, order?: Order) {
-  const last = order?.ops.at(-1)
-  if (order && last) return keyOf((await stepOfOrder(reading, order, last)) ?? last.name)
-  const routings = order ? await ROUTINGS.all(reading) : []
-  const routing =
-    routings.find(({ code }) => code === order?.rt) ?? routingsOf(routings, order?.prod ?? '')[0]
+  if (!order) return WHOLE_ORDER
+  const last = order.ops.at(-1)
+  if (last) return keyOf((await stepOfOrder(reading, order, last)) ?? last.name)
+  const [routing] = routingsOfOrder(await ROUTINGS.all(reading), order)
   return routing ? stepCode(routing.code, routing.steps.at(-1)!) : WHOLE_ORDER
 }

@@ -12,7 +12,7 @@ import { arrivals } from './orders/arrivals'
 import { orders, waitingPurchases } from './orders/orders'
 import { quotations } from './quotations'
 import { market } from './market'
-import { linkHub, linkPurchases } from './upgrades'
+import { bookOffsets, linkHub, linkPurchases } from './upgrades'
 import { vendors } from './vendors'
 
 export const purchasing: Subsystem<PurchasingApi> = {
@@ -29,7 +29,7 @@ export const purchasing: Subsystem<PurchasingApi> = {
     market,
   ),
   tables: { purchaseHub: hubTables },
-  upgrades: { purchasesById: linkPurchases, purchaseHubById: linkHub },
+  upgrades: { purchasesById: linkPurchases, purchaseHubById: linkHub, offsetsInTheBooks: bookOffsets },
   demo: { purchaseHub: fillTheDemo },
   waiting: [waitingPurchases, waitingPayments],
 }

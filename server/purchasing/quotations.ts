@@ -60,7 +60,7 @@ export const quotations: Endpoints<QuotationsApi> = {
       const told = `${shortName(vendor.name)} ${mat} ¥${price}`
       await audit(change, '录入报价', told)
       const { id } = await ownerOf(change)
-      await notify(change, id, '📄 新报价单', `${told}（含税 ¥${quotation.taxIn}）`, '报价')
+      await notify(change, id, '📄 新报价单', `${told}（含税 ¥${quotation.taxIn}）`, '报价', quotation.id)
       return { quotation, lowest: Math.min(price, ...others.map((each) => each.price)) }
     },
   },

@@ -8,10 +8,12 @@ import type { Vendor } from '../../api/warehouse/vendors'
 import type { StockRow } from '../../api/warehouse/stock'
 import { byOwnName } from '../base/references'
 import { renewRows, type Upgrade } from '../base/upgrades'
+import { postOffset } from '../finance/ledger/automatic'
 import { SUPPLIERS } from './suppliers'
 import { MATERIALS } from '../warehouse/materials'
 import { stockRows, toldInStock } from '../warehouse/stock'
 import { WEIGHTS } from '../warehouse/weights'
+import { offsetText } from './hub/payments'
 import { INBOUND_NOTES, SUPPLIER_PAYMENTS, PREPAYMENTS } from './hub/records'
 import { ARRIVAL_INSPECTIONS, RETURNS } from './orders/arrivals'
 import { PURCHASES } from './orders/orders'
@@ -120,4 +122,10 @@ export const linkHub: Upgrade = async (change) => {
     const supId = related?.sup === row.sup ? related.supId : called.size === 1 ? [...called][0] : undefined
     return { ...row, supId: row.supId ?? supId ?? archive.get(row.sup)?.id ?? row.sup }
   })
+}
+
+/** An offset was once booked with the payment that followed it. */
+export const bookOffsets: Upgrade = async (change) => {
+  for (const payment of await SUPPLIER_PAYMENTS.open(change))
+    await postOffset(change, { amount: payment.offset, summary: offsetText(payment) })
 }

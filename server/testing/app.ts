@@ -24,6 +24,8 @@ export interface TestApp {
   signIn(role: keyof typeof PHONES, company?: number): Promise<string>
   /** Sends a request of the contract: `call('PUT /member/7', { token, body })`. */
   call<Key extends string>(key: Key, request?: Asked): Promise<Answer<Key>>
+  /** `call` of a second back end on the same database, where the engine serves several. */
+  callBeside(): Promise<TestApp['call']>
   close(): Promise<void>
 }
 
@@ -39,13 +41,45 @@ type Answer<Key extends string> = (KeyOf<Key> extends keyof Api
   ? Reply<DataOf<KeyOf<Key>>, BesideOf<KeyOf<Key>>>
   : Reply<any, any>) & { status: number }
 
-export async function openTestApp(): Promise<TestApp> {
-  const place = await freshDatabase()
+/** On a fresh database, unless `place` has one. */
+export async function openTestApp(place?: Place): Promise<TestApp> {
+  place ??= await freshDatabase()
   const database = await openDatabase(place)
   await database.migrate(tables)
   await ensureDemo(database, PASSWORD)
   const app = buildApp(database)
+  const call = callerOf(app)
+  const beside: { close(): Promise<unknown> }[] = []
 
+  return {
+    database,
+    fastify: app,
+    call: call as TestApp['call'],
+    async callBeside() {
+      if (!place.url) return call as TestApp['call']
+      const database = await openDatabase(place)
+      const second = buildApp(database)
+      beside.push(second, database)
+      return callerOf(second) as TestApp['call']
+    },
+    async signIn(role, company = COMPANY) {
+      const device = { device_type: 'pc', device_id: `${role}${company}`, device_name: '测试' }
+      const login = await call('POST /auth/login', {
+        body: { loginType: 'password', account: PHONES[role], password: PASSWORD, ...device },
+      })
+      const picked = await call('POST /auth/pick', {
+        body: { ticket: login.data.ticket, companyId: company, ...device },
+      })
+      return picked.data.token
+    },
+    async close() {
+      for (const each of [...beside, app, database]) await each.close()
+      await place.drop()
+    },
+  }
+}
+
+function callerOf(app: TestApp['fastify']) {
   /** A body without `seen` is sent as by somebody who has just opened the form. */
   async function call(key: string, asked: Asked = {}) {
     const seen = unseen(key.split('?')[0]!, asked.body)
@@ -75,26 +109,7 @@ export async function openTestApp(): Promise<TestApp> {
     }
   }
 
-  return {
-    database,
-    fastify: app,
-    call: call as TestApp['call'],
-    async signIn(role, company = COMPANY) {
-      const device = { device_type: 'pc', device_id: `${role}${company}`, device_name: '测试' }
-      const login = await call('POST /auth/login', {
-        body: { loginType: 'password', account: PHONES[role], password: PASSWORD, ...device },
-      })
-      const picked = await call('POST /auth/pick', {
-        body: { ticket: login.data.ticket, companyId: company, ...device },
-      })
-      return picked.data.token
-    },
-    async close() {
-      await app.close()
-      await database.close()
-      await place.drop()
-    },
-  }
+  return call
 }
 
 /** For a body that lacks its `seen`: one of a company in which nothing has happened yet. */
@@ -119,8 +134,14 @@ export async function shareTestApp() {
   return { ...app, admin, manager, staff }
 }
 
+export interface Place {
+  url: string
+  folder: string
+  drop(): Promise<void>
+}
+
 /** An empty database of the engine under test. */
-export async function freshDatabase() {
+export async function freshDatabase(): Promise<Place> {
   if (process.env.ENGINE === 'postgres') return { ...(await newDatabase()), folder: '' }
   const folder = mkdtempSync(join(tmpdir(), 'factory-test-'))
   return { url: '', folder, drop: async () => rmSync(folder, { recursive: true, force: true }) }

@@ -118,7 +118,7 @@ export const counts: Endpoints<CountsApi> = {
       await STOCK_COUNTS.put(change, { ...count, diff: signed(netOf(booked)), st: '已完成' })
       await audit(change, '审批盘点单', count.no)
       await settleNoticesOf(change, '盘点', count.no)
-      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点')
+      await notify(change, count.byId, '✅ 盘点单已通过', `${count.no} 库存已按实盘调整`, '盘点', count.no)
       return null
     },
   },
@@ -133,7 +133,7 @@ export const counts: Endpoints<CountsApi> = {
       await STOCK_COUNTS.put(change, { ...count, st: '已驳回' })
       await audit(change, '驳回盘点单', `${count.no} ${reason}`)
       await settleNoticesOf(change, '盘点', count.no)
-      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点')
+      await notify(change, count.byId, '❌ 盘点单被驳回', `${count.no}：${reason}`, '盘点', count.no)
       return null
     },
   },

@@ -63,6 +63,7 @@ export const transfers: Endpoints<TransfersApi> = {
         '🚛 调拨在途提醒',
         `${goods} 正在转运至 ${to.name}`,
         '调拨',
+        transfer.no,
       )
       return transfer
     },

@@ -1,5 +1,6 @@
 /** What a step needs of its materials, and which row of the stock serves it. */
 import { round } from '../../money'
+import { type MaterialKind, matKind } from '../../warehouse/material-kinds'
 import { LINE_STORE, RAW_STORE } from '../../warehouse/rules'
 import type { StockRow } from '../../warehouse/stock'
 import type { StepInput } from '../structure/routings'
@@ -19,6 +20,17 @@ export function rowsOf<Row extends StockRow>(stock: readonly Row[], { sku, name 
   if (sku) return stock.filter((row) => row.sku === sku)
   const named = stock.filter((row) => row.name === name)
   return named.every((row) => row.sku === named[0]!.sku) ? named : []
+}
+
+/**
+ * What the stock has these goods for. Semi-finished goods are made at the line, so what never was in the raw store but
+ * lies at the line is taken from there too.
+ */
+export function kindOf(goods: NamedGoods, stock: readonly StockRow[]): MaterialKind {
+  const rows = rowsOf(stock, goods)
+  const isIn = (store: string) => rows.some(({ wh }) => wh === store)
+  if (rows.some(({ cat }) => cat === '半成品') || (isIn(LINE_STORE) && !isIn(RAW_STORE))) return '半成品'
+  return matKind(goods.name, rows[0]?.cat)
 }
 
 /** The row that serves a material: the one in that warehouse, or else the first in any. */

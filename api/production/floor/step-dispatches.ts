@@ -72,7 +72,7 @@ export interface Task extends Pick<Stamps, 'demo'> {
 
 /** A work order on which a step's pieces can count. */
 export interface StepOrder extends Pick<WorkOrder, 'no' | 'prod'>, Pick<Stamps, 'demo'> {
-  /** The codes of the materials that were picked for it. */
+  /** The codes and the names of the materials that were picked for it. */
   picked: string[]
   /** Whether its product is made by the step's routing. Of the others, nobody knows. */
   isByRouting: boolean

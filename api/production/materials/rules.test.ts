@@ -154,6 +154,40 @@ test('parts that draw on one row are short together, and a row in another wareho
   expect(assemblyNeeds(parts, stock, [], 75).map(({ ok }) => ok)).toEqual([true, true, false])
 })
 
+test.each([
+  ['made at the line', [['WH-05', '半成品']], 'WH-05'],
+  [
+    'bought once and made since',
+    [
+      ['WH-01', '其他'],
+      ['WH-05', '半成品'],
+    ],
+    'WH-05',
+  ],
+  [
+    'only ever seen at the line',
+    [
+      ['WH-03', '—'],
+      ['WH-05', '采购入库'],
+    ],
+    'WH-05',
+  ],
+  [
+    'bought and picked for an order',
+    [
+      ['WH-01', '其他'],
+      ['WH-05', '其他'],
+    ],
+    'WH-01',
+  ],
+  ['unknown', [], 'WH-01'],
+])('table legs that are %s are taken where they are kept', (_, rows, wantWh) => {
+  const stock = rows.map(([wh, cat]) => ({ sku: 'S', name: '桌腿', wh, cat, qty: 9, unit: '条' }) as StockRow)
+  expect(assemblyNeeds(readParts('桌腿,4,条'), stock, [], 2)).toMatchObject([
+    { wantWh, ok: Boolean(stock[0]) },
+  ])
+})
+
 test('an assembly takes kilograms from a stock in drums', () => {
   const stock = [{ sku: 'G', name: '胶', wh: 'WH-01', qty: 2, unit: '桶' }] as StockRow[]
   const weights = [{ sku: 'G', name: '胶', kg: 20, desc: '' }]

@@ -41,6 +41,7 @@ export function stepOfDraft(
   draft: StepDraft,
   unit: string,
   before?: RoutingStep,
+  kindOf: (name: string) => MaterialKind = matKind,
 ): RoutingForm['steps'][number] {
   const { name, outKind, outName, mode, speedUnit, workMode, energyType: type } = draft
   const { energyRate = 0, kw = 0, flow = 0, crew = 0 } = draft
@@ -80,12 +81,12 @@ export function stepOfDraft(
     fan: flow > 0 ? { flow } : undefined,
     labor: crew > 0 ? { n: crew } : undefined,
     maxWorkers: draft.maxWorkers || Math.ceil(crew) || 1,
-    ins: inputsOf(draft.ins).map((input) => ({ ...input, sku: codeOf(input.name) })),
+    ins: inputsOf(draft.ins, kindOf).map((input) => ({ ...input, sku: codeOf(input.name) })),
   }
 }
 
-/** Reads lines of "kind, name, quantity, unit, basis", or of "name, quantity, unit". */
-export function inputsOf(text: string): StepInput[] {
+/** Reads lines of "kind, name, quantity, unit, basis", or of "name, quantity, unit", whose kind `kindOf` tells. */
+export function inputsOf(text: string, kindOf: (name: string) => MaterialKind = matKind): StepInput[] {
   const lines = text.split('\n').filter((line) => line.trim())
   return lines.map((line) => {
     const fields = line.split(/[,，]/).map((each) => each.trim())
@@ -94,7 +95,7 @@ export function inputsOf(text: string): StepInput[] {
     const isCut = /^\d+$/.test(name)
     return {
       sku: '',
-      kind: KINDS.includes(kind) ? (kind as MaterialKind) : matKind(name),
+      kind: KINDS.includes(kind) ? (kind as MaterialKind) : kindOf(name),
       name,
       qty: isCut ? NaN : typedNumber(qty),
       unit: unit || '件',

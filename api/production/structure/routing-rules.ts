@@ -1,6 +1,6 @@
 /** What follows from a routing's steps: wages, good output, and what a step produces. */
 import { round } from '../../money'
-import type { Operation } from '../orders/work-orders'
+import type { Operation, WorkOrder } from '../orders/work-orders'
 import type { LineStep } from './lines'
 import type { OutKind, Routing, RoutingStep } from './routings'
 
@@ -39,19 +39,27 @@ export function routingsOf<Each extends Pick<Routing, 'prod'>>(routings: readonl
   return routings.filter((_, at) => fits[at] === best)
 }
 
-interface Planned extends Pick<Operation, 'name' | 'step'> {
-  prod: string
-}
+type Made = Pick<WorkOrder, 'prod' | 'rt'>
+
+/** The routings by which a work order is made: first the one that was chosen for it, then those of its product. */
+export const routingsOfOrder = (routings: readonly Routing[], { rt, prod }: Made) => [
+  ...routings.filter(({ code }) => code === rt),
+  ...routingsOf(routings, prod),
+]
 
 /**
  * The routing's step at which a work order's operation is done: the one for which it was set up, whatever that is called by
- * now, or else the one of its name where the product has a routing.
+ * now, or else the one of its name where the order has a routing.
  */
-export function stepOfOperation(routings: readonly Routing[], { prod, name, step: own }: Planned) {
+export function stepOfOperation(
+  routings: readonly Routing[],
+  order: Made,
+  { name, step: own }: Pick<Operation, 'name' | 'step'>,
+) {
   const routing = routings.find(({ code }) => code === own?.rt)
   const step = routing?.steps.find(({ id }) => id === own?.id)
   if (routing && step) return { routing, step }
-  for (const routing of routingsOf(routings, prod)) {
+  for (const routing of routingsOfOrder(routings, order)) {
     const step = routing.steps.find((each) => each.name === name)
     if (step) return { routing, step }
   }

@@ -34,7 +34,7 @@ export function orderFigures(file: OrderFile): Figures {
       round(sum(receipt.lines, ({ name, ok }) => ok * (prices.get(name) ?? 0))),
     ),
     paid: sum(file.payments, ({ amt }) => amt),
-    settled: sum(file.payments, ({ amt, st }) => (PAYMENT_STATES[st].paid ? amt : 0)),
+    settled: sum(file.payments, ({ amt, st, offset }) => (PAYMENT_STATES[st].paid ? amt : offset)),
     isFull: lines.every(({ toReceive }) => !toReceive),
     transitQty: sum(lines, ({ inTransit }) => inTransit),
     transitAmt: sum(lines, ({ inTransit, price }) => inTransit * price),

@@ -150,7 +150,7 @@ export interface Figures {
   payable: number
   /** The amounts of all payment orders, whether their money has gone out or not. */
   paid: number
-  /** What of that has been paid out. */
+  /** What of that has been paid out, or was offset by a prepayment. */
   settled: number
   isFull: boolean
   transitQty: number

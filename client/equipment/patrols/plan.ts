@@ -4,6 +4,7 @@ import type { PatrolForm, PatrolPoint } from '../../../api/equipment/patrols'
 import { USUAL_FREQUENCY } from '../../../api/equipment/patrols/rules'
 import { groupBy } from '../../../api/groups'
 import { actionBar, actions, button } from '../../kit/buttons'
+import { toggle } from '../../kit/choices'
 import { askText, menu } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
@@ -55,11 +56,10 @@ function pointRow({ id, point, on, freq, owner, ownerId, type, checks, users }: 
       `${freq} ｜ 负责人 ${calledToday(ownerId, owner)}`,
       `${type} ｜ 检查项 ${checks.length} 项 ｜ 可用人员 ${users.length} 人`,
     ],
-    end: may(MANAGING)
-      ? html`<button type="button" class="chip ${on ? 'on' : ''}" aria-pressed=${on} @click=${togglePlan}>
-          ${on ? '已启用' : '已停用'}
-        </button>`
-      : tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
+    end: [
+      tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
+      ifMay(MANAGING, toggle(`启用${point}`, on, togglePlan)),
+    ],
     buttons: may(MANAGING) && [
       button('编辑配置', () => show('vPlanEdit', id), 'small'),
       button('可用人员', () => show('vPlanUsers', id), 'small'),

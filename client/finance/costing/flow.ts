@@ -9,6 +9,7 @@ import { round, yuan } from '../../../api/money'
 import { button } from '../../kit/buttons'
 import { kpi, kpis, kpisInLine, tag, tinted } from '../../kit/figures'
 import { callout, card, empty, note, page } from '../../kit/page'
+import { FULL_COST } from '../../production/orders/pieces'
 import { ifMay, may } from '../../shell/may'
 import { inDeviceWords } from '../../shell/mirrors'
 import { apiGet } from '../../shell/rest'
@@ -91,7 +92,7 @@ function costFigures(costs: FlowCosts) {
     card('', [
       note([nameOf(METHODS, cost_method), nameOf(ALLOCS, alloc_base), nameOf(UNITS, meter_unit)].join(' · ')),
       costs.overhead_total ? line('制造费用（上次重算）', yuan(costs.overhead_total)) : nothing,
-      line('总成本（料+工+费）', html`<b>${yuan(costs.total)}</b>`),
+      line(FULL_COST, html`<b>${yuan(costs.total)}</b>`),
       line('单件成本', html`<b>¥${costs.unit_cost}</b>`),
     ]),
   ]

@@ -51,7 +51,7 @@ export function vCostWo() {
       ),
       notes(
         '这里是上次重算的结果。没有报工、也没有登记工时的工序，按产线速度和损耗率估算',
-        '总成本 = 材料 + 人工 + 能耗 + 制造，生产的成本与毛利页称它为「完全成本」',
+        '总成本（料+工+费）= 材料 + 人工 + 能耗 + 制造。生产的「总成本（材料+工序）」不含能耗和制造费用',
         '制造费用取自总账「制造费用」科目的借方发生额，摊给同月下达的工单',
       ),
     ],
@@ -111,7 +111,11 @@ async function openDetail(wo_no: string) {
         html`<div class="cost-rates">
           ${kpi('能耗', yuan(cost.energy_cost))}${kpi('制造', yuan(cost.oh_cost))}
         </div>`,
-        line('总成本 / 单位成本', `${yuan(cost.total_cost)} / ¥${cost.unit_cost}每${unit}`, 'sum'),
+        line(
+          '总成本 / 单位成本（料+工+费）',
+          `${yuan(cost.total_cost)} / ¥${cost.unit_cost}每${unit}`,
+          'sum',
+        ),
         breakdown(cost.detail),
         button(
           `⚙ 查看工序流转（${consumeOnlyOps ? `${consumeOnlyOps} 道纯消耗` : '逐道报工+质检'}）`,

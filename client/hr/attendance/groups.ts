@@ -3,13 +3,14 @@ import { html, nothing } from 'lit-html'
 import type { AttGroup } from '../../../api/hr/attendance'
 import { isCoord } from '../../../api/hr/attendance-rules'
 import { actionBar, actions, button } from '../../kit/buttons'
+import { toggle } from '../../kit/choices'
 import { askText, say } from '../../kit/dialogs'
 import { tag } from '../../kit/figures'
 import { field, form } from '../../kit/form'
 import { callout, card, note, page, stack } from '../../kit/page'
 import { loadEmployees } from '../../org/people/choices'
 import { workingEmployees, EMPLOYEES } from '../../org/people/employees'
-import { ifMay, may } from '../../shell/may'
+import { ifMay } from '../../shell/may'
 import { mirror } from '../../shell/mirrors'
 import { ready } from '../../shell/ready'
 import { apiPost } from '../../shell/rest'
@@ -71,9 +72,10 @@ function groupCard(group: AttGroup, at: number) {
       at ? nothing : note('不在任何考勤组的员工按本组打卡'),
       ifMay('hr.edit', buttons(button('编辑规则', () => show('vAttGroupEdit', id), 'small'))),
     ),
-    may('hr.edit')
-      ? button(on ? '已启用' : '已停用', switchGroup, on ? 'small main' : 'small')
-      : tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
+    [
+      tag(on ? '已启用' : '已停用', on ? 'green' : 'gray'),
+      ifMay('hr.edit', toggle(`启用${name}`, on, switchGroup)),
+    ],
   )
 }
 

@@ -66,7 +66,8 @@ function paidSlip(slip: Payslip) {
 }
 
 function linesOf(slip: Payslip, taxLabel: string) {
-  const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct, unpaid } = slip
+  const { month, name, no, dept, pos, base, ot, perf, bonus, ins, fund, tax, deduct } = slip
+  const { unpaid, late } = slip
   const less = (amount: number) => html`<span class="bad">${minus(amount)}</span>`
   const lines: [string, View][] = [
     ['发放月份', `${monthText(month)}（${month}）`],
@@ -75,7 +76,10 @@ function linesOf(slip: Payslip, taxLabel: string) {
     ['基本工资', money(base)],
     ['加班费', money(ot)],
     ['绩效奖金', money(perf)],
-    ['其他奖励', bonus && toned(`+${money(bonus)}`, 'green')],
+    [
+      late ? `其他奖励（含此前月份计件 ${money(late)}）` : '其他奖励',
+      bonus && toned(`+${money(bonus)}`, 'green'),
+    ],
     ['应发合计', html`<b>${money(payFigures(slip).gross)}</b>`],
     ['社保（个人）', less(ins)],
     ['公积金（个人）', less(fund)],

@@ -91,6 +91,7 @@ function pendingCard(centre: Centre) {
   if (!pending.length) return nothing
   const waiting = ({ id, title, room_name, date, start, end, user_name, attendees }: Booking) =>
     row({
+      key: id,
       title,
       text: dotted(room_name, `${date} ${start}-${end}`, user_name, `${attendees}人`),
       buttons: approvalButtons(centre, id),

@@ -12,7 +12,7 @@ import { toast } from '../../kit/toast'
 import { ifMay } from '../../shell/may'
 import { apiGet, apiPost } from '../../shell/rest'
 import { here } from '../../shell/routing'
-import { saved } from '../../shell/saving'
+import { saved, savedAfterAsking } from '../../shell/saving'
 import { addPhotos, thumbnails } from './photos'
 import { block, type Centre, line, names, seatGrid, ticks, warning, whereabouts } from './pieces'
 
@@ -57,7 +57,11 @@ export function addSampleRooms(centre: Centre) {
 
 async function deleteRoom(centre: Centre, id: number) {
   if (!(await ask('删除这个会议室？相关预约不会删除'))) return
-  await saved(apiPost('/meet/room/del', { id }), { done: '已删除', failed: '删除失败', next: centre.reload })
+  await savedAfterAsking((confirmed) => apiPost('/meet/room/del', { id, confirmed }), {
+    done: '已删除',
+    failed: '删除失败',
+    next: centre.reload,
+  })
 }
 
 const roomFields = (room?: Room) => ({

@@ -4,8 +4,9 @@ import type { NoticeKind } from '../../../api/messaging/notice-kinds'
 import type { Right } from '../../../api/rights'
 import { SEES_INVOICES } from '../../../api/sales/orders/duties'
 import type { Colour } from '../../kit/colours'
+import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
-import { show } from '../../shell/routing'
+import { type PlainScreen, show } from '../../shell/routing'
 import { openChatOf } from '../chats/exchange'
 
 interface About {
@@ -19,9 +20,16 @@ interface About {
   open?: (record?: string) => unknown
 }
 
-const openDocument = (no?: string) => (no ? show('vDocTrace', no) : show('vApprovalCenter'))
+/** Whoever is asked decides there at once; everyone else reads what has become of it. */
+const openDocument = (no?: string) => (no ? show('vTodoDetail', no) : show('vApprovalCenter'))
 /** Here the readers confirm that they have read the document. */
 const openReading = (no?: string) => (no ? show('vDocView', no) : show('vApprovalChat'))
+
+/** Opens the list in which the record stands, and brings it into sight. */
+const within =
+  (screen: PlainScreen) =>
+  (record = '') =>
+    bringIntoSight(show(screen), record)
 
 const KINDS = {
   info: {},
@@ -35,7 +43,7 @@ const KINDS = {
   合同: { open: (id) => (id ? show('vCtrReviewDetail', Number(id)) : show('vCtrReviewList')) },
 
   外勤: { open: (no) => (no ? show('vFieldConfirm', no) : show('vApprovalCenter')) },
-  补卡: { open: () => show(may('hr.edit') ? 'vFixApprove' : 'vFixCard') },
+  补卡: { open: (id) => within(may('hr.edit') ? 'vFixApprove' : 'vFixCard')(id) },
   工资: { open: (month) => show('vMyPayslip', month) },
   assess: { colour: 'amber', open: (id) => (id ? show('vAssessDetail', id) : show('vMyAssess')) },
   // Administrators decide about accounts; everyone else is told of their own.
@@ -49,11 +57,12 @@ const KINDS = {
 
   公告: { open: (id) => (id ? show('vAnnDetail', Number(id)) : show('vAnnList')) },
   消息: { needs: 'chat.view', open: (ckey) => (ckey ? openChatOf(ckey) : show('vChatList')) },
-  放行: { needs: RUNS_COMPANY, open: () => show('vReleases') },
+  放行: { needs: RUNS_COMPANY, open: within('vReleases') },
   社区: { needs: 'chat.view', open: () => show('vCommunity') },
   日志: { open: (id) => (id ? show('vWorklogView', Number(id)) : show('vWorklog')) },
   会议: { open: (id) => (id ? show('vMeet', Number(id)) : show('vMeet')) },
-  会议室: { open: () => show('vMeet', 'mine') },
+  // Who keeps the room decides about the booking; who booked it is told.
+  会议室: { open: (id) => (id ? bringIntoSight(show('vMeet'), id) : show('vMeet', 'mine')) },
 
   // Whoever was given an operation reports on it, also where they may not see the work order.
   生产: {
@@ -63,27 +72,27 @@ const KINDS = {
     needs: 'mes.view',
     open: (line) => (line ? show('vLineDispatchDetail', line) : show('vLineDispatch')),
   },
-  报工: { open: () => show('vReport') },
-  现场: { needs: 'mes.view', open: () => show('vFieldOps') },
-  领料: { needs: 'wms.view', open: () => show('vPickAdmin') },
+  报工: { open: within('vReport') },
+  现场: { needs: 'mes.view', open: (id = '') => bringIntoSight(show('vFieldOps'), id) },
+  领料: { needs: 'wms.view', open: within('vPickAdmin') },
 
-  仓储: { needs: 'wms.view', open: () => show('vWInOut') },
-  盘点: { needs: 'wms.view', open: () => show('vWhCheck') },
-  调拨: { needs: 'wms.view', open: () => show('vWMove') },
-  批次: { needs: 'wms.view', open: () => show('vLotExpiry') },
+  仓储: { needs: 'wms.view', open: within('vWInOut') },
+  盘点: { needs: 'wms.view', open: within('vWhCheck') },
+  调拨: { needs: 'wms.view', open: within('vWMove') },
+  批次: { needs: 'wms.view', open: within('vLotExpiry') },
   补货: { needs: 'wms.view', open: () => show('vReplenish') },
-  采购: { needs: { module: 'wms', prices: true }, open: () => show('vPurchases') },
-  报价: { needs: 'prices', open: () => show('vQuotation') },
-  财务: { needs: SEES_INVOICES, open: () => show('vInvoices') },
-  费控: { open: () => show('vCost') },
-  质检: { needs: 'qc.view', open: () => show('vQCInsp') },
-  网店: { sign: '🏪', needs: 'shop.view', open: () => show('vShop', 'orders') },
-  询价: { sign: '🌐', needs: 'crm.view', open: () => show('vPortal') },
+  采购: { needs: { module: 'wms', prices: true }, open: within('vPurchases') },
+  报价: { needs: 'prices', open: within('vQuotation') },
+  财务: { needs: SEES_INVOICES, open: within('vInvoices') },
+  费控: { open: (no = '') => bringIntoSight(show('vCost'), no) },
+  质检: { needs: 'qc.view', open: (no = '') => bringIntoSight(show('vQCInsp'), no) },
+  网店: { sign: '🏪', needs: 'shop.view', open: (no = '') => bringIntoSight(show('vShop', 'orders'), no) },
+  询价: { sign: '🌐', needs: 'crm.view', open: within('vPortal') },
 
   设备: { open: (id) => (id && may('device.view') ? show('vEquipDetail', id) : show('vDevices')) },
   报修: { needs: 'device.view', open: (id) => (id ? show('vFixAssign', id) : show('vDevices')) },
   // Whoever repairs a device reports there that it works again.
-  维修: { open: () => show('vDevices') },
+  维修: { open: within('vDevices') },
   // Managers see to what a patrol has found; its owner sees the patrol.
   巡检: {
     open: (id) =>
@@ -94,11 +103,15 @@ const KINDS = {
           : show('vInspect'),
   },
   dev: { open: () => show('vHome') },
-  办公报修: { open: () => show('vHome', 'ticket') },
-  fire: { sign: '🔥', needs: 'park.view', open: () => show('vParkFire') },
+  办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
+  fire: { sign: '🔥', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkFire'), id) },
   门禁: { sign: '🚪', needs: 'park.view', open: () => show('vAccess', 'rec') },
-  visitor: { sign: '🚪', open: () => (may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove')) },
-  接待: { sign: '🚪', open: () => show('vVisitorApprove') },
+  visitor: {
+    sign: '🚪',
+    open: (id = '') =>
+      bringIntoSight(may('park.view') ? show('vAccess', 'vis') : show('vVisitorApprove'), id),
+  },
+  接待: { sign: '🚪', open: within('vVisitorApprove') },
 } satisfies Record<NoticeKind, About>
 
 /** An old notice may be of a kind that no longer exists. It shows, and opens nothing. */

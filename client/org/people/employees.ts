@@ -54,7 +54,8 @@ export async function firstLoad() {
 }
 
 export function sayNotSaved({ offline, msg }: Extract<Reply, { ok: false }>) {
-  return say(offline ? '网络错误，请稍后重试' : `保存失败：${msg || '未知错误'}`)
+  // Without an answer, the message says that it may have been saved.
+  return say((offline && msg) || `保存失败：${msg || '未知错误'}`)
 }
 
 /** Changes some fields of a record, on the page only once they are saved; what a colleague changed elsewhere stays. */

@@ -70,6 +70,7 @@ function visitRow(visit: Visit, reload: () => unknown) {
   const { host: word, colour, open } = DECISIONS[approve_status]
   const decided = dotted(visit.approve_by, visit.approve_at, visit.approve_note)
   return row({
+    key: id,
     title: html`${name} <small class="note">${org}</small>`,
     edge: colour,
     end: tag(word, colour),

@@ -48,6 +48,7 @@ function visitorRow(visitor: Visitor, reload: Reload) {
     return welcome ? nothing : callout('⛔ 已拒绝接待 · 禁止入厂', 'red')
   }
   return row({
+    key: id,
     title: html`${name} <small class="note">${org}</small>`,
     mark: [tag(gate, colour), tag(status, standing), demoMark(visitor)],
     text: [

@@ -29,6 +29,7 @@ function alarmRow(alarm: FireAlarm, reload: Reload) {
       next: reload,
     })
   return row({
+    key: id,
     title,
     mark: [tag(standing, open ? 'amber' : 'green'), demoMark(alarm)],
     edge: level === 'critical' ? 'red' : level === 'warn' ? 'amber' : 'blue',

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { Control, OfficeDevice } from '../../../api/park/office'
-import { busy } from '../../kit/buttons'
+import { toggle } from '../../kit/choices'
 import { toast } from '../../kit/toast'
 import { apiPost, settled } from '../../shell/rest'
 
@@ -30,20 +30,8 @@ export async function controlDevice(device: OfficeDevice, order: Order, failed: 
   return warn
 }
 
-export function powerSwitch({ name, state }: OfficeDevice, send: Send) {
-  const flip = (event: Event) => {
-    event.preventDefault()
-    void busy(event.currentTarget as HTMLElement, () => send({ action: state.on ? 'off' : 'on' }))
-  }
-  return html`<input
-    type="checkbox"
-    role="switch"
-    class="switch"
-    aria-label=${name}
-    .checked=${live(state.on === true)}
-    @click=${flip}
-  />`
-}
+export const powerSwitch = ({ name, state }: OfficeDevice, send: Send) =>
+  toggle(name, state.on === true, () => send({ action: state.on ? 'off' : 'on' }))
 
 /** Sends its value on release. The next drawing puts it back where the device didn't follow. */
 export function slider(

@@ -70,6 +70,7 @@ function ticketRow(ticket: Ticket, reload: () => unknown) {
     (each) => may('office.edit') || (each === '已关闭' && reporter_id === myUser().id),
   )
   return row({
+    key: id,
     edge: colour,
     title,
     text: [

@@ -151,9 +151,10 @@ function amountOf({ amount }: FieldRecord, lock: string) {
 }
 
 function ownRow(record: FieldRecord) {
-  const { kind, mat_name, qty, unit, note, hm, hours, status } = record
+  const { id, kind, mat_name, qty, unit, note, hm, hours, status } = record
   const isLog = kind === 'log'
   return row({
+    key: id,
     title: `${KINDS[kind].label} · ${isLog ? note : `${mat_name} ${fmt(qty)} ${unit}`}`,
     text: isLog ? dotted(hm, hours && `${hours}h`) : dotted(hm, note, amountOf(record, '🔒 金额隐藏')),
     end: decidedTag(status),

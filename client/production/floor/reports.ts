@@ -179,8 +179,9 @@ function entryForm(
   </div>`
 }
 
-function ownRow({ wo_no, op_name, hm, machine, good_qty, bad_qty, status }: Report) {
+function ownRow({ id, wo_no, op_name, hm, machine, good_qty, bad_qty, status }: Report) {
   return row({
+    key: id,
     title: `${wo_no} · ${op_name}`,
     text: `${hm} · ${machine || '—'}`,
     end: html`<b>${fmt(good_qty)}</b> ${bad_qty ? `不良 ${fmt(bad_qty)}` : ''} ${decidedTag(status)}`,

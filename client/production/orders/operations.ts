@@ -7,7 +7,7 @@ import { isRunning, percentDone, USUAL_OPERATIONS } from '../../../api/productio
 import type { NewOperation, Operation, WorkOrder } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
 import type { StandardOperation } from '../../../api/production/structure/operation-library'
-import { routingsOf } from '../../../api/production/structure/routing-rules'
+import { routingsOfOrder } from '../../../api/production/structure/routing-rules'
 import { link, links } from '../../kit/buttons'
 import { ask, askText, say } from '../../kit/dialogs'
 import { fmt, kpi, kpis, tag, toned } from '../../kit/figures'
@@ -34,12 +34,12 @@ type Request = Promise<Reply<Stored<'workOrders'>>>
 type Act = (request: Request, told?: (now: WorkOrder) => string) => Promise<void>
 
 /**
- * The steps of the product's routing come first: what workers report there counts for an operation of the same name.
+ * The steps of the work order's routing come first: what workers report there counts for an operation of the same name.
  * Then come the company's standard operations, which name the wages.
  */
-function operationNames({ prod }: WorkOrder, library: StandardOperation[]) {
+function operationNames(order: WorkOrder, library: StandardOperation[]) {
   if (isDemoCompany()) return inOwnWords(USUAL_OPERATIONS)
-  const steps = routingsOf(ROUTINGS, prod).flatMap((routing) => routing.steps)
+  const steps = routingsOfOrder(ROUTINGS, order).flatMap((routing) => routing.steps)
   const own = new Set([...steps, ...library].map(({ name }) => name))
   return own.size ? [...own].map((name) => [name, name] as const) : inOwnWords(USUAL_OPERATIONS)
 }

@@ -86,4 +86,7 @@ export function quantityField(label: string, refusal: string, options: { value?:
 
 export const UNPRICED = '部分物料没有报价，原料档案里也没有单价，未计入材料成本'
 
+/** What costing reckons for a work order: material, labour, energy and overhead. */
+export const FULL_COST = '总成本（料+工+费）'
+
 export const ratesLocked = () => costsLocked(worded('材料成本、人工费率、机台费率、毛利属于敏感数据。'))

@@ -213,7 +213,7 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
     open: (item) =>
       item?.code && may('mes.view')
         ? show('vStepScan', item.code)
-        : bringIntoSight(show('vReport'), item?.no ?? ''),
+        : bringIntoSight(show('vReport'), ...(item ? [item.no, item.step] : [])),
     text(task) {
       const { no, step, left, unit } = inIndustryWords({ ...task })
       return [`${no} · ${step}`, `还要做 ${fmt(left)} ${unit}`]

@@ -134,9 +134,16 @@ export const repairs: Endpoints<RepairsApi> = {
       await settleNoticesOf(change, '报修', id)
       await audit(change, '维修指派', `${id} → ${assignee}`)
       const told = `${id} ${device?.name ?? repair.dev}：${repair.fault}`
-      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', `${told}（预计 ${estH}h）`, '维修')
+      await notify(change, assigneeId ?? [], '🧑‍🔧 维修任务指派', `${told}（预计 ${estH}h）`, '维修', id)
       if (repair.assigneeId && repair.assigneeId !== assigneeId)
-        await notify(change, repair.assigneeId, '🧑‍🔧 维修任务已改派', `${told}，现由 ${assignee} 处理`, '维修')
+        await notify(
+          change,
+          repair.assigneeId,
+          '🧑‍🔧 维修任务已改派',
+          `${told}，现由 ${assignee} 处理`,
+          '维修',
+          id,
+        )
       return { left }
     },
   },

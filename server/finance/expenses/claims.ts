@@ -110,6 +110,7 @@ export const claims: Endpoints<ClaimsApi> = {
         '费用报销',
         passes,
         `${row.no} · ${row.item} ${yuan(toYuan(row.cents))}`,
+        row.no,
       )
       if (!passes) return {}
       await charge(change, row)

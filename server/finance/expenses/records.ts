@@ -188,9 +188,16 @@ export async function logChange(change: Acting, entry: Placed & Omit<BudgetChang
 }
 
 /** Who asked for something hears the answer, unless it is their own. */
-export async function tellFiler(change: Acting, filer: number, what: string, passes: boolean, about: string) {
+export async function tellFiler(
+  change: Acting,
+  filer: number,
+  what: string,
+  passes: boolean,
+  about: string,
+  claim?: string,
+) {
   if (filer !== change.session.user)
-    await notify(change, filer, passes ? `✅ ${what}已通过` : `❌ ${what}被驳回`, about, '费控')
+    await notify(change, filer, passes ? `✅ ${what}已通过` : `❌ ${what}被驳回`, about, '费控', claim)
 }
 
 export const signed = ({ session }: Acting) => ({ by: bareName(session.name), at: timeText() })

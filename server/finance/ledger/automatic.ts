@@ -57,16 +57,12 @@ export const postPurchase = (change: InCompany, { gained, date, summary }: Stock
 export const postPrepayment = (change: InCompany, paid: Paid) =>
   transfer(change, 'payment', '1123', moneySubject(paid.way, '2201'), paid)
 
-/** A supplier got `amount`, and `offset` more was taken from what they had been prepaid. */
-export function postPayment(change: InCompany, { amount, offset, way, ...head }: Paid & { offset: number }) {
-  const [paid, prepaid] = [toCents(amount), toCents(offset)]
-  const lines = [
-    { code: '2202', debit: paid + prepaid },
-    { code: moneySubject(way, '2201'), credit: paid },
-    { code: '1123', credit: prepaid },
-  ]
-  return postUnlessEmpty(change, { ...head, source: 'payment', lines })
-}
+export const postPayment = (change: InCompany, paid: Paid) =>
+  transfer(change, 'payment', '2202', moneySubject(paid.way, '2201'), paid)
+
+/** What a supplier had been prepaid settled a part of the debt. */
+export const postOffset = (change: InCompany, offset: Event) =>
+  transfer(change, 'payment', '2202', '1123', offset)
 
 /** An order was delivered. What the books hold in production for that order becomes the cost of the sale. */
 export async function postSale(

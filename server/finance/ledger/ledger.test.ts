@@ -313,7 +313,7 @@ test('payments, receipts and wages go to the accounts that their way calls for',
   const slip = { base: 6000, ot: 0, perf: 600, bonus: 0, ins: 630, fund: 420, tax: 17, deduct: 100 }
   await app.database.change(async ({ sql }) => {
     const change = { sql, session: { company: OTHER_COMPANY } }
-    await postPayment(change, { amount: 70, offset: 30, way: '现金', date: '2015-06-01', summary: '' })
+    await postPayment(change, { amount: 70, way: '现金', date: '2015-06-01', summary: '' })
     await postReceipt(change, { amount: 50, advance: 20, way: '承兑汇票', date: '2015-06-02', summary: '' })
     await postWages(change, '2015-06', [slip, slip])
     await postWages(change, '2015-06', [slip], [slip])
@@ -323,7 +323,7 @@ test('payments, receipts and wages go to the accounts that their way calls for',
     items.map(({ subject_code, debit, credit }) => `${subject_code} ${debit - credit}`).join(', '),
   )
   expect(lines.toReversed()).toEqual([
-    '2202 100, 1001 -70, 1123 -30',
+    '2202 70, 1001 -70',
     '1121 50, 1122 -30, 2203 -20',
     '6602 13000, 2211 -13000',
     '6602 -6500, 2211 6500',

@@ -17,6 +17,7 @@ import {
 } from '../../../api/hr/pay-rules'
 import { OfDept, OfMonth, type PayrollApi } from '../../../api/hr/payroll'
 import { round, sum } from '../../../api/money'
+import { inScope } from '../../../api/org/employee-rules'
 import { audit } from '../../base/audit'
 import type { Endpoints } from '../../base/endpoints'
 import { type Acting, type InCompany, isDemoCompany } from '../../base/lists'
@@ -24,7 +25,7 @@ import { enrolMembers } from '../../org/employees'
 import { demoWork } from '../demo'
 import { checkedMonth, EDIT, READ } from '../staff'
 import { type FixedSlip, isOpen, keepTyped } from './kept'
-import { mayTouch, payrollOf } from './payslips'
+import { mayTouch, payrollOf, payScopeOf } from './payslips'
 import { pieceWork, whoseReportsWait } from './pieces'
 import { type Facts, workIn } from './work'
 
@@ -70,22 +71,27 @@ export const calculations: Endpoints<CalculationsApi> = {
         return { count: open.length, idle: [], absent: [], waiting: [] }
       }
       // Without a salary on record, the typed basic pay is the salary.
-      const isSalary = ({ no, pieces }: FixedSlip) => !employees.get(no)!.salary && !pieces
+      const workOf = payroll.workOf ?? (await workIn(change, month, people))
+      const isSalary = ({ no, typed }: FixedSlip) =>
+        !employees.get(no)!.salary && workOf(employees.get(no)!, typed).wages === undefined
       for (const slip of open)
         await takeBack(
           change,
           slip,
           BY_WORK.filter((key) => key !== 'base' || !isSalary(slip)),
         )
-      const workOf = payroll.workOf ?? (await workIn(change, month, people))
-      const waiting = await whoseReportsWait(change, month, people)
-      const named = (holds: (work: Facts, no: string) => boolean) =>
-        open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed), no) ? name : []))
+      const waiting = await whoseReportsWait(change, month)
+      const scope = await payScopeOf(change)
+      const named = (holds: (work: Facts) => boolean) =>
+        open.flatMap(({ no, name, typed }) => (holds(workOf(employees.get(no)!, typed)) ? name : []))
       return {
         count: open.length,
-        idle: named(({ isPaidByPiece, reported }) => isPaidByPiece && !reported),
-        absent: named(({ pieces, tally }) => !pieces && tally.missing > 0),
-        waiting: named((_, no) => waiting.has(no)),
+        idle: named(({ isPaidByPiece, reported, tally }) => isPaidByPiece && !reported && tally.here > 0),
+        absent: named(({ wages, tally }) => wages === undefined && tally.missing > 0),
+        // Also who has left, and has no slip before the reports are confirmed.
+        waiting: ofDept(people, dept).flatMap((each) =>
+          waiting.has(each.no) && inScope(scope, each) ? each.name : [],
+        ),
       }
     },
   },
@@ -121,17 +127,19 @@ async function takeBack(change: InCompany, slip: FixedSlip, keys: FigureKey[]) {
 }
 
 /** What the screens tell of the month's work, beside the slip. */
-function explained({ salary, tally, otH, pieces, qty, reported, wages, ...facts }: Facts): AutoPay {
-  const { isPaidByPiece, isUndated } = facts
-  if (pieces) {
-    const late = Object.keys(pieces).length > 1 ? '（含此前月份发薪后确认的报工）' : ''
-    const detail = `完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}${late}`
-    return { wt: '计件', amount: wages, detail, days: 0, otH: 0, leaveH: 0, qty }
+function explained({ salary, tally, otH, qty, reported, wages, late = 0, ...facts }: Facts): AutoPay {
+  const { isPaidByPiece, isUndated, isDatedByAccount } = facts
+  const lateText = late && `此前月份发薪后确认的报工 ${money(late)}`
+  if (wages !== undefined) {
+    const parts = [`完成 ${grouping.format(qty)} 件，报工工资合计 ${money(wages)}`, lateText]
+    const amount = round(wages + late)
+    return { wt: '计件', amount, detail: parts.filter(Boolean).join('，'), days: 0, otH: 0, leaveH: 0, qty }
   }
   const { base, cut } = salaryFor(salary, tally)
   const { days, leave, missing, missed } = tally
   const parts = [
     isPaidByPiece && '本月没有报工',
+    lateText,
     salary ? `月薪 ${money(salary)}` : '档案未填月薪',
     `出勤 ${days} 天`,
     leave && `请假 ${leave} 天`,
@@ -140,10 +148,11 @@ function explained({ salary, tally, otH, pieces, qty, reported, wages, ...facts 
     cut && `缺勤扣 ${money(yuan(cut))}`,
     reported && `报工工资 ${money(reported)} 未计入`,
     isUndated && '档案未填入职日期，按整月在职计',
+    isDatedByAccount && '入职日期是账号开通当天，如更早入职请在档案中修改',
   ]
   return {
     wt: isPaidByPiece ? '计件' : '计时',
-    amount: round(yuan(base) + overtimePay(salary, otH) - yuan(cut)),
+    amount: round(yuan(base) + overtimePay(salary, otH) - yuan(cut) + late),
     detail: parts.filter(Boolean).join('，'),
     days,
     otH,

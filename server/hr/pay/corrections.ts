@@ -124,7 +124,7 @@ async function adjustable(change: Acting & { body: Pick<Static<typeof Adjustment
 
 /** What stands typed after these changes. Whoever types what is reckoned lets it be reckoned again. */
 function typedAfter(
-  { typed: before, unpaid = 0 }: FixedSlip,
+  { typed: before, unpaid = 0, late = 0 }: FixedSlip,
   changes: PayChange['changes'],
   reckon: (typed: Typed) => Figures,
 ) {
@@ -133,7 +133,7 @@ function typedAfter(
     const { [k]: _, ...others } = typed
     const isReckoned = reckon(others)[k] === to
     if (isReckoned) delete typed[k]
-    else typed[k] = k === 'deduct' ? round(to - unpaid) : to
+    else typed[k] = round(to - ({ deduct: unpaid, bonus: late }[k as string] ?? 0))
   }
   return typed
 }

@@ -20,21 +20,26 @@ export const CALCULATIONS = list('salaryCalcs', {
   at: ({ month }) => month,
 })
 
+const holdingCalculations = CALCULATIONS.telling(({ no, st }) =>
+  stateOf(st).passed || stateOf(st).waits ? no : undefined,
+)
+
 /** A slip whose figures hold, whatever changes in the records. */
 export interface FixedSlip extends Payslip {
   typed: Typed
+  /** What it pays for pieces, by the month in which they were made. Only who may be paid by them has it. */
+  pieces?: Record<string, number>
   /** The calculation that fixes the figures while it waits or has passed. */
   calc?: string
 }
-type OpenSlip = Omit<FixedSlip, keyof Reckoned>
+type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'>
 export type KeptSlip = FixedSlip | OpenSlip
 
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
 
 /** Answers a function that tells a slip with fixed figures from one that is reckoned. */
 export async function fixedSlips(reading: InCompany) {
-  const all = await CALCULATIONS.all(reading)
-  const holding = new Set(all.flatMap(({ no, st }) => (stateOf(st).passed || stateOf(st).waits ? no : [])))
+  const holding = new Set(await holdingCalculations(reading))
   return (slip: KeptSlip): slip is FixedSlip => !isOpen(slip) || holding.has(slip.calc ?? '')
 }
 
@@ -57,6 +62,13 @@ export async function keptSlips({ sql, session }: InCompany, { from, before = '9
   return rows.map(({ data }): KeptSlip => JSON.parse(data))
 }
 
+/** The slips of a month, and of later ones, that tell which pieces they pay. */
+export async function slipsForPieces({ sql, session }: InCompany, from: string) {
+  const rows = await sql<{ data: string }>`select data from payslips
+    where company = ${session.company} and month >= ${from} and data like '%"pieces":%' order by month`
+  return rows.map(({ data }): KeptSlip => JSON.parse(data))
+}
+
 /** Stores a slip with the figures that it has, or without any. */
 export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
   await sql`insert into payslips (company, month, emp, st, data)
@@ -66,7 +78,7 @@ export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
 
 /** Lets a slip be reckoned again, with these typed figures. */
 export function keepTyped(change: InCompany, slip: FixedSlip, typed: Typed) {
-  const { calc: _, otH: _otH, unpaid: _unpaid, pieces: _pieces, ...kept } = slip
+  const { calc: _, otH: _otH, unpaid: _unpaid, late: _late, pieces: _pieces, ...kept } = slip
   for (const key of FIGURE_KEYS) Reflect.deleteProperty(kept, key)
   return keepSlip(change, { ...kept, typed })
 }

@@ -7,11 +7,14 @@ import { sum } from '../../../api/money'
 import { dayText, daysOfMonth, instantOf, isWorkDay, monthBefore, thisMonth } from '../../../api/times'
 import { bookWork } from '../../production/work'
 import { WORKORDERS } from '../../production/orders/records'
-import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { keepLog } from '../../production/structure/process-logs'
 import { ROUTINGS } from '../../production/structure/records'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { keepOnlyTyped, PAY_LOG } from './corrections'
 import { keepSlip } from './kept'
+import { addEmployee, employeesOf } from '../../org/employees'
+import { undatedAccounts } from '../../org/links'
+import { workIn } from './work'
 import { saveEmployee } from '../../testing/employees'
 import { person } from '../../testing/people'
 
@@ -65,6 +68,35 @@ for (const [no, salary, pos] of [
 test('who came by an account is paid for earlier months once HR has entered since when they work here', async () => {
   expect(beforeDates).toEqual([])
   expect((await boss.must(`GET /hr/pay/sheet?month=${month}`)).slips).toHaveLength(3)
+})
+
+test('an entry date that an account once made up is asked for again, and doubted where it has set the pay', async () => {
+  const today = dayText()
+  const row = { name: '', ph: '', dept: '生产部', pos: '', tags: ['扫码加入'], join: today }
+  const rows = [
+    { ...row, no: 'E801' },
+    { ...row, no: 'E802', salary: 5000 },
+    { ...row, no: 'E803', salary: 5000, join: '2020-01-01' },
+  ]
+  const sees = await app.database.change(async (change) => {
+    const within = { ...change, session: { company: OTHER_COMPANY } }
+    for (const each of rows) await addEmployee(change.sql, OTHER_COMPANY, each)
+    await undatedAccounts(within)
+    const people = (await employeesOf(change.sql, OTHER_COMPANY)).slice(-3)
+    // In the company's own first month, no entry date counts.
+    const founded = (at: number) =>
+      change.sql`update companies set created_at = ${at} where id = ${OTHER_COMPANY}`
+    await founded(instantOf('2020-01-01'))
+    const workOf = await workIn(within, thisMonth(), people)
+    await founded(Date.now())
+    await change.sql`delete from employees where company = ${OTHER_COMPANY} and no > 'E800'`
+    return people.map((each) => [each.join, workOf(each).isDatedByAccount])
+  })
+  expect(sees).toEqual([
+    [undefined, false],
+    [today, true],
+    ['2020-01-01', false],
+  ])
 })
 
 test('approved overtime is paid or exchanged, and only leave without pay costs a day', async () => {
@@ -180,10 +212,20 @@ test('a piece worker gets what the reports promised, and is named where there ar
   expect([idle.length, (await slipOf('E003')).base]).toEqual([1, 5000])
   await app.database.change(async ({ sql }) => {
     const within = { sql, session: { company: OTHER_COMPANY } }
-    const log = { worker: 'u3', date: workdays[3]!, qty: 10 }
-    await PROCESS_LOGS.put(within, { ...log, no: 'PR-1', rate: 1.5, wage: 15 } as never)
-    await PROCESS_LOGS.put(within, { ...log, no: 'PR-2', rate: 0, wage: 0 } as never)
-    await PROCESS_LOGS.put(within, { ...log, no: 'PR-3', rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
+    const log = {
+      rt: '裁切',
+      stepId: 0,
+      seq: 1,
+      step: '裁切',
+      by: '',
+      worker: 'u3',
+      date: workdays[3]!,
+      qty: 10,
+      unit: '件',
+    }
+    await keepLog(within, { ...log, rate: 1.5, wage: 15 } as never)
+    await keepLog(within, { ...log, rate: 0, wage: 0 } as never)
+    await keepLog(within, { ...log, rate: 0, wage: 0, qty: 0.01, unit: '万件' } as never)
   })
   expect((await auto()).idle).toEqual([])
   expect(await slipOf('E003')).toMatchObject({ base: 28.2, ot: 0, perf: 0 })

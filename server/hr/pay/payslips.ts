@@ -1,6 +1,6 @@
 /** A month's payslips. Until it is submitted, a slip is reckoned from the month's facts and from what was typed on it. */
 import { calcPay } from '../../../api/hr/demo-pay'
-import { type Reckoned, reckoned, type Typed } from '../../../api/hr/pay-rules'
+import { isPieceWorker, type Reckoned, reckoned, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { inScope, type Scope, workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
@@ -11,7 +11,7 @@ import { employeesOf, ownRecord, scopeOf } from '../../org/employees'
 import { DEMO_OVERTIME } from '../demo'
 import { checkedMonth } from '../staff'
 import { type FixedSlip, fixedSlips, isOpen, type KeptSlip, keptSlips } from './kept'
-import { type Facts, firstMonthHere, workIn, yearsBefore } from './work'
+import { type Facts, firstMonthHere, piecesToPay, workIn, yearsBefore } from './work'
 
 /** The months in which slips are still made. Pay goes out after its month, and may be late. */
 const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), back))
@@ -19,6 +19,18 @@ const openMonths = () => [0, 1, 2, 3].map((back) => monthBefore(thisMonth(), bac
 /** Whoever worked here on a day of the month has a slip for it, also after leaving. */
 export const isOnPayroll = (employee: Employee, month: string) =>
   openMonths().includes(month) && workedIn(employee, month)
+
+/** The same, and whoever has pieces that no slip has paid. */
+async function payrollIn(reading: InCompany, month: string, employees: Employee[]) {
+  if (isDemoCompany(reading) || !openMonths().includes(month))
+    return (employee: Employee) => isOnPayroll(employee, month)
+  const piecesOf = await piecesToPay(reading, month, employees)
+  return (employee: Employee) => {
+    if (workedIn(employee, month)) return true
+    const { due, late } = piecesOf(employee.no)
+    return due > 0 && (isPieceWorker(employee, due) || Object.keys(late).length > 0)
+  }
+}
 
 /** Answers whether the caller may change or pay a slip. Nobody but the owner does that with their own. */
 export async function mayTouch(reading: Acting) {
@@ -41,12 +53,13 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
   const kept = await keptSlips(reading, { from: checkedMonth(month), before: monthBefore(month, -1) })
   const keptOf = new Map(kept.map((slip) => [slip.no, slip]))
   const isFixed = await fixedSlips(reading)
+  const hasSlip = await payrollIn(reading, month, employees)
   const scope = await payScopeOf(reading)
   const own = employees.filter(
     (each) =>
       (only === undefined || each.no === only) &&
       inScope(scope, each) &&
-      (keptOf.has(each.no) || isOnPayroll(each, month)),
+      (keptOf.has(each.no) || hasSlip(each)),
   )
   // The slips of a month that is settled ask for no facts.
   const isSettled = own.every(({ no }) => keptOf.has(no) && isFixed(keptOf.get(no)!))
@@ -58,14 +71,14 @@ export async function payrollOf(reading: Acting, month: string, only?: string) {
     if (slip && isFixed(slip)) return isOpen(slip) ? { ...slip, name, dept, pos } : slip
     const { note = '', typed = {} }: Partial<KeptSlip> = slip ?? {}
     const head = { no, name, dept, pos, month, st: '待发放' as const, paidAt: '', confirmAt: '', note, typed }
-    return { ...head, ...reckon!(employee, typed) }
+    return Object.assign(head, reckon!(employee, typed))
   })
   return { slips, employees: new Map(employees.map((each) => [each.no, each])), workOf }
 }
 
 interface Reckoning {
   /** An employee's slip with the figures that were typed. */
-  reckon(employee: Employee, typed: Typed): Reckoned
+  reckon(employee: Employee, typed: Typed): Reckoned & Pick<FixedSlip, 'pieces'>
   /** The demonstration's figures have no facts behind them. */
   workOf?(employee: Employee, typed?: Typed): Facts
 }
@@ -83,8 +96,9 @@ export async function reckoningOf(
   function reckon(employee: Employee, typed: Typed) {
     const work = workOf(employee, typed)
     const { base: _, ...others } = typed
-    const isSalary = !employee.salary && !work.pieces
-    return reckoned(work, isSalary ? others : typed, yearOf(employee))
+    const isSalary = !employee.salary && work.wages === undefined
+    const slip = reckoned(work, isSalary ? others : typed, yearOf(employee))
+    return Object.assign(slip, { pieces: work.pieces })
   }
   return { reckon, workOf }
 }

@@ -2,37 +2,45 @@
 import { groupBy } from '../../../api/groups'
 import { PIECE_RATE } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
-import { round, sum } from '../../../api/money'
+import { round, sum, toYuan } from '../../../api/money'
 import type { Employee } from '../../../api/org/people'
 import { lastDayOf } from '../../../api/times'
-import { piecesIn } from '../../../api/warehouse/units'
 import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
-import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { monthWages } from '../../production/structure/process-logs'
 
-/** Answers a function that tells how many pieces an employee reported in the month, and what they earn with them. */
-export async function pieceWork(reading: InCompany, month: string, employees: Employee[]) {
-  const byId = new Map(employees.map((each) => [`e${each.no}`, each]))
-  for (const each of employees) if (each.userId) byId.set(workerId(each.userId), each)
+/**
+ * Answers a function that tells how many pieces an employee reported in the month, or in another one since `from`, and
+ * what they earn with them.
+ */
+export async function pieceWork(reading: InCompany, month: string, employees: Employee[], from = month) {
+  const userOf = await accountsOf(reading)
+  const byWorker = groupBy(await monthWages(reading, from, month), ({ worker }) => worker)
   const work = new Map<string, { qty: number; wages: number }>()
-  // A report keeps the wage that it promised its worker.
-  for (const { worker = '', qty, unit, rate, wage } of await PROCESS_LOGS.all(reading, { during: month })) {
-    const emp = byId.get(worker)?.no
-    if (!emp) continue
-    const done = work.get(emp) ?? { qty: 0, wages: 0 }
-    const pieces = qty * piecesIn(unit)
-    const earned = rate ? wage : pieces * PIECE_RATE
-    work.set(emp, { qty: sum([done.qty, pieces]), wages: round(done.wages + earned) })
-  }
-  return (emp: string) => work.get(emp) ?? { qty: 0, wages: 0 }
+  for (const { no } of employees)
+    for (const worker of [`e${no}`, workerId(userOf.get(no) ?? 0)])
+      for (const { month: of, pieces, cents, unpriced } of byWorker.get(worker) ?? []) {
+        const before = work.get(no + of) ?? { qty: 0, wages: 0 }
+        const earned = toYuan(cents) + unpriced * PIECE_RATE
+        work.set(no + of, { qty: sum([before.qty, pieces]), wages: round(before.wages + earned) })
+      }
+  return (no: string, of = month) => work.get(no + of) ?? { qty: 0, wages: 0 }
+}
+
+/** The accounts with which employees reported, by their numbers, also where an account is gone since. */
+async function accountsOf({ sql, session }: InCompany) {
+  const rows = await sql<{ no: string; user: number }>`select no, user_id as "user" from employees
+    where company = ${session.company} and user_id is not null`
+  return new Map(rows.map(({ no, user }) => [no, user]))
 }
 
 /** The numbers of those whose work of the month, or of an earlier one, a supervisor hasn't confirmed yet. */
-export async function whoseReportsWait({ sql, session }: InCompany, month: string, employees: Employee[]) {
+export async function whoseReportsWait(reading: InCompany, month: string) {
+  const { sql, session } = reading
   const waiting = await sql<{ user: number }>`select distinct user_id as "user" from prod_reports
     where company = ${session.company} and status = '待确认' and wd <= ${lastDayOf(month)}`
   const users = new Set(waiting.map(({ user }) => user))
-  return new Set(employees.flatMap(({ no, userId = 0 }) => (users.has(userId) ? no : [])))
+  return new Set([...(await accountsOf(reading))].flatMap(([no, user]) => (users.has(user) ? no : [])))
 }
 
 /** The departments, whatever they are called, most of whose people on the month's payroll reported work. */

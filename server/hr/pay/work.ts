@@ -1,6 +1,7 @@
 /** The facts of a month from which pay is reckoned: attendance, overtime, reports, and the year so far. */
 import { isPieceWorker, type Typed, type Work, type YearSoFar } from '../../../api/hr/pay-rules'
 import type { Tally } from '../../../api/hr/statistics'
+import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { workedIn } from '../../../api/org/employee-rules'
 import type { Employee } from '../../../api/org/people'
@@ -8,7 +9,7 @@ import { monthBefore, timeText } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
-import { type FixedSlip, fixedSlips, isOpen, keptSlips } from './kept'
+import { type FixedSlip, fixedSlips, isOpen, keptSlips, slipsForPieces } from './kept'
 import { pieceWork } from './pieces'
 
 export interface Facts extends Work {
@@ -16,10 +17,13 @@ export interface Facts extends Work {
   isPaidByPiece: boolean
   /** HR hasn't said since when they work here, so they are taken for long-standing. */
   isUndated: boolean
-  /** The pieces of this month and their wages, and what they bring with those of earlier months. */
+  /** They are paid from the day on which their account came, which needn't be that of their entry. */
+  isDatedByAccount: boolean
+  /** The month's pieces and their wages. */
   qty: number
   reported: number
-  wages: number
+  /** What the slip pays for pieces, by the month in which they were made; nothing for who isn't paid by them. */
+  pieces?: Record<string, number>
 }
 
 /** Answers a function that tells an employee's facts. Without a salary on record, a typed basic pay is the salary. */
@@ -30,21 +34,29 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
   const piecesOf = await piecesToPay(reading, month, employees)
   return (employee: Employee, { base = 0 }: Typed = {}): Facts => {
     const salary = employee.salary || base
-    const tally = tallyOf(stayOf(employee))
-    const { qty, reported, wages, pieces } = piecesOf(employee.no)
-    const isPaidByPiece = isPieceWorker(employee, wages)
+    const stay = stayOf(employee)
+    const tally = tallyOf(stay)
+    const { qty, reported, due, late } = piecesOf(employee.no)
+    const isPaidByPiece = isPieceWorker(employee, due)
+    const lateWages = sum(Object.values(late), (amount) => amount)
+    // Whoever has reported nothing gets the salary.
+    const wages = isPaidByPiece && reported ? round(due - Math.max(0, lateWages)) : undefined
     return {
       salary,
       // Whoever typed the pay of a month knew how much of it was worked.
       tally: employee.salary ? tally : { ...tally, all: tally.here },
       otH: hoursOf(employee.no),
-      // Whoever has reported nothing gets the salary, and what is late comes with the next pieces.
-      pieces: isPaidByPiece && (reported || !salary) ? pieces : undefined,
+      wages,
+      late: Math.max(0, lateWages),
       isPaidByPiece,
       isUndated: !employee.join,
+      isDatedByAccount: Boolean(stay.join?.startsWith(month) && stay.join === employee.enrolled),
       qty,
       reported,
-      wages,
+      pieces:
+        isPieceWorker(employee, 1) || lateWages
+          ? { ...late, ...(wages !== undefined && { [month]: due - lateWages }) }
+          : undefined,
     }
   }
 }
@@ -55,9 +67,8 @@ export async function workIn(reading: InCompany, month: string, employees: Emplo
  */
 async function knownStays(reading: InCompany) {
   const first = await firstMonthHere(reading)
-  return (employee: Employee): Employee => {
-    const join = employee.join?.startsWith(first) ? undefined : employee.join
-    return { ...employee, join, enrolled: undefined }
+  return ({ no, st, join, left, away }: Employee) => {
+    return { no, st, join: join?.startsWith(first) ? undefined : join, left, away }
   }
 }
 
@@ -85,31 +96,31 @@ export async function yearsBefore(reading: InCompany, month: string) {
 }
 
 /** Reports may be confirmed so many months after the pay of the month in which the work was done. */
-const LATE_MONTHS = 3
+const LATE_MONTHS = 12
 
-/** What an employee's pieces bring, by month: this month's, and what was earned since earlier months were paid. */
-async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {
-  const now = await pieceWork(reading, month, employees)
+/** Answers a function that tells what an employee's pieces bring: the month's, and what earlier ones earned since their pay. */
+export async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {
+  const since = monthBefore(month, LATE_MONTHS)
+  const workOf = await pieceWork(reading, month, employees, since)
   const isFixed = await fixedSlips(reading)
-  const others = (await keptSlips(reading, { from: monthBefore(month, LATE_MONTHS) })).filter(
-    (slip): slip is FixedSlip => slip.month !== month && isFixed(slip) && Boolean(slip.pieces),
+  const fixed = (await slipsForPieces(reading, since)).filter(isFixed)
+  const slipsOf = groupBy(
+    fixed.filter((slip) => slip.month !== month),
+    ({ no }) => no,
   )
-  const before = [...new Set(others.map((slip) => slip.month))].filter((each) => each < month)
-  const earned = new Map<string, Awaited<ReturnType<typeof pieceWork>>>()
-  for (const each of before) earned.set(each, await pieceWork(reading, each, employees))
-
   return (no: string) => {
-    const { qty, wages: reported } = now(no)
-    const own = others.filter((slip) => slip.no === no)
-    const paidFor = (of: string) => sum(own, (slip) => slip.pieces![of] ?? 0)
-    let wages = round(reported - paidFor(month))
-    const pieces = { [month]: wages }
-    for (const { month: earlier } of own.filter((slip) => slip.month < month)) {
-      // What was taken back since is made up for by other pieces.
-      const late = Math.max(round(earned.get(earlier)!(no).wages - paidFor(earlier)), -wages)
-      if (late) pieces[earlier] = late
-      wages = round(wages + late)
+    const { qty, wages: reported } = workOf(no)
+    const slips = slipsOf.get(no) ?? []
+    const paidFor = (of: string) => sum(slips, ({ pieces }) => pieces![of] ?? 0)
+    let due = round(reported - paidFor(month))
+    const late: Record<string, number> = {}
+    for (const { month: earlier, pieces, base, unpaid = 0 } of slips.filter((slip) => slip.month < month)) {
+      const more = round(workOf(no, earlier).wages - paidFor(earlier))
+      // The salary of a month without reports has paid for its work. What was taken back is made up for by other pieces.
+      const added = earlier in pieces! ? Math.max(more, -due) : Math.max(0, round(more - base + unpaid))
+      if (added) late[earlier] = added
+      due = round(due + added)
     }
-    return { qty, reported, pieces, wages }
+    return { qty, reported, due, late }
   }
 }

@@ -6,7 +6,7 @@ import type { Payslip } from '../../../api/hr/payroll'
 import type { Employee } from '../../../api/org/people'
 import { round, sum } from '../../../api/money'
 import { daysOfMonth, dayText, instantOf, isWorkDay, monthBefore } from '../../../api/times'
-import { PROCESS_LOGS } from '../../production/structure/process-logs'
+import { keepLog } from '../../production/structure/process-logs'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { person } from '../../testing/people'
 import { clockIn, clockOut, markLeave } from '../days'
@@ -21,8 +21,9 @@ const NETS = {
   E003: '0 3300 3300 3300 3300 3300 495 3465 3300 3300 3300 3300 3300',
   // Begins on 14 September.
   E004: '- - - 4719 7817 7808 7808 7808 7808 7808 7809 7808 7808',
-  // Leaves on 16 October.
-  E005: '7808 7808 7808 7809 4356 - - - - - - - -',
+  // An operator, who is paid the salary while there are no reports; those of July come after its pay and bring no more.
+  // Leaves on 16 October with 3,000 in pieces. Another 500 are confirmed after October's pay, and come with November's.
+  E005: '7808 7808 7808 7809 2475 412 - - - - - - -',
   // Leaves on 20 November, and comes back on 22 February.
   E006: '7808 7808 7808 7809 7808 5620 - - 1974 7895 7812 7808 7808',
   // Sick all December.
@@ -40,6 +41,17 @@ const NETS = {
 }
 const SALARIES = { E001: 20_000, E003: 0, E009: 6000, E010: 12_000 } as Record<string, number>
 const PEOPLE = Object.keys(NETS)
+const LOG = {
+  rt: '裁切',
+  stepId: 0,
+  seq: 1,
+  step: '裁切',
+  mode: '计件',
+  rate: 1,
+  qty: 100,
+  unit: '件',
+  wo: '—',
+} as const
 const MONTHS = Array.from({ length: 13 }, (_, later) => monthBefore('2026-06', -later))
 
 const setClock = (time: string) => vi.useFakeTimers({ toFake: ['Date'], now: instantOf(time) })
@@ -66,7 +78,7 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
   }
   for (const no of PEOPLE.slice(0, 3)) await change(no, { join: '2020-01-01', salary: 8700 })
   for (const [no, salary] of Object.entries(SALARIES)) await change(no, { salary })
-  await change('E003', { pos: '操作工' })
+  for (const no of ['E003', 'E005']) await change(no, { pos: '操作工' })
 
   const events: Record<string, () => Promise<unknown>> = {
     '2026-09-14': () => hire('E004', '2026-09-14'),
@@ -81,9 +93,12 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
   const isAway = (no: string, day: string) =>
     no === 'E001' || (no === 'E008' && day >= '2027-03-03' && day <= '2027-03-05')
 
-  const report = (no: string, date: string, wage: number) =>
+  const report = (worker: string, date: string, wage: number) =>
     app.database.change(({ sql }) =>
-      PROCESS_LOGS.put({ sql, ...within }, { no, worker: 'u3', date, qty: 100, rate: 1, wage } as never),
+      keepLog(
+        { sql, ...within },
+        { ...LOG, worker, date, wage, bad: 0, good: 100, finished: 0, by: worker, filedBy: 3 },
+      ),
     )
 
   const paid: Payslip[] = []
@@ -112,8 +127,11 @@ test('each month’s slips and the books say what was worked', { timeout: 240_00
         }
       })
     }
-    await report(`PR-${month}`, `${month}-20`, month === '2026-12' ? 600 : 4000)
-    if (month === '2027-01') await report('PR-late', '2026-12-28', 200)
+    await report('u3', `${month}-20`, month === '2026-12' ? 600 : 4000)
+    if (month === '2027-01') await report('u3', '2026-12-28', 200)
+    if (month === '2026-08') await report('eE005', '2026-07-10', 4000)
+    if (month === '2026-10') await report('eE005', '2026-10-10', 3000)
+    if (month === '2026-11') await report('eE005', '2026-10-12', 500)
     if (month === '2027-05')
       await app.database.change(({ sql }) =>
         OVERTIME.put({ sql, ...within }, {

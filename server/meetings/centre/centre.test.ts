@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { agendaByIds, gridOfSeats } from '../../../api/meetings/rules'
+import type { Question } from '../../../api/question'
 import { dayText, instantOf } from '../../../api/times'
 import { runDueJobs } from '../../base/jobs'
 import { openTestApp, OTHER_COMPANY } from '../../testing/app'
@@ -123,8 +124,12 @@ test('only the room’s administrator decides, once; a refusal frees the hours',
   ])
 
   // The room is deleted while another booking waits: that keeps its name, and a manager can still decide.
-  const next = await book(room, { date: tomorrow })
-  await manager('POST /meet/room/del', { id: room })
+  const next = await book(room, { date: tomorrow, title: '选型' })
+  const { question } = (await manager('POST /meet/room/del', { id: room })).data as Question
+  expect(question).toContain(`${tomorrow} 10:00-12:00 选型（李小满）`)
+  expect((await admin('GET /meet/rooms')).data!.rooms.some(({ id }) => id === room)).toBe(true)
+  await manager('POST /meet/room/del', { id: room, confirmed: true })
+  expect(await staff.told('选型')).toEqual(['🏛 你预约的会议室已停用'])
   expect((await admin('POST /meet/approve', { id: next, action: 'ok' })).ok).toBe(true)
   expect((await staff('GET /meet/mybookings')).data!.list.at(-1)).toMatchObject({
     id: next,

@@ -1,12 +1,13 @@
 /** Meeting rooms, and the files of the meeting centre. */
 import { isEdit } from '../../../api/edits'
-import { type Room, RoomFields, type RoomsApi, Upload } from '../../../api/meetings/rooms'
-import { gridOfSeats, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
-import { ById, type Editing, Id, Saving } from '../../../api/schemas'
+import { type Room, RoomFields, RoomRemoval, type RoomsApi, Upload } from '../../../api/meetings/rooms'
+import { BOOKING, gridOfSeats, minuteText, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
+import { type ById, type Editing, Id, Saving } from '../../../api/schemas'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { newId } from '../../base/ids'
 import type { Acting } from '../../base/lists'
+import { notify } from '../../messaging/notices'
 import { checkedName } from '../../org/people'
 import { keepFile } from '../../shell/files'
 import { officeDevices, sampleDevices } from './park'
@@ -55,11 +56,22 @@ export const rooms: Endpoints<RoomsApi> = {
 
   'POST /meet/room/del': {
     right: KEEPS_ROOMS,
-    body: ById,
-    async run({ sql, session: { company }, body: { id } }) {
-      const [gone] = await sql`delete from meet_rooms where company = ${company} and id = ${id} returning id`
-      if (!gone) refuse('会议室不存在或已删除')
-      await sql`delete from meet_room_admins where company = ${company} and room = ${id}`
+    body: RoomRemoval,
+    async run(change) {
+      const { sql, session, body } = change
+      const { id, name } = (await findRoom(change, body.id)) ?? refuse('会议室不存在或已删除')
+      const coming = await comingTo(change, id)
+      if (coming.length && !body.confirmed) return { question: askAbout(name, coming) }
+      await sql`delete from meet_rooms where company = ${session.company} and id = ${id}`
+      await sql`delete from meet_room_admins where company = ${session.company} and room = ${id}`
+      for (const { user_id, title, time } of coming.filter(({ user_id }) => user_id !== session.user))
+        await notify(
+          change,
+          user_id,
+          '🏛 你预约的会议室已停用',
+          `${title} · ${name} · ${time}，请另订会议室并取消原预约`,
+          '会议室',
+        )
       return null
     },
   },
@@ -95,6 +107,30 @@ export async function findRoom({ sql, session }: Acting, id: number): Promise<St
   const [row] = await sql<{ data: string }>`
     select data from meet_rooms where company = ${session.company} and id = ${id}`
   return row && JSON.parse(row.data)
+}
+
+interface Coming {
+  user_id: number
+  user_name: string
+  title: string
+  time: string
+}
+
+/** The room's bookings that aren't over, the next one first. */
+function comingTo({ sql, session }: Acting, room: number) {
+  return sql<Coming>`
+    select user_id, user_name, title, day || ' ' || starts || '-' || ends as time from meet_bookings
+    where company = ${session.company} and room_id = ${room} and status <= ${BOOKING.confirmed}
+      and day || ' ' || ends > ${minuteText()} order by day, starts`
+}
+
+/** So many bookings are named. */
+const NAMED = 5
+
+function askAbout(room: string, coming: Coming[]) {
+  const lines = coming.slice(0, NAMED).map(({ time, title, user_name }) => `${time} ${title}（${user_name}）`)
+  if (coming.length > NAMED) lines.push(`等 ${coming.length} 个`)
+  return `${room}还有预约没有结束：\n${lines.join('\n')}\n\n删除后会通知预约人另订会议室。仍要删除？`
 }
 
 /** The rooms' administrators who still work here. */

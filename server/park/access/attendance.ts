@@ -12,6 +12,7 @@ import { Editing } from '../../../api/schemas'
 import type { Sql } from '../../base/database'
 import { edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
+import type { InCompany } from '../../base/lists'
 import { calendarOf } from '../../hr/tallies'
 import { employeesOf } from '../../org/employees'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -28,9 +29,13 @@ const USUAL_RULE: AttendanceRule = { work_in: '08:30', work_out: '17:30', late_m
 export const attendance: Endpoints<AttendanceApi> = {
   'GET /park/access/att/list': {
     right: SEES_PARK,
-    async run({ sql, session: { company } }) {
-      const [date, cfg] = [dayText(), await ruleOf(sql, company)]
-      const people = cfg.enabled ? await attendees(sql, company, date, dayText(1)) : []
+    async run(reading) {
+      const { sql, session } = reading
+      const [date, cfg] = [dayText(), await ruleOf(sql, session.company)]
+      const { daysOf } = await expectedIn(reading, thisMonth())
+      const people = (cfg.enabled ? await attendees(sql, session.company, date, dayText(1)) : []).filter(
+        (person) => person.days.length || daysOf(person).includes(date),
+      )
       const list = people.map((person) => clockRow(person, cfg))
       const present = people.filter(({ days }) => days.length).length
       const late = list.filter(({ status }) => status === '迟到').length
@@ -48,13 +53,10 @@ export const attendance: Endpoints<AttendanceApi> = {
       if (!isDay(`${month}-01`)) refuse('月份请按 2026-12 的样子填写')
       const rule = await ruleOf(sql, company)
       if (!rule.enabled) refuse('门禁联动考勤未启用')
-      const { workdays, daysOf } = await calendarOf(reading, month)
-      const employees = new Map((await employeesOf(sql, company)).map((each) => [each.no, each]))
+      const { workdays, daysOf } = await expectedIn(reading, month)
       const people = await attendees(sql, company, `${month}-01`, `${month}-32`)
       const persons = people.filter(({ days }) => days.length).length
-      const list = persons
-        ? people.map((person) => monthRow(person, rule, daysOf(employees.get(person.emp ?? ''))))
-        : []
+      const list = persons ? people.map((person) => monthRow(person, rule, daysOf(person))) : []
       const total = (figure: 'days' | 'late' | 'incomplete') => sum(list, (row) => row[figure])
       const summary = { persons, days: total('days'), late: total('late'), incomplete: total('incomplete') }
       return { month, workdays: workdays.length, summary, list }
@@ -74,6 +76,15 @@ export const attendance: Endpoints<AttendanceApi> = {
       return null
     },
   },
+}
+
+/** The calendar of the people at the doors: HR's, where they have a record there. */
+async function expectedIn(reading: InCompany, month: string) {
+  const { workdays, daysOf } = await calendarOf(reading, month)
+  const employees = new Map(
+    (await employeesOf(reading.sql, reading.session.company)).map((each) => [each.no, each]),
+  )
+  return { workdays, daysOf: ({ emp = '' }: Attendee) => daysOf(employees.get(emp)) }
 }
 
 interface Day {

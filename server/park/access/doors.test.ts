@@ -1,6 +1,8 @@
 import { hash } from 'node:crypto'
 import { afterEach, expect, test, vi } from 'vitest'
 import { dayText, instantOf } from '../../../api/times'
+import { markLeave } from '../../hr/days'
+import { OTHER_COMPANY } from '../../testing/app'
 import { DOOR, sharePark, standIn } from '../../testing/park'
 
 const { app, admin, elsewhere, gateway, database } = await sharePark()
@@ -167,7 +169,14 @@ test('attendance follows from the first entry and the last exit of each day', as
   // By the roster, 丙 is free on Tuesday.
   await admin.must('POST /hr/emp/save', { no: 'E800', name: '丙', dept: '生产部', pos: '' })
   await admin.must('POST /hr/shift/save', { id: 0, date: '2026-03-03', bz: '白班', who: '丙', cls: '休息' })
+  // 丁 has leave for the whole week.
+  await admin.must('POST /hr/emp/save', { no: 'E810', name: '丁', dept: '生产部', pos: '' })
+  const week = [2, 3, 4, 5, 6].map((day) => `2026-03-0${day}`)
+  await database.change(({ sql }) =>
+    markLeave({ sql, session: { company: OTHER_COMPANY } }, 'E810', week, '年假'),
+  )
   for (const [name, card_no, person_type] of [
+    ['丁', 'E', '员工'],
     ['甲', 'A', '员工'],
     ['乙', 'B', '外包'],
     ['丙', 'C', '员工'],
@@ -215,6 +224,7 @@ test('attendance follows from the first entry and the last exit of each day', as
     list: [
       { days: 3, absent: 1, late: 2, incomplete: 1, avg_hours: '9.0', earliest: '08:40', latest: '17:40' },
       { days: 2, absent: 2, late: 0, incomplete: 1, avg_hours: '' },
+      { days: 0, absent: 0 },
       { days: 0, absent: 2 },
     ],
   })

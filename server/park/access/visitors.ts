@@ -19,7 +19,7 @@ import type { Waiting } from '../../base/subsystem'
 import { declared, edited } from '../../base/edits'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
-import { settleNoticesOf } from '../../messaging/notices'
+import { notify, settleNoticesOf } from '../../messaging/notices'
 import { dependOnPeople, type Leaver } from '../../org/duties'
 import { activeMembers, checkedName } from '../../org/people'
 import { RUNS_PARK, SEES_PARK } from '../rights'
@@ -129,9 +129,14 @@ export const visitors: Endpoints<VisitorsApi> = {
   'POST /park/access/visitor/del': {
     right: RUNS_PARK,
     body: ByStoredId,
-    async run({ sql, session: { company }, body: { id } }) {
-      await visitOf(sql, company, id)
+    async run({ sql, session, body: { id } }) {
+      const { company, user } = session
+      const visit = await visitOf(sql, company, id)
       await sql`delete from visitors where company = ${company} and id = ${id}`
+      await settleNoticesOf({ sql, session }, '接待', id)
+      const { inside, over } = WHEREABOUTS[visit.status]
+      if (!inside && !over && visit.host_id !== user)
+        await notify({ sql, session }, visit.host_id, '🚪 访客登记已被删除', visitText(visit), 'visitor')
       return null
     },
   },

@@ -111,7 +111,7 @@ export async function tellHost(sql: Sql, visit: StoredVisit) {
  */
 export async function tellGate(
   sql: Sql,
-  { company, registered_by }: Pick<StoredVisit, 'company' | 'registered_by'>,
+  { company, registered_by, id }: Pick<StoredVisit, 'company' | 'registered_by'> & { id?: number },
   title: string,
   text: string,
   kind: NoticeKind = 'visitor',
@@ -120,13 +120,14 @@ export async function tellGate(
     select m.user_id as id from members m left join roles r on r.company = m.company and r.id = m.role_id
     where m.company = ${company} and m.status = 1 and (m.user_id = ${registered_by} or r.perms like '%"park.edit"%')`
   const change = { sql, session: { company } }
-  if (!gate.length) return notifyAdmins(change, title, text, kind)
+  if (!gate.length) return notifyAdmins(change, title, text, kind, id)
   return notify(
     change,
     gate.map(({ id }) => id),
     title,
     text,
     kind,
+    id,
   )
 }
 

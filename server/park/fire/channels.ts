@@ -102,8 +102,8 @@ export async function announce({ sql, after }: Change, company: number, alarms: 
       const people = (await activeMembers(change)).map(({ id }) => id).filter((id) => named.includes(id))
       for (const alarm of alarms) {
         // The administrators also stand in when everyone who was named has left.
-        if (people.length) await notify(change, people, titleOf(alarm), alarm.detail, 'fire')
-        else await notifyAdmins(change, titleOf(alarm), alarm.detail, 'fire')
+        if (people.length) await notify(change, people, titleOf(alarm), alarm.detail, 'fire', alarm.id)
+        else await notifyAdmins(change, titleOf(alarm), alarm.detail, 'fire', alarm.id)
       }
     } else {
       const lines = alarms

@@ -154,7 +154,7 @@ export const duty: Endpoints<Omit<ShiftsApi, keyof typeof shifts>> = {
       })
       const picked = await pickedFor(change, work.wo)
       const picks = await pickWithReport(change, log, inputs)
-      const others = needed.filter(({ sku }) => !picked.has(sku))
+      const others = needed.filter(({ sku, name }) => !picked.has(sku || name))
       const issued = leftAfter(duty.issued, others, inputs)
       await ON_DUTY.put(change, { ...duty, issued })
       const taken = picks.filter((pick) => pick.qty).length

@@ -95,7 +95,7 @@ export const fieldRecords: Endpoints<FieldRecordsApi> = {
         where company = ${session.company} and id = ${body.id}`
       const [name, what] = [NAMES[record.kind], `${record.mat_name} ${record.qty}${record.unit}`]
       await audit(change, (passes ? '处理' : '驳回') + name, `${record.user_name} ${what}`)
-      if (!passes) await notify(change, row.user_id, `❌ ${name}被驳回`, what, '现场')
+      if (!passes) await notify(change, row.user_id, `❌ ${name}被驳回`, what, '现场', body.id)
       return null
     },
   },

@@ -12,10 +12,13 @@ import { sharesFor } from '../../warehouse/shares'
 import { type Booker, bookStock, inStockUnit, stockRows } from '../../warehouse/stock'
 import { PICKS, WORKORDERS } from '../orders/records'
 
-/** The codes that were picked for a work order. */
+/**
+ * The codes and the names of what was picked for a work order. A step's input goes by its name where the stock didn't know
+ * it yet when the routing was saved.
+ */
 export async function pickedFor(reading: InCompany, wo: string) {
   const picks = wo ? await PICKS.all(reading, { of: wo }) : []
-  return new Set(picks.flatMap(({ items }) => items.map(({ sku }) => sku)))
+  return new Set(picks.flatMap(({ items }) => items.flatMap(({ sku, name }) => [sku, name])))
 }
 
 /**
@@ -31,7 +34,7 @@ export async function useAtLine(change: Booker, wo: string, step: string, inputs
     const { name, unit, qty } = input
     const [row] = rowsOf(held, input)
     const sku = row?.sku ?? input.sku
-    if (picked.has(sku) && !laid.has(sku)) continue
+    if (picked.has(sku || name) && !laid.has(sku)) continue
     const told = row
       ? { unit: row.unit, used: await inStockUnit(change, { qty, unit }, row) }
       : { unit, used: qty }

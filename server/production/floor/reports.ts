@@ -141,7 +141,8 @@ export const reports: Endpoints<ReportsApi> = {
       await sql`update prod_reports set status = ${status} where company = ${session.company} and id = ${body.id}`
       const what = `${report.wo_no} ${report.op_name} 完成 ${report.good_qty}`
       await audit(change, body.action === 'pass' ? '确认报工' : '驳回报工', `${report.user_name} ${what}`)
-      if (body.action === 'reject') await notify(change, report.user_id, '❌ 报工被驳回', what, '报工')
+      if (body.action === 'reject')
+        await notify(change, report.user_id, '❌ 报工被驳回', what, '报工', body.id)
       return null
     },
   },

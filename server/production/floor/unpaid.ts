@@ -15,8 +15,9 @@ export async function workersUnpaidAt(reading: InCompany, { code }: Routing, ste
   const routings = await ROUTINGS.all(reading)
   const workers = new Set<string>()
   for (const { user_id, wo_no, op_id, op_name: name } of waiting) {
-    const { prod = '', ops = [] } = (await WORKORDERS.get(reading, wo_no)) ?? {}
-    const found = stepOfOperation(routings, { prod, ...(ops.find(({ id }) => id === op_id) ?? { name }) })
+    const order = await WORKORDERS.get(reading, wo_no)
+    const op = order?.ops.find(({ id }) => id === op_id) ?? { name }
+    const found = order && stepOfOperation(routings, order, op)
     if (found?.routing.code === code && found.step.id === step.id) workers.add(workerId(user_id))
   }
   return workers

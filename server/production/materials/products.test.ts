@@ -83,6 +83,44 @@ test("the bills that costing keeps are a company's recipes: for the pick, the as
   expect(await lineOf('M-2', 'WH-05')).toBe(0)
 })
 
+test('a table is put together from legs that were made at the line, whatever they are called', async () => {
+  const { post, get } = await openCompany(app, 704)
+  const glue = await post('/mat/save', material({ name: '木胶', unit: '瓶', price: 5 }))
+  await post('/cost/bom/save', {
+    ...glue,
+    product_code: 'T1',
+    product_name: '餐桌',
+    mat_name: '',
+    qty: 1,
+    loss_pct: 0,
+  })
+  const legs = { sku: '', name: '桌腿', unit: '条', qty: 40, wo: '', note: '', by: '' }
+  await post('/lineside/output', legs)
+  const step = {
+    name: '组装',
+    crew: 1,
+    workMode: '人工',
+    energy: '',
+    rate: 0,
+    price: 0,
+    kw: 0,
+    motors: 0,
+    flow: 0,
+    desc: '',
+  }
+  const mats = [{ sku: '', name: '桌腿', per: 4, unit: '条' }]
+  await post('/asm/routing/save', { prod: 'T1', speed: 5, base: 100, steps: [{ ...step, mats }] })
+  const { assembly } = await post('/asm/line', { fg: 'T1', qty: 9, wh: '' })
+  expect(assembly).toMatchObject({ pickSemi: [{ name: '桌腿', qty: 36 }], pickAux: [] })
+  await expect(post('/asm/line', { fg: 'T1', qty: 2, wh: '' })).rejects.toThrow('线边仓半成品不足：桌腿')
+  expect(await get('/lineside/ledger')).toMatchObject({
+    in: 40,
+    out: 36,
+    newest: [{ qty: 40 }, { qty: -36 }],
+  })
+  expect(await get('/mat/cost-cards')).toMatchObject([{ semi: [{ name: '桌腿' }], aux: [] }])
+})
+
 test('a batch near its expiry is warned of, and leaves the stock when it is scrapped', async () => {
   const { inside, post, get } = await openCompany(app, 701)
   const glue = { unit: '桶', min: 5, shelf: 12 }

@@ -95,12 +95,7 @@ export async function stepOfOrder(
   order: Order,
   op: Pick<Operation, 'name' | 'step'>,
 ): Promise<AtStep | undefined> {
-  const routings = await ROUTINGS.all(reading)
-  const own = routings.find(({ code }) => code === order.rt)
-  const step = !op.step && own?.steps.find(({ name }) => name === op.name)
-  return own && step
-    ? { routing: own, step }
-    : stepOfOperation(routings, { prod: order.prod, name: op.name, step: op.step })
+  return stepOfOperation(await ROUTINGS.all(reading), order, op)
 }
 
 /** Nothing where nobody knows by which routing the order is made. */

@@ -16,7 +16,6 @@ import {
   type WorkOrder,
 } from '../../../api/production/orders/work-orders'
 import { OPERATION_STATES } from '../../../api/production/states'
-import { stepOfOperation } from '../../../api/production/structure/routing-rules'
 import type { Routing } from '../../../api/production/structure/routings'
 import { Editing } from '../../../api/schemas'
 import { edited } from '../../base/edits'
@@ -29,7 +28,6 @@ import { dependOnPeople, type Leaver } from '../../org/duties'
 import { checkedName, memberById, memberByName } from '../../org/people'
 import { workerId, workersOf } from '../floor/steps'
 import { bookWork } from '../work'
-import { ROUTINGS } from '../structure/records'
 import { stepOfOrder } from './at-step'
 import { keepMoved, movedOn, started, takenBy } from './progress'
 import { forCaller, unfinishedWorkOrders, workOrderOf, WORKORDERS } from './records'
@@ -57,7 +55,7 @@ export const operations: Endpoints<OperationsApi> = {
       if (workOrder.ops.length >= MOST_OPERATIONS) refuse(`一张工单最多 ${MOST_OPERATIONS} 道工序`)
       const member = ownerId ? await memberById(change, ownerId) : await memberByName(change, owner)
       const called = checkedName(name, '工序名称')
-      const found = stepOfOperation(await ROUTINGS.all(change), { prod: workOrder.prod, name: called })
+      const found = await stepOfOrder(change, workOrder, { name: called })
       const op: Operation = {
         id: await nextCount(change, 'operations', FIRST_ID),
         seq: workOrder.ops.length + 1,

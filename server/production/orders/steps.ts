@@ -185,7 +185,14 @@ export const steps: Endpoints<StepsApi> = {
       await orderReceived(change, workOrder.order, receipt)
       await audit(change, '成品入库', `${no} ${qty} ${unit}`)
       const keeper = await keeperOf(change, warehouse)
-      await notify(change, keeper.id, '📥 成品已入库', `${mat} ${qty} ${unit} → ${warehouse.name}`, '仓储')
+      await notify(
+        change,
+        keeper.id,
+        '📥 成品已入库',
+        `${mat} ${qty} ${unit} → ${warehouse.name}`,
+        '仓储',
+        receipt.no,
+      )
       return { ...receipt, demo: workOrder.demo && ['mat'] }
     },
   },

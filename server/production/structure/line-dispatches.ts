@@ -3,6 +3,7 @@ import { figureText } from '../../../api/numbers'
 import { PLANNING } from '../../../api/production/duties'
 import { DispatchReport, type LineDispatchesApi, NewDispatch } from '../../../api/production/structure/lines'
 import { stepMeant } from '../../../api/production/structure/routing-rules'
+import { LINE_DISPATCH_STATES } from '../../../api/production/states'
 import { dayText } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import { monthly } from '../../base/numbers'
@@ -89,6 +90,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const { no, seq, qty } = change.body
       if (qty <= 0) refuse('请填写完成数量')
       const dispatch = (await LINE_DISPATCHES.get(change, no)) ?? refuse('派工单不存在')
+      if (!LINE_DISPATCH_STATES[dispatch.st].open) refuse('该派工单已完工，不能再报工')
       const reported = dispatch.steps.find((step) => step.seq === seq) ?? refuse('工序不存在')
       await advance(change, dispatch, reported, qty)
 

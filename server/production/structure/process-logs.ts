@@ -2,10 +2,12 @@
 import { workerId } from '../floor/steps'
 import { type Caller, mayUse } from '../../base/caller'
 import type { Stamps } from '../../../api/lists'
-import { toCents } from '../../../api/money'
+import { exact, toCents } from '../../../api/money'
 import type { ProcessLog } from '../../../api/production/structure/process-logs'
+import { piecesIn } from '../../../api/warehouse/units'
 import { type InCompany, list } from '../../base/lists'
 import { monthly } from '../../base/numbers'
+import type { Upgrade } from '../../base/upgrades'
 
 /** What colleagues earned at their steps is for supervisors. */
 export const seesWagesOf = (caller: Caller, worker?: string) =>
@@ -32,6 +34,10 @@ export const processTables = [
     step text not null, name text not null, demo bigint not null, reports bigint not null,
     qty double precision not null, cents double precision not null, unit text not null, newest bigint not null,
     primary key (company, rt, step_id, person))`,
+  // Pay asks what each worker made in a month, and what was confirmed since for earlier ones.
+  `create table month_wages (
+    company bigint not null, month text not null, worker text not null, pieces double precision not null,
+    cents double precision not null, unpriced double precision not null, primary key (company, month, worker))`,
 ]
 
 /** Puts a report into the log under the next number. */
@@ -42,7 +48,9 @@ export async function keepLog(change: InCompany, entry: Omit<ProcessLog, 'no'> &
   return log
 }
 
-export async function addToTotals({ sql, session }: InCompany, log: ProcessLog & Stamps) {
+export async function addToTotals(change: InCompany, log: ProcessLog & Stamps) {
+  const { sql, session } = change
+  await addToMonth(change, log)
   const { rt, stepId, seq, step, by, worker, qty, wage, unit, rev, demo } = log
   await sql`insert into process_totals
       (company, rt, step_id, person, seq, step, name, demo, reports, qty, cents, unit, newest)
@@ -52,4 +60,26 @@ export async function addToTotals({ sql, session }: InCompany, log: ProcessLog &
       seq = excluded.seq, step = excluded.step, name = excluded.name, demo = excluded.demo,
       reports = process_totals.reports + 1, qty = process_totals.qty + excluded.qty,
       cents = process_totals.cents + excluded.cents, unit = excluded.unit, newest = excluded.newest`
+}
+
+async function addToMonth({ sql, session }: InCompany, { worker, date, qty, unit, rate, wage }: ProcessLog) {
+  if (!worker) return
+  const pieces = exact(qty * piecesIn(unit))
+  const [cents, unpriced] = rate ? [toCents(wage), 0] : [0, pieces]
+  await sql`insert into month_wages (company, month, worker, pieces, cents, unpriced)
+    values (${session.company}, ${date.slice(0, 7)}, ${worker}, ${pieces}, ${cents}, ${unpriced})
+    on conflict (company, month, worker) do update set pieces = month_wages.pieces + excluded.pieces,
+      cents = month_wages.cents + excluded.cents, unpriced = month_wages.unpriced + excluded.unpriced`
+}
+
+/** What workers made and earned from one month to another. `unpriced` pieces are those of steps without a price. */
+export const monthWages = ({ sql, session }: InCompany, from: string, to: string) =>
+  sql<{ month: string; worker: string; pieces: number; cents: number; unpriced: number }>`
+    select month, worker, pieces, cents, unpriced from month_wages
+    where company = ${session.company} and month >= ${from} and month <= ${to}`
+
+/** Sums up the months that were logged before their sums were kept. */
+export const sumMonths: Upgrade = async (change) => {
+  await change.sql`delete from month_wages where company = ${change.session.company}`
+  for (const log of await PROCESS_LOGS.all(change)) await addToMonth(change, log)
 }

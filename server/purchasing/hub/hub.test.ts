@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { exceeds } from '../../../api/purchasing/amounts'
 import type { Figures, Order, OrderFile } from '../../../api/purchasing/hub/records'
-import { dayText } from '../../../api/times'
+import { dayText, thisMonth } from '../../../api/times'
 import { COMPANY, OTHER_COMPANY, shareTestApp } from '../../testing/app'
 import { bookedFor } from '../../testing/books'
 import { openCompany } from '../../testing/company'
@@ -375,4 +375,34 @@ test('the head counts as payable exactly the orders that the list shows so, to t
   const short = await get('/pur/po/list?newest=1')
   expect(short.rows).toEqual(rows.filter((each: Figures, at: number) => !at || waits(each)))
   expect([short.rows.length < rows.length, short.more]).toEqual([true, true])
+})
+
+test('the hub owes its suppliers, and has prepaid them, what the books say, at every step and to the fen', async () => {
+  const { post, get } = await openCompany(app, 732)
+  const archive = { kind: 'supplier', name: '远山纸业', contact: '', tel: '', addr: '', tag: '' }
+  const { id: supId } = await post('/archive/add', archive)
+  async function agrees() {
+    const [account] = await get('/pur/accounts')
+    const { list } = await get(`/fin/trial?period=${thisMonth()}`)
+    const booked = (code: string) => list.find((row: { code: string }) => row.code === code)?.end ?? 0
+    expect([account.payable, account.preBal]).toEqual([booked('2202'), booked('1123')])
+    return account.payable
+  }
+  const texts = { unit: 'kg', contractNo: '', payTerm: '', terms: '' }
+  for (const [orders, price] of [0.333, 7.0005].entries()) {
+    const typed = { seen: { orders }, supId, name: `料${orders}`, qty: 10, price, expectDate: dayText() }
+    const { no: po } = await post('/pur/po/save', { ...typed, ...texts })
+    for (const [receipts, ok] of [3.35, 3.15, 3.45].entries()) {
+      await post('/pur/po/receive', receipt(po, ok, 0.05, receipts))
+      await agrees()
+    }
+    const { payable } = (await get('/pur/po/list')).rows[0]
+    const { no } = await post('/pur/pay/request', request(po, payable, `6000000${orders}`))
+    const owed = await agrees()
+    await post('/pur/prepay/save', { ...prepayment(supId, 1.5), seen: { prepayments: orders } })
+    await post('/pur/pay/offset', { no, seen: { offset: 0 }, amt: 1.11 })
+    expect(await agrees()).toBeCloseTo(owed - 1.11, 10)
+    await post('/pur/pay/confirm', { ...transfer, no, seen: { offset: 1.11 }, cash: 1.01 })
+    expect(await agrees()).toBeCloseTo(owed - 2.12, 10)
+  }
 })

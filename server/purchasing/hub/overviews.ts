@@ -2,6 +2,7 @@
 import { groupBy } from '../../../api/groups'
 import { round, sum } from '../../../api/money'
 import { EXCEEDS_BY, rest } from '../../../api/purchasing/amounts'
+import { cashOf } from '../../../api/purchasing/hub/checks'
 import { balanceOf } from '../../../api/purchasing/hub/figures'
 import type { Account, HubApi, HubTotals, StatementOrder } from '../../../api/purchasing/hub/records'
 import { dayText } from '../../../api/times'
@@ -69,8 +70,8 @@ export const overviews: Endpoints<Pick<HubApi, Own>> = {
 }
 
 /**
- * The supplier of the newest order comes first. Paid is what has gone out. A payment order's amount holds its offset, so
- * that counts once.
+ * The supplier of the newest order comes first. Paid is what has gone out, also as a prepayment that was offset since. A
+ * payment order's amount holds its offset, so that counts once.
  */
 async function accounts(reading: InCompany) {
   const sums = await reading.sql<Omit<Account, 'preBal' | 'payable'>>`
@@ -80,7 +81,7 @@ async function accounts(reading: InCompany) {
   const bySupplier = new Map<string, Account>()
   const waiting = groupBy(await SUPPLIER_PAYMENTS.open(reading), ({ supId }) => supId)
   for (const row of sums.map(tidied)) {
-    const paid = round(row.paid - sum(waiting.get(row.supId) ?? [], ({ amt }) => amt))
+    const paid = round(row.paid - sum(waiting.get(row.supId) ?? [], cashOf))
     bySupplier.set(row.supId, { ...row, paid, preBal: 0, payable: round(rest(row.recv, paid)) })
   }
   for (const prepayment of (await PREPAYMENTS.all(reading)).toReversed()) {

@@ -20,6 +20,7 @@ import {
   NewPayment,
   NewPrepayment,
   Offset,
+  type Payment,
   PaymentProof,
 } from '../../../api/purchasing/hub/records'
 import { dayText, timeText } from '../../../api/times'
@@ -29,7 +30,7 @@ import { type Endpoints, refuse, refuseFor } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
 import { monthly } from '../../base/numbers'
 import { firstOf, type Waiting } from '../../base/subsystem'
-import { postPayment, postPrepayment } from '../../finance/ledger/automatic'
+import { postOffset, postPayment, postPrepayment } from '../../finance/ledger/automatic'
 import { SUPPLIERS } from '../suppliers'
 import { keepPictures } from '../../shell/files'
 import { fileOf, SUPPLIER_PAYMENTS, orderByNumber, PREPAYMENTS, saveOrder, WITH_PICTURES } from './records'
@@ -98,6 +99,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       refuseFor(offsetFault(payment, prepaidBalance(newestFirst), change.body.amt))
       const amt = round(change.body.amt)
       for (const drawn of drawOn(newestFirst, amt)) await PREPAYMENTS.put(change, drawn)
+      await postOffset(change, { amount: amt, summary: offsetText(payment) })
       return SUPPLIER_PAYMENTS.put(change, {
         ...payment,
         offset: round(payment.offset + amt),
@@ -128,7 +130,7 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
       })
       await saveOrder(change, await fileOf(change, payment.po))
       const summary = `付款 ${paid.no} ${paid.sup}`
-      await postPayment(change, { amount: cash, offset: paid.offset, way, date: paid.paidDate, summary })
+      await postPayment(change, { amount: cash, way, date: paid.paidDate, summary })
       return paid
     },
   },
@@ -176,6 +178,8 @@ export const payments: Endpoints<Pick<HubApi, Own>> = {
     },
   },
 }
+
+export const offsetText = ({ no, sup }: Pick<Payment, 'no' | 'sup'>) => `预付款冲抵 ${no} ${sup}`
 
 export const waitingPayments: Waiting<'payment'> = {
   type: 'payment',

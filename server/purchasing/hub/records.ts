@@ -5,6 +5,7 @@
 import { DEMO_COMPANY } from '../../../api/demo'
 import { groupBy } from '../../../api/groups'
 import { sum } from '../../../api/money'
+import { cashOf } from '../../../api/purchasing/hub/checks'
 import { PAYMENT_STATES } from '../../../api/purchasing/hub/choices'
 import { isStocked, orderFigures, orderLines } from '../../../api/purchasing/hub/figures'
 import type { Order, OrderFile } from '../../../api/purchasing/hub/records'
@@ -110,10 +111,10 @@ export async function awaitedLines(reading: InCompany) {
   return lines
 }
 
-/** By order: the payment orders whose money hasn't gone out yet. */
+/** By order: the money that its payment orders still ask for. What a prepayment covers is settled at once. */
 export async function unsettled(reading: InCompany) {
   const orders = groupBy(await SUPPLIER_PAYMENTS.open(reading), ({ po }) => po)
-  return new Map([...orders].map(([po, own]) => [po, sum(own, ({ amt }) => amt)]))
+  return new Map([...orders].map(([po, own]) => [po, sum(own, cashOf)]))
 }
 
 export async function countOrders({ sql, session }: InCompany) {

@@ -110,7 +110,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       const bad = round(total - good, 6)
       const returnNo = bad > 0 ? await sendBack(change, line, bad, why) : undefined
       await logArrival(change, { po, vid, vendor, sku, mat, unit, total, good })
-      await raiseInspection(
+      const { qc_no } = await raiseInspection(
         change,
         { source_type: 'purchase', source_no: po, mat_name: mat, sku, unit, qty: total, demo: line.demo },
         { ok_qty: good, ng_qty: bad, defect_type: bad > 0 ? why : '', inspector: change.session.name },
@@ -125,7 +125,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
       const rate = rejectRate(change.body)
       if (rate > 10) {
         const { id } = await ownerOf(change)
-        await notify(change, id, '⚠ 来料不合格率偏高', `${po} 不合格率 ${rate}%（${why}）`, '质检')
+        await notify(change, id, '⚠ 来料不合格率偏高', `${po} 不合格率 ${rate}%（${why}）`, '质检', qc_no)
       }
       await audit(change, '到货质检', `${po} 合格${good} 不合格${bad}`)
       return { st, returnNo }

@@ -120,7 +120,7 @@ export const orders: Endpoints<OrdersApi> = {
       await countForVendor(change, [{ ...line, qty: -missing }], isPlaced ? 0 : -1)
       const told = `${no} ${mat} ${missing}${unit}`
       await audit(change, '采购不再到货', told)
-      if (byId !== change.session.user) await notify(change, byId, '📑 采购不再到货', told, '采购', oid)
+      if (byId !== change.session.user) await notify(change, byId, '📑 采购不再到货', told, '采购', no)
       return null
     },
   },
@@ -133,18 +133,18 @@ export const orders: Endpoints<OrdersApi> = {
       const waiting = await PURCHASES.all(change, { of: id })
       const { no, st, byId } = waiting[0] ?? refuse('采购单不存在')
       if (!PURCHASE_STATES[st].undecided) refuse(`该采购单状态为「${st}」${status === 1 ? '，不可审批' : ''}`)
-      await settleNoticesOf(change, '采购', id)
+      await settleNoticesOf(change, '采购', no)
       const lines = status === 1 ? await priced(change, waiting) : waiting
       for (const line of lines)
         await PURCHASES.put(change, { ...line, st: status === 1 ? '已下单' : '已驳回' })
       if (status === 1) {
         await countForVendor(change, lines)
         await audit(change, '审批采购单', `${no} ${yuan(amountOf(lines))}`)
-        await notify(change, byId, '✅ 采购单已审批', `${no} · ${goodsOf(lines)} 已下单`, '采购')
+        await notify(change, byId, '✅ 采购单已审批', `${no} · ${goodsOf(lines)} 已下单`, '采购', no)
       } else {
         if (!reason.trim()) refuse('驳回必须填写原因')
         await audit(change, '驳回采购单', `${no} ${reason}`)
-        await notify(change, byId, '❌ 采购单被驳回', `${no}：${reason}`, '采购')
+        await notify(change, byId, '❌ 采购单被驳回', `${no}：${reason}`, '采购', no)
       }
       return null
     },
@@ -206,7 +206,7 @@ export async function raisePurchase(
       ? `${amount > APPROVAL_LIMIT ? '' : '同批'}超 ${yuan(APPROVAL_LIMIT)}`
       : '有物料未定价'
     const told = `${head.no} · ${shortName(vendor)} ${yuan(amount)}（${why}）`
-    await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购', oid)
+    await notify(change, (await ownerOf(change)).id, '📑 采购单待审批', told, '采购', head.no)
   } else await countForVendor(change, stored)
   return { id: oid, no: head.no, due: head.due, waits }
 }

@@ -10,7 +10,7 @@ import type { InCompany } from '../../base/lists'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRows, toldInStock } from '../../warehouse/stock'
 import { leftOf } from './chain-orders'
-import { filled } from './dispatch'
+import { before, filled } from './dispatch'
 import { billsOf } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
@@ -109,16 +109,20 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
     const atHand: Quantities = new Map()
     for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
       add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
+    // A part of what these have made may have been received. It has used up materials of these picks, like the rest.
+    const begun = before(
+      order,
+      sum(own, ({ received }) => received),
+    )
     const done = sum(own, (each) => each.done)
     // Spoilt pieces have used up materials too.
-    const worked = filled(order, done + sum(own, ({ spoilt }) => spoilt))
+    const worked = filled(begun, done + sum(own, ({ spoilt }) => spoilt))
     const used: Quantities = new Map()
     for (const [item, { product_code, produced_qty }] of worked.entries())
-      addNeeds(used, bills, product_code, produced_qty - order.items[item]!.produced_qty)
+      addNeeds(used, bills, product_code, produced_qty - begun.items[item]!.produced_qty)
     for (const [sku, qty] of used) add(atHand, sku, -qty)
     // What has been reported, but not received yet, needn't be made again.
-    const awaited = done - sum(own, (each) => each.received)
-    found.set(order.id, { unmade: filled(order, awaited).map(unmadeOf), atHand })
+    found.set(order.id, { unmade: filled(begun, done).map(unmadeOf), atHand })
   }
   return found
 }

@@ -77,6 +77,18 @@ export function filled(order: ChainOrder, pieces: number) {
   })
 }
 
+/** The order as it was before its last so many pieces came. */
+export function before(order: ChainOrder, pieces: number): ChainOrder {
+  let left = pieces
+  const items = order.items.toReversed().map((line) => {
+    const factor = perPiece(order, line)
+    const part = Math.min(left, line.produced_qty / factor)
+    left -= part
+    return { ...line, produced_qty: round(line.produced_qty - part * factor, 4) }
+  })
+  return { ...order, items: items.toReversed() }
+}
+
 /**
  * The sales desk has shipped goods for the order. What wasn't made for it came out of the stock, and needn't be made
  * any more.

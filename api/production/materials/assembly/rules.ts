@@ -2,14 +2,14 @@
 import type { Stored } from '../../../lists'
 import { round, sum } from '../../../money'
 import { typedNumber } from '../../../numbers'
-import { matKind } from '../../../warehouse/material-kinds'
 import { stepEnergy } from '../../energy'
 import { weightFor } from '../../../warehouse/weights'
 import type { Weight } from '../../../warehouse/weights'
-import { LINE_STORE, RAW_STORE } from '../../../warehouse/rules'
+import type { MaterialKind } from '../../../warehouse/material-kinds'
+import { LINE_STORE } from '../../../warehouse/rules'
 import type { StockRow } from '../../../warehouse/stock'
 import { inUnit } from '../../../warehouse/units'
-import { servingRow } from '../../floor/needs'
+import { kindOf, servingRow, storeOf } from '../../floor/needs'
 import { ASSEMBLY_STATES } from '../../states'
 import type { AssemblyRouting, FinishedGood, HourlyFigures, ReportFields, Part } from './routings'
 import type { Assembly, Goods, LedgerRow } from './line-side'
@@ -20,7 +20,7 @@ export const LABOUR_RATE = 32
 /** The kinds of energy that a step can use, with the unit of their hourly rate. */
 export const ENERGY_UNITS = { 电: 'kWh/小时', 天然气: 'm³/小时', 蒸汽: 'kg/小时', 压缩空气: '单位/小时' }
 
-export const isSemi = ({ name }: { name: string }) => matKind(name) === '半成品'
+export const isSemi = ({ kind }: { kind: MaterialKind }) => kind === '半成品'
 
 export function semiOfLine<Row extends StockRow>(stock: readonly Row[]) {
   return stock.filter(({ wh, cat }) => wh === LINE_STORE && cat === '半成品')
@@ -86,7 +86,8 @@ export function assemblyNeeds(
   qty: number,
 ) {
   const needs = parts.map((part) => {
-    const wantWh = isSemi(part) ? LINE_STORE : RAW_STORE
+    const kind = kindOf(part, stock)
+    const wantWh = storeOf({ kind })
     const row = servingRow(stock, part, wantWh)
     const { unit = part.unit, qty: held = 0 } = row ?? {}
     const { kg } = weightFor(weights, row?.sku ?? '')
@@ -94,7 +95,8 @@ export function assemblyNeeds(
     const inOwn = (stocked: number) => inUnit(stocked, unit, part.unit, kg) ?? stocked
     const need = round(part.per * qty, 4)
     const taken = inUnit(need, part.unit, unit, kg) ?? need
-    return { ...part, wantWh, row, okWh: row?.wh === wantWh, stock: inOwn(held), need, taken, held, inOwn }
+    const [okWh, stocked] = [row?.wh === wantWh, inOwn(held)]
+    return { ...part, kind, wantWh, row, okWh, stock: stocked, need, taken, held, inOwn }
   })
   return needs.map(({ taken, held, inOwn, ...each }) => {
     const sharing = each.okWh ? needs.filter(({ okWh, row }) => okWh && row === each.row) : [{ taken }]
@@ -123,7 +125,7 @@ export function assemblyWage(
 export function outflowsOf({ st, semi, items }: Pick<Assembly, 'st' | 'semi' | 'items'>): Goods[] {
   // What a step is issued is semi-finished by its routing, whatever its name says.
   if (!ASSEMBLY_STATES[st].made || !items?.length) return [semi]
-  return items.filter(isSemi)
+  return items.filter(({ from }) => from === LINE_STORE)
 }
 
 /** Both logs come newest first. Within a day, output stands above what went out. */

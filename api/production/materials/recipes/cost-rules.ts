@@ -1,10 +1,11 @@
 /** Unit costs, rolled up from materials, labour and energy. Nothing is rounded here. */
+import { matKind } from '../../../warehouse/material-kinds'
 import { inUnit } from '../../../warehouse/units'
 import { STANDARD_UNITS } from '../../structure/routing-rules'
 import type { Routing, RoutingStep, StepInput } from '../../structure/routings'
 import type { AssemblyRouting, FinishedGood } from '../assembly/routings'
-import { hourlyFigures, isSemi, LABOUR_RATE, partsOf } from '../assembly/rules'
-import type { CostCard, RollUp, SemiGood } from './costs'
+import { hourlyFigures, LABOUR_RATE, partsOf } from '../assembly/rules'
+import type { CostCard, CostLine, RollUp, SemiGood } from './costs'
 
 type Known = Pick<StepInput, 'sku' | 'name'>
 
@@ -103,11 +104,13 @@ export function goodsCost(
   register: readonly SemiGood[],
   prices: readonly Priced[],
 ): CostCard {
-  const lines = partsOf(good, routing).map((part) => {
-    const price = isSemi(part) ? (byCodeOrName(register, part)?.cost ?? 0) : listedPrice(prices, part)
-    return { ...part, price, total: price * part.per }
-  })
-  const [semi, aux] = [lines.filter(isSemi), lines.filter((line) => !isSemi(line))]
+  const [semi, aux]: [CostLine[], CostLine[]] = [[], []]
+  for (const part of partsOf(good, routing)) {
+    const made = byCodeOrName(register, part)
+    const price = made?.cost || listedPrice(prices, part)
+    const lines = made || matKind(part.name) === '半成品' ? semi : aux
+    lines.push({ ...part, price, total: price * part.per })
+  }
   const [semiCost = 0, auxCost = 0] = [semi, aux].map((some) =>
     some.reduce((all, { total }) => all + total, 0),
   )

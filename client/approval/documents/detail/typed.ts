@@ -33,11 +33,12 @@ import { typedFacts } from './typed-rows'
 const { leave, overtime: ot, transfer, quote } = BUILT_IN
 const TITLES: Record<TypedKind, string> = { leave, ot, transfer, quote }
 
+/** Any other document is decided by whoever's turn it is, and read by everyone else. */
 export async function vTodoDetail(no?: string) {
   if (!no) return
   state.v = 'tododetail'
   const [doc] = await ready([], loadDocument(no))
-  if (!isTyped(doc.source)) return show('vDocDetail', no)
+  if (!isTyped(doc.source)) return show(isMyTurn(doc, me()) ? 'vDocDetail' : 'vDocTrace', no)
   const values = await here(typedFacts(doc.source, doc, 0))
   const said = form({ op: field.text('审批意见（可选）', { hint: '同意 / 请补充材料…', max: 1000 }) })
   async function todoAct(ok: boolean, { op } = said.draft) {

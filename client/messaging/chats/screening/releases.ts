@@ -29,6 +29,7 @@ function releaseRow({ id, by, to, content, hits, at, st, decidedBy }: Release, r
     await reload()
   }
   return row({
+    key: id,
     title: `${by} → ${to}`,
     mark: [tag(st, COLOURS[st]), hits.length ? tag(`命中词：${hits.join('、')}`) : nothing],
     text: [content, `${minuteOf(at)} · 编号 ${id}${decidedBy && ` · ${decidedBy} 处理`}`],

@@ -64,8 +64,8 @@ export function quickReport(
     return new Map(coveredBy(duty?.issued, wanted).map((qty, at) => [step.ins[at]!, qty]))
   }
   /** Whether it was picked for the work order, which is not taken from the stock again either. */
-  const isOfOrder = ({ sku }: StepInput) =>
-    orders.some(({ no, picked }) => no === work.draft.wo && picked.includes(sku))
+  const isOfOrder = ({ sku, name }: StepInput) =>
+    orders.some(({ no, picked }) => no === work.draft.wo && picked.includes(sku || name))
   const picked = quantities(
     step.ins,
     ({ name }) => `${name} 实领`,

@@ -18,7 +18,6 @@ import type {
   LineAssembly,
   SimpleAssembly,
 } from '../../../../api/production/materials/assembly/line-side'
-import { matKind } from '../../../../api/warehouse/material-kinds'
 import { button } from '../../../kit/buttons'
 import { fmt, toned } from '../../../kit/figures'
 import { field, form } from '../../../kit/form'
@@ -133,7 +132,7 @@ function needsTable(title: string, needs: PartNeed[]) {
   return html`<div class="mat-part">
     <h3>${title}</h3>
     ${table(needs, [
-      ['类型', ({ name }) => kindTag(matKind(name))],
+      ['类型', ({ kind }) => kindTag(kind)],
       ['物料', nameCell, 'name'],
       ['单件', ({ per, unit }) => `${per}${unit}`, 'n'],
       ['需求', ({ need }) => need, 'n'],

@@ -16,7 +16,7 @@ import { apiGet } from '../../../shell/rest'
 import { c } from '../../../shell/routing'
 import { state } from '../../../shell/state'
 import { named } from '../../../warehouse/stock/pieces'
-import { ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
+import { FULL_COST, ratesLocked, toList, UNPRICED, wholeYuan } from '../pieces'
 
 const marginsReach = reach()
 
@@ -63,7 +63,7 @@ function report({ more, unpriced, ...margins }: Margins) {
           ['工序成本', ({ operations }) => wholeYuan(operations), 'n'],
           ['毛利', ({ profit }) => toned(wholeYuan(profit), profit >= 0 ? 'green' : 'red'), 'sum'],
           ['毛利率', ({ rate }) => toned(`${rate}%`, rate < 15 ? 'red' : rate < 30 ? 'amber' : 'green'), 'n'],
-          ['完全成本', fullCost, 'n'],
+          [FULL_COST, fullCost, 'n'],
         ],
         {
           none: '暂无工单',
@@ -88,7 +88,7 @@ function report({ more, unpriced, ...margins }: Margins) {
     margins.warned.length ? card('低毛利预警', rows(margins.warned.map(earned), lowMargin)) : nothing,
     notes(
       '收入按工单关联订单金额分摊；成本 = 材料成本 + 工序工时成本',
-      '完全成本 = 材料 + 人工 + 能耗 + 制造费用，与财务「工单成本」的总成本相同，取自上次重算',
+      '料+工+费 = 材料 + 人工 + 能耗 + 制造费用，取自财务「工单成本」的上次重算',
       '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',
     ),
   ]

@@ -26,7 +26,7 @@ import { c, show } from '../../../shell/routing'
 import { saved } from '../../../shell/saving'
 import { isDemoCompany } from '../../../shell/storage/lists'
 import { amount } from '../../../warehouse/stock/pieces'
-import { ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
+import { FULL_COST, ratesLocked, titleLine, UNPRICED, wholeYuan } from '../pieces'
 import { loadWorkOrder } from '../records'
 
 /** What a unit sells for in the demonstration company when its work order doesn't tell. */
@@ -67,7 +67,7 @@ export async function vWoCost(woNo: string) {
         facts(
           ['材料成本', yuan(material.cost)],
           [worded('工序成本（人工+机台）'), wholeYuan(operations)],
-          ['总成本', wholeYuan(cost)],
+          ['总成本（材料+工序）', wholeYuan(cost)],
           ['单位成本', `${unitCost}/${unit}`],
           ['参考售价', price === undefined ? '订单未给出' : `¥${price}/${unit}`],
           [
@@ -76,7 +76,7 @@ export async function vWoCost(woNo: string) {
               ? ''
               : toned(`${wholeYuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
           ],
-          ['完全成本', material.full ? yuan(material.full.total_cost) : '未核算'],
+          [FULL_COST, material.full ? yuan(material.full.total_cost) : '未核算'],
         ),
         material.full ? note(madeUpOf(material.full)) : nothing,
       ]),
@@ -86,7 +86,7 @@ export async function vWoCost(woNo: string) {
 
 /** The total that costing names, which bears energy and overhead too. */
 const madeUpOf = ({ mat_cost, labor_cost, energy_cost, oh_cost }: FullCost) =>
-  `完全成本 = 材料 ${yuan(mat_cost)} + 人工 ${yuan(labor_cost)} + 能耗 ${yuan(energy_cost)} + 制造费用 ${yuan(oh_cost)}，与财务「工单成本」的总成本相同，取自上次重算`
+  `料+工+费 = 材料 ${yuan(mat_cost)} + 人工 ${yuan(labor_cost)} + 能耗 ${yuan(energy_cost)} + 制造费用 ${yuan(oh_cost)}，取自财务「工单成本」的上次重算`
 
 function hoursTable(workOrder: WorkOrder) {
   return table(

@@ -2,6 +2,7 @@
 import { PLANNING } from '../../../../api/production/duties'
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { kindOf } from '../../../../api/production/floor/needs'
 import { routingFault, stepOfDraft } from '../../../../api/production/structure/routing-drafts'
 import type { RoutingForm } from '../../../../api/production/structure/routings'
 import { button } from '../../../kit/buttons'
@@ -66,10 +67,12 @@ export async function vRtEdit(code = '') {
     product.submit(async ({ prod, base = 10_000, unit: typedUnit }) => {
       const unit = typedUnit || USUAL_UNIT
       const entered: RoutingForm['steps'] = []
+      const kindOfInput = (name: string) =>
+        entered.some(({ outName }) => outName === name) ? '半成品' : kindOf({ name }, WSTOCK)
       for (const each of cards) {
         const draft = await each.checked()
         if (!draft) return
-        entered.push(stepOfDraft(draft, unit, each.before))
+        entered.push(stepOfDraft(draft, unit, each.before, kindOfInput))
       }
       // Steps that nobody has touched are sent as they stand, which leaves them out of the edit.
       const steps = before && isArranged() && !cards.some((each) => each.isTouched()) ? before.steps : entered

@@ -26,7 +26,7 @@ export function creditTab({ list, count, credit: { limit, used, free, over } }: 
       kpi('超额客户', over, '', '需催收', over ? 'dn' : 'ok'),
     ),
     callout(
-      '额度占用 = 该客户未收完的应收账款（fin_receivables）。下单时连同未开单的在手订单一起核对，超过额度会提醒。额度为 0 表示不限。',
+      '额度占用 = 该客户未收完的应收账款。下单时连同未开单的在手订单一起核对，超过额度会提醒。额度为 0 表示不限。',
     ),
     rows(list, (customer) => creditRow(customer, about(customer), fmt), '还没有客户'),
   ]

@@ -17,7 +17,7 @@ const GUIDES = {
       '　　红外控制器（涂鸦或博联）：学习原遥控器的码',
       '　　智能插座：只能开和关',
       '　　VRV / Modbus 网关：还能调温度和模式',
-      '③ 在 智能办公 → 添加设备，协议选涂鸦云（tuya）、HTTP 网关（http_gw）或 Modbus TCP（modbus_tcp）',
+      '③ 在 智能办公 → 添加设备，协议选涂鸦云、HTTP 网关或 Modbus TCP',
       '④ 填设备地址或涂鸦 AppKey，再测试连接',
     ],
   },

@@ -53,7 +53,7 @@ export const lots: Endpoints<LotsApi> = {
       else await disposeOfBatch(change, Number(id), way, leaves)
       await audit(change, '批次处置', `${no} ${way}`)
       const keeper = await keeperOf(change, await warehouseOf(change, RAW_STORE))
-      await notify(change, keeper.id, '⏳ 批次已处置', `${no} ${name}：${way}`, '批次')
+      await notify(change, keeper.id, '⏳ 批次已处置', `${no} ${name}：${way}`, '批次', no)
       return { taken }
     },
   },

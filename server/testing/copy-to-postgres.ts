@@ -2,17 +2,17 @@
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { Client } from 'pg'
-import { openDatabase } from '../../../server/base/database'
-import { tables } from '../../../server/subsystems'
+import { openDatabase } from '../base/database'
+import { tables } from '../subsystems'
 
 const ROWS_AT_ONCE = 10_000
 
 export async function copyToPostgres(folder: string, url: string) {
+  const from = new Sqlite(join(folder, 'factory.db'), { readonly: true })
   const database = await openDatabase({ url, folder })
-  await database.migrate(tables)
+  await database.migrate(asFarAs(from))
   await database.close()
 
-  const from = new Sqlite(join(folder, 'factory.db'), { readonly: true })
   const names = from.prepare<[], string>(`select name from sqlite_schema where type = 'table'`).pluck().all()
   await Promise.all(
     [1, 2, 3, 4].map(async () => {
@@ -27,6 +27,17 @@ export async function copyToPostgres(folder: string, url: string) {
     }),
   )
   from.close()
+}
+
+/** The steps by which the copied database's tables were made. Later ones are left to whoever opens the copy. */
+function asFarAs(from: Sqlite.Database) {
+  const taken = from.prepare<[string], number>('select max(step) from migrations where subsystem = ?').pluck()
+  return Object.fromEntries(
+    Object.entries(tables).map(([subsystem, steps]) => [
+      subsystem,
+      steps.slice(0, taken.get(subsystem) ?? 0),
+    ]),
+  )
 }
 
 async function copyTable(from: Sqlite.Database, to: Client, table: string) {

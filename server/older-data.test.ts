@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import type { Session } from '../api/shell/session'
+import { openTestApp, PASSWORD } from './testing/app'
+import { olderData } from './testing/older-data'
+
+/** The owner's phone in that data. */
+const OWNER = '13700000001'
+
+test('the data of an older version keeps its figures, and what was half done is finished', async () => {
+  const app = await openTestApp(await olderData())
+  const device = { device_type: 'pc', device_id: 'pc', device_name: '' }
+  const login = await app.call('POST /auth/login', {
+    body: { loginType: 'password', account: OWNER, password: PASSWORD, ...device },
+  })
+  const { token } = login.data as Session
+  async function get(path: string): Promise<any> {
+    const { ok, msg, data } = await app.call(`GET ${path}`, { token })
+    expect({ ok, msg }, path).toMatchObject({ ok: true })
+    return data
+  }
+  const post = async (path: string, body: object) =>
+    expect(await app.call(`POST ${path}`, { token, body }), path).toMatchObject({ ok: true })
+  const stock = async () =>
+    Object.fromEntries(
+      (await get('/stock/list')).list.map(({ name, qty }: { name: string; qty: number }) => [name, qty]),
+    )
+  const rows = async (list: string) =>
+    (await get(`/lists?${list}=`))[list].rows.map(([, row]: [number, object]) => row)
+
+  // What the older version showed on the day before.
+  expect(await stock()).toEqual({ 钢板: 217, 喷塑粉: 58, 纸箱: 100, 防锈油: 0, '成品·铰链': 0 })
+  expect(await get('/sales/account-totals')).toMatchObject({ amt: 31_640, back: 8000, due: 1492 })
+  expect(await get('/pur/accounts')).toMatchObject([{ amt: 25_440, recv: 16_000, payable: 16_000 }])
+  const { list: accounts, balanced } = await get('/fin/trial?period=2025-12')
+  expect([balanced, accounts.map(({ code, end }: any) => `${code} ${end}`).join()]).toEqual([
+    true,
+    '1002 205000,1122 1492,1403 11696,2202 19016,4001 200000,5001 5304,6001 9492,6401 2016,6602 3000',
+  ])
+  const { slips } = await get('/hr/pay/sheet?month=2025-11')
+  expect(slips.map(({ name, base, perf }: any) => `${name} ${base} ${perf}`)).toEqual([
+    '沈海棠 13050 1305',
+    '方立 8700 870',
+    '顾明 6525 653',
+    '林岚 8700 870',
+    '何小川 388 0',
+    '石青 150 0',
+  ])
+
+  // The rest of a purchase arrives; the rest of an order is made, received and delivered.
+  const [powder] = (await rows('purchases')).filter(({ mat }: any) => mat === '喷塑粉')
+  const goods = { total: 50, good: 50, why: '外观破损', wh: 'WH-01', loc: '' }
+  await post('/pur/receipt/create', { iid: powder.iid, ...goods })
+  const by = { id: '', name: '何小川' }
+  await post('/proc/report', { rt: 'RT-01', step: 2, qty: 7100, wo: 'WO-2204', by })
+  const place = { wh: 'WH-02', loc: '', quality: '合格' }
+  await post('/prod/wo/receive', { no: 'WO-2204', qty: 8000, ...place })
+  expect(await stock()).toMatchObject({ 喷塑粉: 108, '成品·铰链': 8000 })
+  await post('/so/deliver', { order_id: 2 })
+  expect(await stock()).toMatchObject({ '成品·铰链': 0 })
+  expect(await get('/sales/account-totals')).toMatchObject({ due: 1492 + 18_080 })
+  await app.close()
+})
