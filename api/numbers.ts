@@ -19,6 +19,14 @@ export function plainNumber(text: string) {
 /** The number in a typed text, or NaN. An empty text is 0. */
 export const typedNumber = (text: string) => Number(plainNumber(text))
 
+/** An amount as a spreadsheet's accounting format shows it: "¥ 1,200.00", "(200.00)", and "-" for nothing. */
+export function accountedNumber(text: string) {
+  const typed = narrow(text)
+    .replace('¥', '')
+    .replace(/^\((.+)\)$/, '-$1')
+  return /^[-–—]$/.test(typed) ? 0 : typedNumber(typed)
+}
+
 /** The only number in a text that may name its unit too, such as "18吨", "¥1.2万" and "2 m3"; otherwise NaN. */
 export function numberWithUnit(text: string) {
   // The digit of "m3" belongs to the unit.

@@ -56,7 +56,7 @@ export function calculated({ bonus, deduct }: Figures, salary: number, { wt, amo
 export function taxInMonth(slip: Figures, month: number) {
   const { base, ot, perf, bonus, ins, fund } = slip
   const taxable = base + ot + perf + bonus - ins - fund - 5000
-  return taxByCumulative(slip, [], taxable * (month - 1))
+  return taxByCumulative(slip, { taxable: 0, tax: 0 }, taxable * (month - 1))
 }
 
 /** Insurance and fund on `insured`, and a flat 3 % of tax on what is left of the income. */

@@ -1,7 +1,7 @@
 /** Reads the pasted or uploaded table of new employees. */
 import { cellsOf } from '../csv'
 import { nameFault } from '../names'
-import { typedNumber } from '../numbers'
+import { accountedNumber } from '../numbers'
 import { isWorking } from '../org/employee-rules'
 import type { Employee } from '../org/people'
 import { isDay } from '../times'
@@ -21,12 +21,14 @@ export function parseImport(
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
   if (/姓名|name/i.test(lines[0] ?? '')) lines.shift()
   return lines.flatMap((line) => {
-    const [name = '', copied = '', dept = '', pos = '', join = '', typed = '', ...rest] = cellsOf(line)
+    const [listed = '', copied = '', dept = '', pos = '', join = '', typed = '', ...rest] = cellsOf(line)
+    // Lists set short names wide, with a blank between the two characters.
+    const name = listed.replace(/(?<=\p{Script=Han})\s+(?=\p{Script=Han})/gu, '')
     // A phone number that was copied from a chat may bring invisible marks.
     const ph = copied.replace(/\p{Cf}/gu, '')
     if (!name && !ph) return []
     // A salary such as 8,500 has been cut to pieces where commas part the cells.
-    const salary = rest.some(Boolean) ? NaN : typedNumber(typed)
+    const salary = rest.some(Boolean) ? NaN : accountedNumber(typed)
     const found = depts.find(({ n }) => n === dept)
     const held = known.get(personKey({ name, ph }))
     const isFilled = held !== undefined && isUnpaid(held)
@@ -69,9 +71,9 @@ function rowFault({ name, ph, dept, pos }: Cells, held?: Employee) {
   return nameFault(name) ?? (dept && nameFault(dept, '部门')) ?? (pos && nameFault(pos, '岗位'))
 }
 
-/** A spreadsheet program saves 2026-03-05 as 2026/3/5. */
+/** A spreadsheet program saves 2026-03-05 as 2026/3/5 or 2026年3月5日. */
 function wholeDate(text: string) {
-  const parts = /^(\d{4})[/.-](\d\d?)[/.-](\d\d?)$/.exec(text)
+  const parts = /^(\d{4})[/.年-](\d\d?)[/.月-](\d\d?)日?$/.exec(text)
   return (
     parts
       ?.slice(1)

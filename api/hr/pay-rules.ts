@@ -71,10 +71,14 @@ export interface Work {
 /** A typed figure stands for the reckoned one; other rewards and other deductions are added to it. */
 export type Typed = Partial<Figures>
 
-/** The months of the year before this one: the paid slips, and how many more were worked. */
+/** What was paid in the months of the year before this one, and how many more of them were worked. */
 export interface YearSoFar {
-  paid: readonly Reckoned[]
+  paid: Taxed
   others: number
+}
+export interface Taxed {
+  taxable: number
+  tax: number
 }
 
 /**
@@ -157,16 +161,16 @@ function cumTax(income: number) {
 }
 
 /** Leave without pay is no income; other deductions are. */
-const taxable = (slip: Reckoned) =>
+export const taxable = (slip: Reckoned) =>
   payFigures(slip).gross - Math.min(slip.unpaid ?? 0, slip.deduct) - slip.ins - slip.fund - TAX_FREE
 
 /**
- * What is withheld of a slip after the year's earlier ones. `assumed` is the taxable income of the months that have no
+ * What is withheld of a slip after what was `paid` earlier in the year. `assumed` is the taxable income of the months that have no
  * slip here. They are taken to lie before the others, and to have been taxed.
  */
-export function taxByCumulative(slip: Reckoned, paid: readonly Reckoned[], assumed = 0) {
-  const due = cumTax(assumed + sum(paid, taxable) + taxable(slip))
-  return yuan(Math.max(0, due - cumTax(assumed) - sum(paid, ({ tax }) => tax)))
+export function taxByCumulative(slip: Reckoned, paid: Taxed, assumed = 0) {
+  const due = cumTax(assumed + paid.taxable + taxable(slip))
+  return yuan(Math.max(0, due - cumTax(assumed) - paid.tax))
 }
 
 /** The calculation that speaks for a month: a passed one, else the newest. `calcs` are newest first. */

@@ -12,6 +12,7 @@ import {
   salaryFor,
   type Typed,
   type Work,
+  taxable,
   type YearSoFar,
 } from './pay-rules'
 
@@ -104,10 +105,11 @@ const work = (
 }
 type WorkCase = Partial<Work['tally'] & Pick<Work, 'otH' | 'wages' | 'late'>>
 const inJuly = { all: 22 }
-const NEWCOMER: YearSoFar = { paid: [], others: 0 }
+const NOTHING = { taxable: 0, tax: 0 }
+const NEWCOMER: YearSoFar = { paid: NOTHING, others: 0 }
 
 test.each<[string, Work, Typed, YearSoFar, number[]]>([
-  ['the whole of March', work(8700), {}, { paid: [], others: 2 }, [8700, 0, 1675, 87, 7808]],
+  ['the whole of March', work(8700), {}, { paid: NOTHING, others: 2 }, [8700, 0, 1675, 87, 7808]],
   ['joined on the 15th', work(8700, { here: 13 }), {}, NEWCOMER, [5200, 0, 1001, 0, 4719]],
   [
     'left with 3 days missed',
@@ -117,7 +119,13 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
     [4000, 1200, 770, 0, 2430],
   ],
   ['sick all March', work(8700, { missed: 23 }), {}, NEWCOMER, [0, 0, 0, 0, 0]],
-  ['3 days missed', work(8700, { missed: 3 }), {}, { paid: [], others: 2 }, [8700, 1200, 1675, 51, 6644]],
+  [
+    '3 days missed',
+    work(8700, { missed: 3 }),
+    {},
+    { paid: NOTHING, others: 2 },
+    [8700, 1200, 1675, 51, 6644],
+  ],
   ['22 days missed', work(8700, { missed: 22 }), {}, NEWCOMER, [8700, 8300, 1270, 0, 0]],
   ['pieces and a bonus', work(5000, { wages: 4000 }), { bonus: 200 }, NEWCOMER, [4000, 0, 735, 0, 3465]],
   ['left, with late pieces', work(5000, { here: 0, late: 500 }), {}, NEWCOMER, [0, 0, 88, 0, 412]],
@@ -133,14 +141,14 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
     'a first month in July',
     work(12_000, inJuly),
     {},
-    { paid: [], others: 6 },
+    { paid: NOTHING, others: 6 },
     [12_000, 0, 2310, 543, 10_347],
   ],
   [
     'overtime and a day missed',
     work(20_000, { ...inJuly, otH: 10, missed: 1 }),
     {},
-    { paid: [], others: 6 },
+    { paid: NOTHING, others: 6 },
     [20_000, 920, 4152, 1365, 17_287],
   ],
   ['a newcomer with 35,000', work(35_000), {}, NEWCOMER, [35_000, 0, 6738, 803, 30_959]],
@@ -151,8 +159,15 @@ test.each<[string, Work, Typed, YearSoFar, number[]]>([
 })
 
 test('a bonus in a company’s second month here is taxed as if the year’s earlier months had been paid, too', () => {
-  const july = reckoned(work(12_000, inJuly), {}, { paid: [], others: 6 })
-  const august = reckoned(work(12_000, inJuly), { bonus: 20_000 }, { paid: [july], others: 6 })
+  const july = reckoned(work(12_000, inJuly), {}, { paid: NOTHING, others: 6 })
+  const august = reckoned(
+    work(12_000, inJuly),
+    { bonus: 20_000 },
+    {
+      paid: { taxable: taxable(july), tax: july.tax },
+      others: 6,
+    },
+  )
   expect([august.tax, payFigures(august).net]).toEqual([2239, 25_151])
 })
 
@@ -163,7 +178,7 @@ test('more days missed never pay more, and never less than nothing', () => {
         const nets = Array.from(
           { length: here + 1 },
           (_, missed) =>
-            payFigures(reckoned(work(salary, { all, here, missed }), {}, { paid: [], others: 3 })).net,
+            payFigures(reckoned(work(salary, { all, here, missed }), {}, { paid: NOTHING, others: 3 })).net,
         )
         // Each figure is rounded to whole yuan.
         expect(nets.every((net, at) => net >= 0 && net <= (nets[at - 1] ?? Infinity) + 1)).toBe(true)
@@ -192,7 +207,7 @@ test.each([
 
 test('an import tells each row’s first fault', () => {
   const text =
-    '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500'
+    '\uFEFF姓名,手机号\r\n甲,138-0000-0001,后道 ,,2026/3/5\n,,\n乙\n丙\t1380\n丁，13900000004，新部门\n戊,13900000005,,,,"8,500"\n己,13900000006,,,,8,500\n庚　辛\t13900000007\t\t\t2026年3月5日\t¥ 8,500.00 \n壬\t13900000008\t\t\t\t-'
   const known = [{ no: 'E1', name: '丁', dept: '', pos: '', ph: '138****0004' }]
   expect(parseImport(text, known, [{ n: '后道', p: ['装订工'] }])).toMatchObject([
     { err: '', pos: '装订工', join: '2026-03-05', salary: 0 },
@@ -201,5 +216,7 @@ test('an import tells each row’s first fault', () => {
     { err: '疑似重复（同名同尾号）', deptWarn: true },
     { err: '', salary: 8500 },
     { err: '工资请填数字' },
+    { err: '', name: '庚辛', join: '2026-03-05', salary: 8500 },
+    { err: '', salary: 0 },
   ])
 })

@@ -38,8 +38,8 @@ function recordWith(words: string[]) {
   return found.sort((a, b) => a.textContent!.length - b.textContent!.length)[0]
 }
 
-/** "WO-220" isn't meant by "WO-2201". */
+/** "WO-220" isn't meant by "WO-2201". A name may have its code right behind it. */
 function holds(text: string, word: string) {
   const at = text.indexOf(word)
-  return at >= 0 && !/[\w-]/.test(text[at + word.length] ?? '')
+  return at >= 0 && !/^[\w-]{2}/.test(text.slice(at + word.length - 1))
 }

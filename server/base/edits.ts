@@ -3,6 +3,7 @@ import { type Static, type TObject, type TSchema, Type } from '@sinclair/typebox
 import { Value } from '@sinclair/typebox/value'
 import { type Edit, isSame } from '../../api/edits'
 import type { Stamps } from '../../api/lists'
+import { figureText } from '../../api/numbers'
 import { Refusal, refuse } from './refusal'
 
 /** How a user reads a field's value, where the value itself says nothing to them: `{ deptId: (id) => nameOf(id) }`. */
@@ -58,10 +59,15 @@ export type Stood<Seen> = Seen & { why?: string }
 
 /** Refuses an action whose figures have moved since its form was opened. Sent once more, it is meant. */
 export function refuseUnseen(fields: TObject, { why, ...stood }: Stood<object>, seen: object) {
-  const moved = Object.entries(stood).filter(([name, now]) => !isSame(now, Reflect.get(seen, name)))
-  const stands = Object.fromEntries(moved)
-  if (moved.length && why) throw new Refusal(`${why}，请核对后再提交`, 200, stands)
-  refuseMoved(fields, stands, {})
+  const figures = Object.entries<number>(stood)
+  const moved = figures.filter(([name, now]) => !isSame(now, Reflect.get(seen, name)))
+  const [first] = moved
+  if (!first) return
+  const [name, now] = first
+  // Whoever reads by how much it has moved knows whether that was the same event.
+  const change = `从 ${figureText(Reflect.get(seen, name))} 变为 ${figureText(now)}`
+  const told = why ?? `「${fields.properties[name]!.title}」刚${change}`
+  throw new Refusal(`${told}，请核对后再提交`, 200, Object.fromEntries(moved))
 }
 
 const isDemo = (demo: Stamps['demo'], name: string) =>

@@ -13,7 +13,7 @@ import { approval, keepApproved, linkCalculations } from './pay/approval'
 import { calculations } from './pay/calculations'
 import { corrections, keepOnlyTyped } from './pay/corrections'
 import { payments } from './pay/payments'
-import { payslipsTables } from './pay/kept'
+import { payslipsTables, sumPaid } from './pay/kept'
 import { punchRequests, waitingFieldPunches, waitingFixCards } from './punch-requests'
 import { requests } from './requests'
 import { roster } from './roster'
@@ -41,6 +41,7 @@ export const hr: Subsystem<HrApi> = {
     datedExchanges,
     keepApproved,
     keepOnlyTyped,
+    sumPaid,
   },
   demo: { attendance: demoAttendance, requests: demoRequests },
   waiting: [waitingFieldPunches, waitingFixCards],

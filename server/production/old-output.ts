@@ -127,7 +127,7 @@ async function countedBefore({ sql, session }: Change): Promise<Entry[]> {
 
 /** A worker's reports on work orders. */
 async function confirmedBefore(change: Change): Promise<Entry[]> {
-  const rows = await change.sql<ReportColumns & { finished: number }>`
+  const rows = await change.sql<ReportColumns>`
     select * from prod_reports where company = ${change.session.company} and status = '已确认'`
   const entries: Entry[] = []
   for (const { wo_no, wd: day, op_name, machine, user_id, demo, good_qty, bad_qty, finished } of rows) {

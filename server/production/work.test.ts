@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Operation } from '../../api/production/orders/work-orders'
-import { dayText, timeText } from '../../api/times'
+import { sum } from '../../api/money'
+import { dayText, thisMonth, timeText } from '../../api/times'
+import { pieceWork } from '../hr/pay/pieces'
+import { employeesOf } from '../org/employees'
 import { ORDERS, demoOrders } from '../sales/orders/orders'
 import { shareTestApp } from '../testing/app'
 import { openCompany } from '../testing/company'
@@ -52,9 +55,19 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
   const order = (no: string) => get(`/prod/wo?no=${no}`)
   const pick = (no: string, qty = 1) => post('/prod/wo/pick', { no, sku: 'M-1', wh: 'WH-01', qty, by: '' })
   const station = (id: number) => ({ code: `RTS-${rt}-${id}`, worker: WORKER.id })
-  async function onDuty(id: number) {
+  async function onDuty(id: number, worker = WORKER.id) {
     const env = Array(5).fill(true)
-    await post('/floor/check-in', { ...station(id), mode: '兼管', env, dev: `D${company}` }, 'staff')
+    await post('/floor/check-in', { ...station(id), worker, mode: '兼管', env, dev: `D${company}` }, 'staff')
+  }
+  /** Somebody is on duty at that step since the evening before. */
+  async function sinceYesterday(id: number, worker = WORKER.id) {
+    await onDuty(id, worker)
+    const begun = Date.now() - (Number(timeText().slice(11, 13)) + 1) * 3_600_000
+    await inside(async (change) => {
+      for (const duty of await ON_DUTY.all(change)) await ON_DUTY.put(change, { ...duty, ts: begun })
+      for (const shift of await openShifts(change, station(id).code))
+        await keepShift(change, { ...shift, in: timeText(begun) })
+    })
   }
   const operation = async (no: string, at: number) =>
     (await order(no)).ops[at] as { id: number; name: string }
@@ -100,7 +113,20 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
   }
   const wages = async () => (await get('/proc/summary')).all.wage as number
   const today = async () => (await get('/prod/wo/counts')).output as number
-  return { ...plant, rt, route, dispatch, order, pick, station, onDuty, operation, ways, wages, today }
+  return {
+    ...plant,
+    rt,
+    route,
+    dispatch,
+    order,
+    pick,
+    station,
+    sinceYesterday,
+    operation,
+    ways,
+    wages,
+    today,
+  }
 }
 
 test('a report goes to the order of its product, and no other takes it', async () => {
@@ -223,22 +249,17 @@ test('where all pieces were spoilt, another one is made on the same order', asyn
 })
 
 test('what is reported after midnight belongs to the evening on which the shift began', async () => {
-  const { inside, post, dispatch, rt, station, onDuty, operation, ways } = await openPlant()
+  const { inside, post, dispatch, station, rt, sinceYesterday, operation, ways } = await openPlant()
   const no = await dispatch('货架', 100, '裁切', '装配')
-  await onDuty(2)
-  // The shift began so many hours ago that this was yesterday.
-  const begun = Date.now() - (Number(timeText().slice(11, 13)) + 1) * 3_600_000
-  await inside(async (change) => {
-    for (const duty of await ON_DUTY.all(change)) await ON_DUTY.put(change, { ...duty, ts: begun })
-    for (const shift of await openShifts(change, station(2).code))
-      await keepShift(change, { ...shift, in: timeText(begun) })
-  })
+  await sinceYesterday(2)
   await ways.工序报工(10, no)
   await post('/floor/quick-report', { ...station(2), qty: 10, hours: 0, inputs: [], wo: no }, 'staff')
   await ways.生产报工(10, no)
   await post('/floor/end-report', { ...station(2), outQty: 35, bad: 0, inputs: [], energy: [] }, 'staff')
+  // Also when the shift is over.
+  await ways.工序报工(5, no)
   const known = await inside((change) => knownAt(change, dayText(-1), `RTS-${rt}-2`))
-  expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([30, 35, '装配'])
+  expect([known.told.good, known.said.good, (await operation(no, 1)).name]).toEqual([35, 35, '装配'])
 })
 
 test('a dispatch by a routing brings its steps, and whoever is named takes over what nobody has', async () => {
@@ -355,14 +376,16 @@ test('what workers have earned is a work order’s cost, in production and in co
   expect((await get(`/prod/wo/cost?no=${no}`)).full).toMatchObject({ labor_cost: 250, total_cost })
 })
 
-test('one order goes through every way, while its routing changes: pieces, wages and costs add up', async () => {
+test('one order goes through every way, while its routing changes: pieces, wages and costs are the same on all screens', async () => {
   const steps = [
     {},
     { name: '折弯', mode: '计时', rate: 30, stdH: 1000 },
     { name: '焊接', rate: 1 },
     { name: '装配', rate: 2 },
   ]
-  const { inside, post, get, rt, order, ways, station, onDuty, wages, today } = await openPlant('货架', steps)
+  const plant = await openPlant('货架', steps)
+  const { inside, post, get, rt, order, ways, station, sinceYesterday, wages } = plant
+  await post('/hr/emp/enrol')
   await inside((change) =>
     ORDERS.put(change, { ...demoOrders()[1]!, id: 'A-1', prod: '货架', qty: '100 件', demo: undefined }),
   )
@@ -389,24 +412,49 @@ test('one order goes through every way, while its routing changes: pieces, wages
     '焊接 100 已完成',
     '装配 0 待开始',
   ])
-  await post('/prod/op/add', { no, name: '装配', machine: '', owner: '李小满', ownerId: 3, qty: 100 })
+
+  // A night shift assembles 58, and the day the rest.
+  await post('/prod/op/add', { no, name: '装配', machine: '', owner: '岚峪', ownerId: 1, qty: 100 })
   const assembly = (await order(no)).ops.at(-1)
   await post('/prod/op/start', { no, id: assembly.id })
+  await sinceYesterday(4, 'u1')
   await post('/prod/op/report', { no, id: assembly.id, qty: 58 })
-  await onDuty(4)
-  await post('/floor/end-report', { ...station(4), outQty: 98, bad: 2, inputs: [], energy: [] }, 'staff')
-  await post('/prod/wo/report', { no, qty: 40, bad: 2 })
+  const shift = { ...station(4), worker: 'u1', outQty: 58, bad: 0, inputs: [], energy: [] }
+  await post('/floor/end-report', shift)
+  await post('/prod/wo/report', { no, qty: 40, bad: 2 }, 'manager')
+  expect(await order(no)).toMatchObject({ done: 98, bad: 2, st: '已完工' })
 
-  expect(await order(no)).toMatchObject({ done: 98, st: '已完工' })
-  expect(await today()).toBe(98)
+  const [counts, cockpit] = [await get('/prod/wo/counts'), (await get('/cockpit')).work]
+  expect([counts.output, cockpit.output, (await get('/ai/dash')).prod.good]).toEqual([40, 40, 40])
+  // That board is about several days.
+  expect((await get('/energy/board')).total.output).toBe(98)
+  const chained = (await get('/chain/overview')).production.open_wo
+  expect([counts.running, cockpit.running, chained]).toEqual([0, 0, 0])
+
   // 100 at ¥0.5, ten hours at ¥30, 100 at ¥1, 100 at ¥3, and 58 at ¥2: the whole report pays nobody.
-  const paid = 50 + 300 + 100 + 300 + 116
-  expect(await wages()).toBe(paid)
-  expect((await get('/prod/wo/margins')).rows[0]).toMatchObject({ no, material: 800, operations: paid })
+  const paid = { 李小满: 30 + 300 + 100 + 300, 陈国梁: 20, 岚峪: 116 }
+  const operations = sum(Object.values(paid))
+  const { people } = await get('/proc/summary')
+  const earned = people.map(({ by, wage }: { by: string; wage: number }) => [by, wage])
+  expect([Object.fromEntries(earned), await wages()]).toEqual([paid, operations])
+  const payslips = await inside(async (change) => {
+    const employees = await employeesOf(change.sql, change.session.company)
+    const months = [thisMonth(), dayText(-1).slice(0, 7)]
+    const worked = [...new Set(months)].map((month) => pieceWork(change, month, employees))
+    const each = await Promise.all(worked)
+    return employees.map(({ name, no }) => [name, sum(each, (of) => of(no)?.wages ?? 0)])
+  })
+  expect(Object.fromEntries(payslips)).toMatchObject(paid)
+  await post('/cost/wo/calc')
+  const [margin] = (await get('/prod/wo/margins')).rows
+  expect(margin).toMatchObject({ no, material: 800, operations })
+  const { cost } = await get(`/cost/wo/detail?wo_no=${no}`)
+  expect(cost).toMatchObject({ mat_cost: 800, labor_cost: operations, total_cost: margin.full })
   expect(await inside((change) => stockAt(change, 'M-1', 'WH-01'))).toMatchObject({ qty: 900 })
+
   // Who assembled the other 40 is still paid for them, and they count no more.
   await ways.扫码报工(40, no, 4)
-  expect([await wages(), await today(), (await order(no)).done]).toEqual([paid + 80, 98, 98])
+  expect([await wages(), await plant.today(), (await order(no)).done]).toEqual([operations + 80, 40, 98])
 })
 
 test('of several orders, a dispatch’s pieces go to the one that it names', async () => {

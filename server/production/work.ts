@@ -27,6 +27,7 @@ import type { Booker } from '../warehouse/stock'
 import { pickedFor, useAtLine } from './floor/picked'
 import { countOnLineDispatch, countOnStepDispatches } from './floor/progress'
 import { ON_DUTY } from './floor/records'
+import { nightShiftOf } from './floor/shifts'
 import { workerId } from './floor/steps'
 import {
   type AtStep,
@@ -300,11 +301,15 @@ async function pickedNeeds(
     .filter(({ qty }) => qty)
 }
 
-/** The day on which the worker's shift began. Whoever has forgotten to check out works on a new day all the same. */
+/**
+ * The day on which the worker's shift began, also when a night's work is reported after it. Whoever has forgotten to check
+ * out works on a new day all the same.
+ */
 export async function dayOfShift(reading: InCompany, worker: string) {
+  const duties = (await ON_DUTY.all(reading)).filter((duty) => duty.worker === worker)
+  const begun = duties.length ? duties.map(({ ts }) => ts) : await nightShiftOf(reading, worker)
   const now = Date.now()
-  const begun = (await ON_DUTY.all(reading)).filter((duty) => duty.worker === worker && duty.ts > now - DAY)
-  return dayText(0, Math.min(now, ...begun.map(({ ts }) => ts)))
+  return dayText(0, Math.min(now, ...begun.filter((ts) => ts > now - DAY)))
 }
 
 const isLast = ({ routing, step }: AtStep) => isLastStep(routing, step)

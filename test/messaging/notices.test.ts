@@ -52,12 +52,9 @@ test('a tap on a notice opens the very record that it speaks of, or says that it
   await press(phone, '查看全部')
   const open = (notice: string) => phone.locator('.notice', { hasText: notice }).first().click()
   await open(`《请假申请》${first}`)
-  await sees(phone, `${first} · 待审批`)
+  // Whoever is asked decides right there.
   await sees(phone, '看病')
-  await press(phone, '去审批此单')
-  await sees(phone, '审批流转')
-  await phone.goBack()
-  await sees(phone, `${first} · 待审批`)
+  await phone.getByRole('button', { name: /通过$/ }).waitFor()
   await phone.goBack()
 
   await open('取消的会')

@@ -65,7 +65,7 @@ test('a work order runs from its dispatch to one receipt, on three devices, and 
   await first.getByText('累计 3,000 / 5,000（60%）').waitFor()
   await second.getByLabel('本次完成数量').fill('2000')
   await tap(second, '提交报工')
-  await agree(second, '「已完成」刚被其他人改为「3000」')
+  await agree(second, '「已完成」刚从 0 变为 3,000')
   await tap(second, '提交报工')
   await agree(second, '工单已完工')
   await agree(first, '报工成功')

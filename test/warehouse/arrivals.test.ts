@@ -56,5 +56,5 @@ test('goods that an order awaits come in by its arrival, a shipment leads on to 
   await tap(page, '补凭证')
   await page.getByLabel('其余部分记入').selectOption({ index: 3 })
   await press(page, '生成凭证')
-  await sees(page, '库存的成本等于原材料科目余额')
+  await sees(page, '库存的成本等于原材料和库存商品科目余额')
 })

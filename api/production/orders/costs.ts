@@ -54,7 +54,7 @@ export interface Margin extends Pick<Stamps, 'demo'> {
   revenue: number
   material: number
   operations: number
-  /** Its total in costing, once it was reckoned there. */
+  /** Its total in costing, unless it has to be reckoned there first. */
   full?: number
 }
 

@@ -29,6 +29,7 @@ export function openBill(products: () => Products, reload: () => Promise<void>) 
   const pasted = form({
     text: field.text('一行一条物料：产品编码 | 产品名称 | 物料SKU | 用量 | 损耗%', {
       lines: 5,
+      note: '用逗号或 Tab 分隔',
       hint: inTrade(
         'P001\t画册\tM001\t1\t3\nP001\t画册\tM002\t2\t0',
         'P001\t支架\tM001\t1\t3\nP001\t支架\tM002\t2\t0',

@@ -36,7 +36,7 @@ export async function settleStock(reload: () => unknown): Promise<unknown> {
     })
   return sheet('库存成本调整', (box) => [
     callout(
-      `库存的成本 ${yuan(worth)}，原材料科目 ${yuan(booked)}，相差 ${yuan(gap)}。一张凭证记平，差额由这些组成：`,
+      `库存的成本 ${yuan(worth)}，原材料和库存商品科目 ${yuan(booked)}，相差 ${yuan(gap)}。一张凭证记平，差额由这些组成：`,
     ),
     facts(
       ...causes.map(

@@ -104,7 +104,7 @@ const KINDS = {
   },
   dev: { open: () => show('vHome') },
   办公报修: { open: (id = '') => bringIntoSight(show('vHome', 'ticket'), id) },
-  fire: { sign: '🔥', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkFire'), id) },
+  fire: { sign: '🔥', needs: 'park.view', open: (id = '') => bringIntoSight(show('vParkFire', 'alm'), id) },
   门禁: { sign: '🚪', needs: 'park.view', open: () => show('vAccess', 'rec') },
   visitor: {
     sign: '🚪',

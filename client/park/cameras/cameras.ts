@@ -30,8 +30,9 @@ type Reload = () => Promise<void>
 
 let openTab: Tab = 'live'
 
-export function vParkCam() {
+export function vParkCam(tab = openTab) {
   state.v = 'parkcam'
+  openTab = tab
   const stillShown = screenNow()
   /** The list whose pictures are being refreshed. */
   let watched: Camera[] | undefined

@@ -27,8 +27,9 @@ const REFRESH = 8000
 
 let openTab: Tab = 'dev'
 
-export function vParkFire() {
+export function vParkFire(tab = openTab) {
   state.v = 'fire'
+  openTab = tab
   /** What the last refresh brought. The figures at the head stay those of the last full load. */
   let refreshed: FireDevice[] | undefined
   let timer: number | undefined

@@ -23,8 +23,11 @@ test('older work orders join the choice when they are asked for, and a newer one
   answer({ 'GET /prodreport/orders': () => replies.shift()!, 'GET /prodreport/list': { list: [] } })
   await show('vReport')
   const choice = () => document.querySelector<HTMLSelectElement>('#content select')!
-  expect(choice().options.length).toBe(TOP_ROWS)
+  // Of several operations, none is chosen for the user.
+  expect(choice().selectedOptions[0]!.text).toBe('请选择')
+  await page.getByLabelText('工序', { exact: true }).selectOptions('WO-1 · 支架 · 1.冲压')
+  expect(choice().options.length).toBe(TOP_ROWS + 1)
   await page.getByRole('button', { name: '列出更早的工单' }).click()
-  await expect.poll(() => choice().options.length).toBe(TOP_ROWS + 5)
+  await expect.poll(() => choice().options.length).toBe(TOP_ROWS + 6)
   expect(choice().selectedOptions[0]!.text).toBe('WO-1 · 支架 · 1.冲压')
 })

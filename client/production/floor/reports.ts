@@ -60,10 +60,13 @@ export async function vReport(filledIn?: number) {
       ([key, { order, op }]) =>
         [key, `${order.no} · ${order.prod} · ${op.seq}.${op.name}${op.isDone ? '（已完成）' : ''}`] as const,
     )
-  // Pieces of a finished operation have been reported and paid already.
-  const [first] = [...jobs].find(([, { op }]) => !op.isDone) ?? [...jobs][0] ?? []
+  // The only open operation is chosen already. Of several, the user says which.
+  const [only, another] = [...jobs].filter(([, { op }]) => !op.isDone)
   const other = form({
-    job: field.select('工序', choices, first ? { value: first, none: false } : { none: '暂无工序' }),
+    job: field.select('工序', choices, {
+      value: another ? undefined : only?.[0],
+      none: () => (jobs.size ? '请选择' : '暂无工序'),
+    }),
     remark: field.text('备注', { hint: worded('备注（选填，如换卷/调色）'), max: 200 }),
   })
   const chosen = () => ({ job: jobs.get(other.draft.job ?? ''), remark: other.draft.remark })

@@ -22,7 +22,7 @@ import { toast } from '../../kit/toast'
 import { hint, pair, stack } from '../pieces'
 import { noteCard, orderCard, paymentCard, prepaymentCard, receiptCard } from './cards'
 import { orderForm } from './new-order'
-import { hubHead, hubLock, three } from './pieces'
+import { hubHead, hubLock, three, warehouseNote } from './pieces'
 import { prepaymentForm } from './prepayments'
 import { hub, PREPAYMENTS, showHub, type Tab, TABS } from './records'
 
@@ -39,7 +39,7 @@ export async function vPurchase(tab?: Tab) {
   draw(first)
 }
 
-const loadHub = (tab: Tab) => together(apiGet('/pur/hub'), loadTab(tab))
+const loadHub = (tab: Tab) => together(apiGet('/pur/hub'), loadTab(tab), apiGet('/pur/receipt/accepted'))
 
 async function open(tab: Tab) {
   if (tab === '供应商对账') return show('vSupAccount')
@@ -49,7 +49,7 @@ async function open(tab: Tab) {
   return draw(reply.data)
 }
 
-function draw([totals, { list, more }]: readonly [HubTotals, Cards]): void {
+function draw([totals, { list, more }, accepted]: Loaded): void {
   const counts: Partial<Record<Tab, number>> = { 入库单: totals.notes, 预付款: totals.prepayments }
   const labels = TABS.map((tab) => [tab, counts[tab] ? `${tab} ${counts[tab]}` : tab] as const)
   c(
@@ -64,12 +64,15 @@ function draw([totals, { list, more }]: readonly [HubTotals, Cards]): void {
       },
       figures(totals),
       transitPanel(totals.transit),
+      warehouseNote(accepted),
       html`<div class="pur-tabs">${tabs(labels, hub.tab, open)}</div>`,
       list(),
       reaches.get(hub.tab)!.more('查看更早的记录', more),
     ),
   )
 }
+
+type Loaded = readonly [HubTotals, Cards, accepted: Record<string, number>]
 
 interface Cards {
   list(): View

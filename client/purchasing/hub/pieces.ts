@@ -1,5 +1,6 @@
 /** What the hub's screens and sheets share. */
 import { html, nothing } from 'lit-html'
+import { sum, yuan } from '../../../api/money'
 import { SIGNERS } from '../../../api/purchasing/hub/choices'
 import type { Receipt } from '../../../api/purchasing/hub/records'
 import { actions, button } from '../../kit/buttons'
@@ -7,7 +8,7 @@ import { sheet } from '../../kit/dialogs'
 import type { Fields } from '../../kit/fieldset'
 import { field, type Form } from '../../kit/form'
 import { pictureUrl } from '../../kit/links'
-import type { View } from '../../kit/page'
+import { note, type View } from '../../kit/page'
 import { photoRow, previewImg } from '../../kit/pictures'
 import { toast } from '../../kit/toast'
 import { backTo } from '../../shell/routing'
@@ -18,6 +19,16 @@ export const hubHead = () => ({ back: backTo('返回费控中心', 'vCost'), tit
 export function hubLock() {
   const head = { ...hubHead(), sub: '采购单 · 验收单 · 付款单' }
   lockPanel(head, '付款数据仅管理层可见', '采购金额与付款记录属于敏感数据。')
+}
+
+/** Where the other purchases are paid, for who looks for them among the hub's. */
+export function warehouseNote(accepted: Record<string, number>) {
+  const worth = sum(Object.values(accepted))
+  return worth
+    ? note(
+        `仓储「采购订单」另有已验收 ${yuan(worth)}，不在本页付款：由财务新建会计凭证（借：应付账款，贷：银行存款）`,
+      )
+    : nothing
 }
 
 /** One of the hub's forms. Opening another replaces it. `buttons` stand after "取消". */
@@ -32,8 +43,8 @@ export function formSheet(title: string, body: () => View, buttons: () => View) 
 export const sideBySide = (fields: View) => html`<div class="pur-side">${fields}</div>`
 export const block = (...parts: View[]) => html`<div class="pur-block">${parts}</div>`
 
-export function evidence(label: string, note?: string) {
-  return field.photos(label, { required: true, max: 3, camera: true, note })
+export function evidence(label: string, told?: string) {
+  return field.photos(label, { required: true, max: 3, camera: true, note: told })
 }
 
 export const serialField = () =>

@@ -19,7 +19,7 @@ import { ready } from '../../shell/ready'
 import { apiGet } from '../../shell/rest'
 import { c, show } from '../../shell/routing'
 import { barred } from '../pieces'
-import { hubLock } from './pieces'
+import { hubLock, warehouseNote } from './pieces'
 import { hub, showHub } from './records'
 import { toldInIndustryWords } from '../../shell/mirrors'
 
@@ -28,7 +28,8 @@ const NAMELESS = '未指定供应商'
 export async function vSupAccount() {
   if (!may('prices')) return hubLock()
   hub.tab = '供应商对账'
-  const accounts = toldInIndustryWords((await ready([], apiGet('/pur/accounts')))[0])
+  const [told, accepted] = await ready([], apiGet('/pur/accounts'), apiGet('/pur/receipt/accepted'))
+  const accounts = toldInIndustryWords(told)
   const total = (figure: Exclude<keyof Account, 'supId' | 'sup'>) =>
     sum(accounts, (account) => account[figure])
   const net = sum([total('payable'), -total('preBal')])
@@ -58,6 +59,7 @@ export async function vSupAccount() {
           ['净应付', [toned(yuan(net), net > 0 ? 'red' : 'green'), '（应付−预付余额）']],
         ),
       ),
+      warehouseNote(accepted),
       card(
         '按供应商明细',
         rows(accounts, (account) => accountRow(account, names.get(account)!), '暂无供应商往来'),

@@ -15,7 +15,9 @@ import { categoryName } from '../stock/records'
 import { WEIGHTS } from '../../production/goods'
 import { MATERIALS } from './records'
 
-const UNITS = '卷 版 桶 袋 扎 张 个 公斤 吨 米 根 件 套 箱 盒 瓶 把 块 片 台 份 升 平方米 立方米'.split(' ')
+const UNITS = '卷 版 桶 袋 扎 令 张 本 个 公斤 吨 米 根 件 套 箱 盒 瓶 把 块 片 台 份 升 平方米 立方米'.split(
+  ' ',
+)
 
 export async function vMatNew() {
   state.v = 'mat'

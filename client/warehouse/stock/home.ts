@@ -73,11 +73,10 @@ export async function vWms() {
           tile('🔁', '出入库管理', 'vWInOut', `${fmt(today.total)} 笔记录`),
           tile('🏢', '多仓库管理', 'vWarehouses', `${WAREHOUSES.length} 个仓库`),
           tile('📋', '原料档案', 'vMaterials', `${fmt(materials)} 种物料`),
-          ...(may('prices')
-            ? [
-                tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`),
-                tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`),
-              ]
+          ...(may('prices') ? [tile('🏭', '供应商档案', 'vVendors', `${vendors} 家`)] : []),
+          // Who may not see prices still takes the goods in there.
+          ...(may('prices') || may('wms.edit')
+            ? [tile('📑', '采购订单', 'vPurchases', `${fmt(purchases)} 单`)]
             : []),
           tile(smart('⚖️'), '采购比价', 'vRfqHome', `本机 ${QUOTE_REQUESTS.length} 单询价`),
           tile('🚚', '物流管理', 'vLogiHome', `${fmt(shipments)} 单发货`),

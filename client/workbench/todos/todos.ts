@@ -15,7 +15,7 @@ import { bringIntoSight } from '../../shell/in-sight'
 import { may } from '../../shell/may'
 import { inIndustryWords, toldInIndustryWords } from '../../shell/mirrors'
 import { apiGet, settled } from '../../shell/rest'
-import { doNav, leaving, nav, show } from '../../shell/routing'
+import { doNav, leaving, show } from '../../shell/routing'
 import { state } from '../../shell/state'
 import { followWindows } from '../../shell/storage/lists'
 import { onlyHere } from '../../shell/storage/only-here'
@@ -192,12 +192,12 @@ const KINDS: { [Type in keyof TodoItems]: Kind<TodoItems[Type]> } = {
   },
   camera: {
     colour: 'red',
-    open: (item) => bringIntoSight(nav('parkcam'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vParkCam', 'alm'), item?.name ?? ''),
     text: ({ name }) => [name],
   },
   alarm: {
     colour: 'red',
-    open: (item) => bringIntoSight(show('vParkFire'), item?.name ?? ''),
+    open: (item) => bringIntoSight(show('vParkFire', 'alm'), item?.name ?? ''),
     text: ({ name }) => [name],
   },
   rectify: {

@@ -6,6 +6,7 @@ import { cellsOf } from '../../../api/csv'
 import { type OpeningsApi, OpeningText } from '../../../api/finance/ledger/openings'
 import { SUBJECTS, subjectNamed } from '../../../api/finance/ledger/subjects'
 import { sum, toCents, toYuan, yuan } from '../../../api/money'
+import { accountedNumber } from '../../../api/numbers'
 import { thisMonth } from '../../../api/times'
 import { type Endpoints, refuse } from '../../base/endpoints'
 import type { InCompany } from '../../base/lists'
@@ -79,12 +80,6 @@ export async function openingsOf({ sql, session }: InCompany) {
   }
 }
 
-/** An amount in the accounting format of a spreadsheet, which writes "¥ 1,200.00", and "-" for nothing. */
-function accounted(text: string) {
-  const plain = text.replace(/[¥￥\s]/g, '')
-  return /^[-–—]$/.test(plain) ? 0 : figureOf(plain)
-}
-
 /** Each line holds code, name, debit and credit. Lines of one subject add up; headings and totals are passed over. */
 function readOpenings(text: string) {
   const found = new Map<string, Opening>()
@@ -92,14 +87,17 @@ function readOpenings(text: string) {
   for (const line of text.split(/\r\n?|\n/).filter((each) => each.trim())) {
     const [typed = '', name = '', debitText = '', creditText = '', ...rest] = cellsOf(line)
     if (/^(科目|合计|总计)/.test(typed || name)) continue
-    const [debit, credit] = [accounted(debitText), accounted(creditText)]
+    const debit = figureOf(accountedNumber(debitText))
+    const credit = figureOf(accountedNumber(creditText))
     // Under the standard for small enterprises, 4001 is 生产成本. A longer code is only a part of another line.
     const code = (/^\d{4}$/.test(typed) && subjectNamed(name)?.code) || typed
     // Further cells mean that commas have cut an amount to pieces, or that the columns are others.
     const fault = rest.length
       ? '列数不对：应为代码、名称、借方、贷方，金额里的逗号请去掉'
       : !SUBJECTS.has(code)
-        ? '没有这个科目代码'
+        ? SUBJECTS.has(typed.slice(0, 4))
+          ? `明细科目不录，只录上级科目 ${typed.slice(0, 4)}`
+          : '没有这个科目代码'
         : Number.isNaN(debit + credit) && `金额「${Number.isNaN(debit) ? debitText : creditText}」不是数字`
     if (fault) {
       missed.push(`${`${typed} ${name}`.trim().slice(0, 60)}（${fault}）`)

@@ -16,6 +16,8 @@ import { EDIT, READ } from './requests'
 import { postVoucher } from './vouchers'
 
 const MATERIAL = '1403'
+/** Goods stand there from before the books began. What leaves the stock is taken from it first, until all is under one. */
+const GOODS = '1405'
 
 /** Who bears the movements that the stock has noted. */
 const BEARERS = {
@@ -45,12 +47,18 @@ export const stockValue: Endpoints<StockValueApi> = {
         return { code, debit: 0 - sum(own, ({ amount }) => toCents(amount)) }
       })
       const summary = `${thisMonth()} 库存成本调整`
-      const material = { code: MATERIAL, [gap > 0 ? 'debit' : 'credit']: toCents(Math.abs(gap)) }
+      const goods = (await balancesOf(change, thisMonth())).get(GOODS)!.end
+      const less = Math.min(Math.max(goods, 0), Math.max(-toCents(gap), 0))
+      const material = toCents(gap) + less
+      const stock = [
+        ...(less ? [{ code: GOODS, credit: less }] : []),
+        ...(material ? [{ code: MATERIAL, [material > 0 ? 'debit' : 'credit']: Math.abs(material) }] : []),
+      ]
       const { vno } = await postVoucher(change, {
         source: 'sale_cost',
         key: KEY + newId(),
         summary,
-        lines: [...lines, material],
+        lines: [...lines, ...stock],
       })
       await forgetUnbooked(change)
       await audit(change, '库存成本调整', `${vno} ${gap.toFixed(2)} 元`)
@@ -60,7 +68,8 @@ export const stockValue: Endpoints<StockValueApi> = {
 }
 
 export async function stockGap(reading: InCompany, balances?: Map<string, Balance>): Promise<StockGap> {
-  const booked = (balances ?? (await balancesOf(reading, thisMonth()))).get(MATERIAL)!.end
+  const now = balances ?? (await balancesOf(reading, thisMonth()))
+  const booked = now.get(MATERIAL)!.end + now.get(GOODS)!.end
   const worth = await stockCents(reading)
   const noted = await unbookedSince(reading, await openedIn(reading))
   const byHand = await bookedByHand(reading, noted.map(({ month }) => month).toSorted()[0])
@@ -87,10 +96,10 @@ export async function stockGap(reading: InCompany, balances?: Map<string, Balanc
 async function bookedByHand({ sql, session: { company } }: InCompany, since = '9') {
   const rows = await sql<{ code: string; cents: number }>`
     select code, sum(credit - debit) as cents from fin_lines
-    where company = ${company} and period >= ${since} and code <> ${MATERIAL} and voucher in (
+    where company = ${company} and period >= ${since} and code not in (${MATERIAL}, ${GOODS}) and voucher in (
       select voucher from fin_lines join fin_vouchers
         on fin_vouchers.company = fin_lines.company and fin_vouchers.id = fin_lines.voucher
-      where fin_lines.company = ${company} and fin_lines.period >= ${since} and code = ${MATERIAL} and source = 'manual' and fin_vouchers.id > (
+      where fin_lines.company = ${company} and fin_lines.period >= ${since} and code in (${MATERIAL}, ${GOODS}) and source = 'manual' and fin_vouchers.id > (
         select coalesce(max(id), 0) from fin_vouchers
         where company = ${company} and source_key >= ${KEY} and source_key < ${'stock value!'}))
     group by code`

@@ -3,15 +3,19 @@
  * reckoned whenever it is read.
  */
 import { stateOf } from '../../../api/approval/documents/record'
-import { FIGURE_KEYS, type Reckoned, type Typed } from '../../../api/hr/pay-rules'
+import { FIGURE_KEYS, type Reckoned, taxable, type Typed } from '../../../api/hr/pay-rules'
 import type { Payslip } from '../../../api/hr/payroll'
 import { type InCompany, list } from '../../base/lists'
+import type { Upgrade } from '../../base/upgrades'
 
 export const payslipsTables = [
   `create table payslips (
     company bigint not null, month text not null, emp text not null, st text not null, data text not null,
     primary key (company, month, emp));
   create index payslips_by_person on payslips (company, emp, month)`,
+  // The year's tax goes by the sums of what was paid.
+  `alter table payslips add column taxable double precision not null default 0;
+  alter table payslips add column tax double precision not null default 0`,
 ]
 
 export const CALCULATIONS = list('salaryCalcs', {
@@ -36,6 +40,7 @@ type OpenSlip = Omit<FixedSlip, keyof Reckoned | 'pieces'>
 export type KeptSlip = FixedSlip | OpenSlip
 
 export const isOpen = ({ st }: Pick<Payslip, 'st'>) => st === '待发放'
+const isPaid = (slip: KeptSlip): slip is FixedSlip => !isOpen(slip)
 
 /** Answers a function that tells a slip with fixed figures from one that is reckoned. */
 export async function fixedSlips(reading: InCompany) {
@@ -71,9 +76,26 @@ export async function slipsForPieces({ sql, session }: InCompany, from: string) 
 
 /** Stores a slip with the figures that it has, or without any. */
 export async function keepSlip({ sql, session }: InCompany, slip: KeptSlip) {
-  await sql`insert into payslips (company, month, emp, st, data)
-    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${JSON.stringify(slip)})
-    on conflict (company, month, emp) do update set st = excluded.st, data = excluded.data`
+  const paid = isPaid(slip) ? { taxable: taxable(slip), tax: slip.tax } : { taxable: 0, tax: 0 }
+  await sql`insert into payslips (company, month, emp, st, taxable, tax, data)
+    values (${session.company}, ${slip.month}, ${slip.no}, ${slip.st}, ${paid.taxable}, ${paid.tax},
+      ${JSON.stringify(slip)})
+    on conflict (company, month, emp) do update set st = excluded.st, taxable = excluded.taxable, tax = excluded.tax,
+      data = excluded.data`
+}
+
+/** What each employee was paid from a month on and before another, and in which months, by their numbers. */
+export async function paidBetween({ sql, session }: InCompany, from: string, before: string) {
+  const rows = await sql<{ no: string; months: string; taxable: number; tax: number }>`
+    select emp as no, string_agg(month, ' ' order by month) as months, sum(taxable) as taxable, sum(tax) as tax
+    from payslips where company = ${session.company} and month >= ${from} and month < ${before} and st <> '待发放'
+    group by emp`
+  return new Map(rows.map((row) => [row.no, row]))
+}
+
+/** Paid slips once had no sums beside them. */
+export const sumPaid: Upgrade = async (change) => {
+  for (const slip of await keptSlips(change, { from: '' })) if (isPaid(slip)) await keepSlip(change, slip)
 }
 
 /** Lets a slip be reckoned again, with these typed figures. */

@@ -264,7 +264,8 @@ test('only what was approved is paid, and nobody but the owner touches their own
     '重新提交核算',
   )
   await raise(boss, 'E002', 0, 50_000)
-  expect(await boss.must('POST /hr/pay/pay', own)).toEqual({ count: 1 })
+  const both = await Promise.all([1, 2].map(() => boss.call('POST /hr/pay/pay', own)))
+  expect(both.filter(({ ok }) => ok)).toMatchObject([{ data: { count: 1 } }])
   expect((await raise(boss, 'E002', 1)).msg).toContain('请先撤回')
   const accrued = async () => (await boss.must(`GET /fin/voucher/list?period=${month}`)).list[0]!.items
   expect(await accrued()).toMatchObject([{ subject_code: '5101', debit: 10_220 }, { subject_code: '2211' }])

@@ -9,6 +9,8 @@ import type { InCompany } from '../../base/lists'
 import { workerId } from '../../production/floor/steps'
 import { monthWages } from '../../production/structure/process-logs'
 
+export { isPieceWorkPaid } from '../../production/structure/process-logs'
+
 /**
  * Answers a function that tells how many pieces an employee reported in the month, or in another one since `from`, and
  * what they earn with them.

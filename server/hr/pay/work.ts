@@ -9,8 +9,8 @@ import { monthBefore, timeText } from '../../../api/times'
 import type { InCompany } from '../../base/lists'
 import { hoursToPay } from '../overtime'
 import { talliesOf } from '../tallies'
-import { type FixedSlip, fixedSlips, isOpen, keptSlips, slipsForPieces } from './kept'
-import { pieceWork } from './pieces'
+import { fixedSlips, paidBetween, slipsForPieces } from './kept'
+import { isPieceWorkPaid, pieceWork } from './pieces'
 
 export interface Facts extends Work {
   tally: Tally
@@ -84,14 +84,14 @@ export async function firstMonthHere({ sql, session }: InCompany) {
 export async function yearsBefore(reading: InCompany, month: string) {
   const stayOf = await knownStays(reading)
   const months = Array.from({ length: Number(month.slice(5)) - 1 }, (_, back) => monthBefore(month, back + 1))
-  const slips = months.length ? await keptSlips(reading, { from: months.at(-1)!, before: month }) : []
-  const paid = new Map<string, FixedSlip[]>()
-  for (const slip of slips)
-    if (!isOpen(slip)) paid.set(slip.no, [...(paid.get(slip.no) ?? []), slip as FixedSlip])
+  const paid = months.length ? await paidBetween(reading, months.at(-1)!, month) : undefined
   return (employee: Employee): YearSoFar => {
-    const own = paid.get(employee.no) ?? []
-    const worked = months.filter((each) => workedIn(stayOf(employee), each))
-    return { paid: own, others: worked.filter((each) => own.every((slip) => slip.month !== each)).length }
+    const own = paid?.get(employee.no) ?? { months: '', taxable: 0, tax: 0 }
+    const stay = stayOf(employee)
+    return {
+      paid: own,
+      others: months.filter((each) => !own.months.includes(each) && workedIn(stay, each)).length,
+    }
   }
 }
 
@@ -101,6 +101,8 @@ const LATE_MONTHS = 12
 /** Answers a function that tells what an employee's pieces bring: the month's, and what earlier ones earned since their pay. */
 export async function piecesToPay(reading: InCompany, month: string, employees: Employee[]) {
   const since = monthBefore(month, LATE_MONTHS)
+  if (!(await isPieceWorkPaid(reading, since, month)))
+    return () => ({ qty: 0, reported: 0, due: 0, late: {} as Record<string, number> })
   const workOf = await pieceWork(reading, month, employees, since)
   const isFixed = await fixedSlips(reading)
   const fixed = (await slipsForPieces(reading, since)).filter(isFixed)

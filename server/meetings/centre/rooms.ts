@@ -1,5 +1,6 @@
 /** Meeting rooms, and the files of the meeting centre. */
 import { isEdit } from '../../../api/edits'
+import { groupBy } from '../../../api/groups'
 import { type Room, RoomFields, RoomRemoval, type RoomsApi, Upload } from '../../../api/meetings/rooms'
 import { BOOKING, gridOfSeats, minuteText, MOST_FILE_BYTES, seatLabel } from '../../../api/meetings/rules'
 import { type ById, type Editing, Id, Saving } from '../../../api/schemas'
@@ -64,14 +65,11 @@ export const rooms: Endpoints<RoomsApi> = {
       if (coming.length && !body.confirmed) return { question: askAbout(name, coming) }
       await sql`delete from meet_rooms where company = ${session.company} and id = ${id}`
       await sql`delete from meet_room_admins where company = ${session.company} and room = ${id}`
-      for (const { user_id, title, time } of coming.filter(({ user_id }) => user_id !== session.user))
-        await notify(
-          change,
-          user_id,
-          '🏛 你预约的会议室已停用',
-          `${title} · ${name} · ${time}，请另订会议室并取消原预约`,
-          '会议室',
-        )
+      for (const [user, own] of groupBy(coming, ({ user_id }) => user_id)) {
+        const lines = own.map(({ time, title }) => `${time} ${title}`)
+        const text = `${name}：${lines.join('；')}\n请另订会议室，并取消原预约`
+        if (user !== session.user) await notify(change, user, '🏛 你预约的会议室已停用', text, '会议室')
+      }
       return null
     },
   },

@@ -44,7 +44,8 @@ export const reportTables = [
   `alter table prod_reports add column newest bigint not null default 9007199254740991`,
 ]
 
-export type ReportColumns = Omit<Report, 'demo'> & { user_id: number; op_id: number; demo: number }
+export type ReportColumns = Omit<Report, 'demo'> &
+  Record<'company' | 'user_id' | 'op_id' | 'finished' | 'demo', number>
 
 export const reports: Endpoints<ReportsApi> = {
   'POST /prodreport/save': {
@@ -205,39 +206,16 @@ function operationOf(
   return named.find(isNumbered) ?? own ?? ops.find(isNumbered) ?? refuse('工序不存在')
 }
 
-export function reportOf(row: ReportColumns): Report {
-  const {
-    id,
-    user_name,
-    wo_no,
-    op_seq,
-    op_name,
-    machine,
-    good_qty,
-    bad_qty,
-    remark,
-    wd,
-    hm,
-    status,
-    newest,
-  } = row
-  const demo = row.demo ? ['op_name', 'machine'] : undefined
-  return {
-    id,
-    user_name,
-    wo_no,
-    op_seq,
-    op_name,
-    machine,
-    good_qty,
-    bad_qty,
-    remark,
-    wd,
-    hm,
-    status,
-    newest,
-    demo,
-  }
+/** What users read of a report. */
+export function reportOf({
+  company: _company,
+  user_id: _user,
+  op_id: _op,
+  finished: _finished,
+  demo,
+  ...report
+}: ReportColumns): Report {
+  return { ...report, demo: demo ? ['op_name', 'machine'] : undefined }
 }
 
 export const waitingReports: Waiting<'report'> = {

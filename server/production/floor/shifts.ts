@@ -74,6 +74,18 @@ export async function openShifts({ sql, session }: InCompany, code = '') {
   return rows.map(shiftOf).sort((a, b) => a.id - b.id)
 }
 
+/** When a worker's last shift began, where it began yesterday and has ended today. */
+export async function nightShiftOf({ sql, session }: InCompany, worker: string) {
+  const rows = await sql<{ data: string }>`
+    select data from shifts where company = ${session.company} and day >= ${dayText(-1)} and worker = ${worker}
+    order by id desc limit 1`
+  const isNight = ({ in: begun, out = '' }: Shift) => begun < dayText() && out >= dayText()
+  return rows
+    .map(shiftOf)
+    .filter(isNight)
+    .map(({ in: begun }) => instantOf(begun))
+}
+
 /** When a step ran whose energy was reported, as far as that can overlap with a shift that began `since`. */
 export async function energyReported({ sql, session }: InCompany, code: string, since: string) {
   const rows = await sql<{ data: string }>`

@@ -55,10 +55,11 @@ export const costs: Endpoints<CostsApi> = {
   'GET /prod/wo/cost': {
     right: priced,
     async run(reading) {
-      const { no, demo } = await workOrderOf(reading, reading.query.no)
+      const workOrder = await workOrderOf(reading, reading.query.no)
+      const { no, demo } = workOrder
       const picks = await PICKS.all(reading, { of: no })
       const { cost, detail } = materialCost(picks.toReversed(), await materialPrices(reading))
-      const full = await fullCostOf(reading, no)
+      const full = await fullCostOf(reading, workOrder, cost)
       return { cost, detail: detail.map((item) => ({ ...item, demo: demo && ['name'] })), full }
     },
   },
@@ -96,12 +97,21 @@ export const costs: Endpoints<CostsApi> = {
   },
 }
 
-async function fullCostOf(reading: InCompany, no: string): Promise<FullCost | undefined> {
-  const costed = await WORK_COSTS.get(reading, no)
-  if (!costed) return undefined
+async function fullCostOf(
+  reading: InCompany,
+  workOrder: WorkOrder,
+  material: number,
+): Promise<FullCost | undefined> {
+  const costed = await WORK_COSTS.get(reading, workOrder.no)
+  const operations = operationsCost(workOrder)
+  if (!costed || isOutdated(costed.total_cost, { material, operations })) return undefined
   const { mat_cost, labor_cost, energy_cost, oh_cost, total_cost } = costed
   return { mat_cost, labor_cost, energy_cost, oh_cost, total_cost }
 }
+
+/** Whether costing was last run before anybody worked on the work order, or before all of its material was picked. */
+const isOutdated = (total: number, { material, operations }: Pick<Margin, 'material' | 'operations'>) =>
+  total < Math.floor(material) || (!total && operations > 0)
 
 /** All margins, newest first, and those that are low. */
 const margins = reckonedFrom(
@@ -115,14 +125,15 @@ const margins = reckonedFrom(
     const rows = all.toReversed().map((workOrder): Margin => {
       const { no, prod, order, operations, demo } = workOrder
       const paid = orders.get(order)
+      const [material, total] = [costs.get(no) ?? 0, full.get(no)]
       return {
         no,
         prod,
         order: paid ? order : '',
         revenue: paid ? shareOf(workOrder, sharing.get(order)!, paid) : 0,
-        material: costs.get(no) ?? 0,
+        material,
         operations,
-        full: full.get(no),
+        full: total === undefined || isOutdated(total, { material, operations }) ? undefined : total,
         demo: demo && ['prod'],
       }
     })

@@ -78,6 +78,13 @@ export const monthWages = ({ sql, session }: InCompany, from: string, to: string
     select month, worker, pieces, cents, unpriced from month_wages
     where company = ${session.company} and month >= ${from} and month <= ${to}`
 
+/** Whether anybody has earned anything by the piece in these months. */
+export async function isPieceWorkPaid({ sql, session }: InCompany, from: string, to: string) {
+  const [some] = await sql`select month from month_wages
+    where company = ${session.company} and month >= ${from} and month <= ${to} limit 1`
+  return some !== undefined
+}
+
 /** Sums up the months that were logged before their sums were kept. */
 export const sumMonths: Upgrade = async (change) => {
   await change.sql`delete from month_wages where company = ${change.session.company}`

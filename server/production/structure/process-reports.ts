@@ -14,6 +14,7 @@ import { type Endpoints, refuse } from '../../base/endpoints'
 import type { Acting } from '../../base/lists'
 import { audit } from '../../base/audit'
 import { workerMeant } from '../floor/steps'
+import { NOBODY } from '../orders/at-step'
 import { WORKORDERS } from '../orders/records'
 import { bookWork, reportedSince } from '../work'
 import { PROCESS_LOGS, seesWagesOf } from './process-logs'
@@ -103,8 +104,9 @@ async function summary(reading: Acting): Promise<ProcessSummary> {
       const demo = rows.every((row) => row.demo) || undefined
       return { seq, step, unit, demo, qty: sum(rows, ({ qty }) => qty), wage: reported(rows).wage }
     }),
-    people: [...groupBy(totals, ({ person }) => person).values()].map((rows) => {
-      return { by: rows[0]!.name, ...reported(rows) }
-    }),
+    // Whoever reports a whole work order doesn't say who made it.
+    people: [...groupBy(totals, ({ person }) => person).values()]
+      .map((rows) => ({ by: rows[0]!.name, ...reported(rows) }))
+      .filter(({ by, wage }) => by !== NOBODY || wage),
   }
 }

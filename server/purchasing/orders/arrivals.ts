@@ -40,11 +40,10 @@ export const sentBackGoods = RETURNS.telling(({ sku, qty, unit, st }) =>
   RETURN_STATES[st].open ? { sku, qty, unit } : undefined,
 )
 
-/** They hold no prices, and production traces its materials by them. */
 export const ARRIVAL_INSPECTIONS = list('arrivalInspections', {
   key: 'no',
   of: ({ sku, mat }) => sku || mat,
-  read: 'member',
+  read: { module: 'wms' },
   demo: demoInspections,
 })
 
@@ -71,7 +70,7 @@ export const arrivals: Endpoints<ArrivalsApi> = {
   },
 
   'GET /pur/receipt/accepted': {
-    right: { module: 'wms', prices: true },
+    right: 'prices',
     async run(reading) {
       const key = ({ po, sku }: { po: string; sku: string }) => `${po} ${sku}`
       const lines = new Map((await purchased(reading)).map((line) => [key({ ...line, po: line.no }), line]))

@@ -27,7 +27,7 @@ import { monthly } from '../../base/numbers'
 import { audit } from '../../base/audit'
 import { WORKORDERS } from '../../production/orders/records'
 import { stopWorkFor } from '../../production/orders/team'
-import { freeRowsOf, inStockUnit, stockRowOf } from '../../warehouse/stock'
+import { codesNamed, freeRowsOf, inStockUnit, stockRowOf } from '../../warehouse/stock'
 import { warehouseOf } from '../../warehouse/warehouses'
 import { customerNamed, CUSTOMERS, namesOfCustomers } from '../customers/parties'
 import { PRODUCTS } from '../customers/records'
@@ -100,8 +100,9 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
         const stocked = await stockRowOf(change, product_code)
         const named = line.product_name.trim() || stocked?.name || bills.get(product_code)?.[0]?.product_name
         const product_name = named ?? ''
-        const known = stocked?.unit || agreed.find(({ name }) => name.trim() === product_name)?.unit
-        const unit = line.unit.trim() || known || refuse('请填写单位（如 本、张、盒）')
+        const agreedUnit = agreed.find(({ name }) => name.trim() === product_name)?.unit
+        const known = stocked?.unit || agreedUnit || (await unitNamed(change, product_name))
+        const unit = line.unit.trim() || known || refuse('请填写单位（如 件、张、箱）')
         const made = { produced_qty: 0, delivered_qty: 0 }
         items.push({ product_code, product_name, unit, qty, price, amount, ...made })
       }
@@ -192,6 +193,12 @@ export const chainOrders: Endpoints<ChainOrdersApi> = {
       return { amount, again: close ? undefined : again }
     },
   },
+}
+
+/** The unit in which the stock keeps whatever is called so; nothing where several of that name differ. */
+async function unitNamed(reading: InCompany, name: string) {
+  const [unit, ...others] = new Set((await codesNamed(reading, name)).map((row) => row.unit))
+  return others.length ? undefined : unit
 }
 
 /** The order with what the stock still holds for it. Goods that have left for another order are to be made again. */

@@ -58,7 +58,8 @@ export const chainWork: Endpoints<ChainWorkApi> = {
       const work = await workOf(change, change.body.wo_id)
       if (work.issued) refuse('该工单已领过料')
       refuseUnlessOpen(work, '不可领料')
-      if (!work.mats.length) refuse('该产品没有 BOM，无料可领')
+      if (!work.mats.length)
+        refuse('该产品没有 BOM，无料可领。用料由仓库开「出库单」；BOM 可在「成本核算」中录入')
       const stock = await stockByCode(change)
       const wanted = work.mats.map(({ sku, mat_name, need_qty }) => ({
         sku,

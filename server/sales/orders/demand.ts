@@ -10,7 +10,7 @@ import type { InCompany } from '../../base/lists'
 import { PICKS, WORKORDERS } from '../../production/orders/records'
 import { stockRows, toldInStock } from '../../warehouse/stock'
 import { leftOf } from './chain-orders'
-import { before, filled } from './dispatch'
+import { beforeLast, filled } from './dispatch'
 import { billsOf } from './product-bills'
 import { CHAIN_ORDERS, CHAIN_WORK } from './records'
 
@@ -110,7 +110,7 @@ async function productionOf(reading: InCompany, orders: readonly ChainOrder[], b
     for (const item of own.flatMap(({ no }) => picks.get(no) ?? []).flatMap(({ items }) => items))
       add(atHand, item.sku, (await toldInStock(reading, item, stock.get(item.sku) ?? {})) ?? item.qty)
     // A part of what these have made may have been received. It has used up materials of these picks, like the rest.
-    const begun = before(
+    const begun = beforeLast(
       order,
       sum(own, ({ received }) => received),
     )

@@ -78,7 +78,7 @@ export function filled(order: ChainOrder, pieces: number) {
 }
 
 /** The order as it was before its last so many pieces came. */
-export function before(order: ChainOrder, pieces: number): ChainOrder {
+export function beforeLast(order: ChainOrder, pieces: number): ChainOrder {
   let left = pieces
   const items = order.items.toReversed().map((line) => {
     const factor = perPiece(order, line)

@@ -4,6 +4,7 @@ import type { Api, DataOf } from '../../../api/contract'
 import { dayText, thisMonth } from '../../../api/times'
 import { findCaller } from '../../base/caller'
 import { OTHER_COMPANY, shareTestApp } from '../../testing/app'
+import { stockShelf } from '../../testing/shelf'
 import { CUSTOMERS } from '../customers/parties'
 import { PAYMENTS } from './records'
 
@@ -143,5 +144,16 @@ test('an invoice is proposed for what is left of its order, and asks before it p
   const request = { party: customer.id, order: order_no, taxRate: 13, title: '' }
   expect(await send('POST /sales/invoice/save', { ...request, amt: 1130 })).toHaveProperty('question')
   expect(await send('POST /sales/invoice/save', { ...request, amt: 1000 })).toMatchObject({ total: 1130 })
+  expect(await left()).toBe(0)
+
+  // The stock knows in what the goods are counted. Of 0.57 yuan, half a fen can't be invoiced.
+  const fresh = { name: '垫片', unit: '盒', cat: '成品' }
+  await app.database.change(({ sql }) =>
+    stockShelf({ sql, session }, [{ sku: 'F', wh: 'WH-02', qty: 1, fresh }]),
+  )
+  const washers = { ...line, product_name: '垫片', unit: '', qty: 57, price: 0.01 }
+  const { id, order_no: small } = await send('POST /so/save', { ...order, items: [washers] })
+  expect((await send('GET /so/detail', undefined, `?id=${id}`)).items).toMatchObject([{ unit: '盒' }])
+  await send('POST /sales/invoice/save', { ...request, order: small, amt: 0.5 })
   expect(await left()).toBe(0)
 })

@@ -87,7 +87,8 @@ function report({ more, unpriced, ...margins }: Margins) {
     ),
     margins.warned.length ? card('低毛利预警', rows(margins.warned.map(earned), lowMargin)) : nothing,
     notes(
-      '收入按工单关联订单金额分摊；成本 = 材料成本 + 工序工时成本',
+      '收入按工单关联订单金额分摊（含税）；成本 = 材料成本 + 工序工时成本',
+      '只含派工的生产工单；「业务全链路」里完工的订单，成本见财务「工单成本」',
       '料+工+费 = 材料 + 人工 + 能耗 + 制造费用，取自财务「工单成本」的上次重算',
       '毛利率 <15% 低 / 15%-30% 中 / >30% 良好',
     ),
@@ -96,7 +97,7 @@ function report({ more, unpriced, ...margins }: Margins) {
 
 /** With the margin that it leaves. */
 function fullCost({ full, revenue }: Earned) {
-  if (full === undefined) return '未核算'
+  if (full === undefined) return '待重算'
   const { rate } = marginOf({ revenue, material: full, operations: 0 })
   return revenue ? `${wholeYuan(full)}（毛利率 ${rate}%）` : wholeYuan(full)
 }

@@ -76,7 +76,7 @@ export async function vWoCost(woNo: string) {
               ? ''
               : toned(`${wholeYuan(profit)}（${share}%）`, profit >= 0 ? 'green' : 'red'),
           ],
-          [FULL_COST, material.full ? yuan(material.full.total_cost) : '未核算'],
+          [FULL_COST, material.full ? yuan(material.full.total_cost) : '待重算'],
         ),
         material.full ? note(madeUpOf(material.full)) : nothing,
       ]),

@@ -11,7 +11,7 @@ import { seenOf } from '../../../kit/edits'
 import { field, form } from '../../../kit/form'
 import { card } from '../../../kit/page'
 import { row, rows } from '../../../kit/rows'
-import { reword } from '../../../shell/industry-words'
+import { inTrade, reword } from '../../../shell/industry-words'
 import { ifMay } from '../../../shell/may'
 import { newestIn } from '../../../shell/mirrors'
 import { apiGet, apiPost, settled } from '../../../shell/rest'
@@ -76,7 +76,11 @@ async function newOrder(reload: Reload) {
     deliver_date: field.date('交货日'),
     product_name: field.text('产品名称', { max: 100 }),
     qty: field.number('数量', { required: INCOMPLETE, above: 0 }),
-    unit: field.text('单位', { hint: '如 本、张、盒', note: '产品有库存或客户约定时可不填', max: 20 }),
+    unit: field.text('单位', {
+      hint: inTrade('如 本、张、盒', '如 件、套、箱'),
+      note: '产品有库存或客户约定时可不填',
+      max: 20,
+    }),
     price: field.number('单价', { required: INCOMPLETE, above: 0 }),
     product_code: field.text('产品编码（可选）', { note: '产品编码填 P001 可自动展开 BOM 用料', max: 40 }),
   })

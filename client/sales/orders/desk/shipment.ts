@@ -1,5 +1,6 @@
 /** A shipment out of a finished-goods warehouse. */
 import { nothing } from 'lit-html'
+import { groupBy } from '../../../../api/groups'
 import { round } from '../../../../api/money'
 import { SHIPMENT_STATES, type ShipmentState } from '../../../../api/sales/orders/states'
 import { seenOf } from '../../../kit/edits'
@@ -68,17 +69,10 @@ export async function vShipNew() {
       goodsStores().map(({ id, name }) => [id, name] as const),
       { value: chosen.whId, required: true },
     ),
-    loc: field.select(
-      '出库仓位',
-      () =>
-        heldIn(chosen.whId).map(
-          ({ loc, name, qty, unit }) => [loc, `${loc}（${name} ${qty} ${unit}）`] as const,
-        ),
-      {
-        value: heldIn(chosen.whId)[0]?.loc,
-        none: () => (heldIn(chosen.whId).length ? '请选择' : '该仓无库存'),
-      },
-    ),
+    loc: field.select('出库仓位', () => locationsOf(heldIn(chosen.whId), stockByKey(chosen.goods)?.sku), {
+      value: heldIn(chosen.whId)[0]?.loc,
+      none: () => (heldIn(chosen.whId).length ? '请选择' : '该仓无库存'),
+    }),
     qtyN: field.number('出库数量', { required: '请填写出库数量', above: 0 }),
     qty: field.text('发货数量（展示）', {
       hint: inTrade('如 8 万副', '如 800 件'),
@@ -143,6 +137,15 @@ export async function vShipNew() {
       ),
     ),
   )
+}
+
+/** Where the chosen goods lie; before any are chosen, each location once, as many goods may lie in one. */
+function locationsOf(held: ReturnType<typeof rowsIn>, sku?: string) {
+  const byPlace = groupBy(sku ? held.filter((row) => row.sku === sku) : held, ({ loc }) => loc)
+  return Array.from(byPlace, ([loc, [first, ...others]]) => {
+    const { name, qty, unit } = first!
+    return [loc, `${loc}（${others.length ? `${others.length + 1} 种` : `${name} ${qty} ${unit}`}）`] as const
+  })
 }
 
 /** The goods have left, and nobody has billed them yet. */

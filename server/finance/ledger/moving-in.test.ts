@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { thisMonth } from '../../../api/times'
+import { shareTestApp } from '../../testing/app'
+import { openCompany } from '../../testing/company'
+import { material } from '../../testing/materials'
+
+const app = await shareTestApp()
+
+const OPENINGS = `科目代码\t科目名称\t期初借方\t期初贷方
+1122\t应收账款\t ¥86,400.50 \t ¥-   
+1403\t原材料\t ¥500.00 \t ¥-   
+1405\t库存商品\t ¥480.00 \t ¥-   
+4001\t实收资本\t ¥-   \t ¥87,380.50 
+合计\t\t ¥87,380.50 \t ¥87,380.50 `
+
+test('debts, stock and books agree once the old lists are in, and goods from before are sold out of their account', async () => {
+  const { post, get } = await openCompany(app, 53)
+  const bill = { order_no: '', invoice_no: '', bill_date: '2026-10-12', due_date: '', received: 0 }
+  await post('/ar/save', { ...bill, customer: '恒达(集团) 工具', amount: 86_400.5 })
+  await post('/archive/add', {
+    kind: 'customer',
+    name: '恒达（集团）工具',
+    contact: '',
+    tel: '',
+    addr: '',
+    tag: '',
+  })
+  async function move(sku: string, wh: string, kind: string, qty: number) {
+    await post('/wms/doc/book', { sku, wh, kind, qty, loc: '', rel: '', by: '' })
+  }
+  const steel = await post('/mat/save', material({ name: '圆钢', unit: '公斤', price: 5 }))
+  const locks = await post('/mat/save', material({ name: '门锁', unit: '套', price: 48 }))
+  await move(steel.sku, 'WH-01', '入库', 100)
+  await move(locks.sku, 'WH-02', '入库', 10)
+  await post('/fin/opening/import', { text: OPENINGS, replace: true })
+
+  const [customer] = (await get('/crm/customer/list')).list
+  expect(customer).toMatchObject({ name: '恒达（集团）工具', ar_balance: 86_400.5 })
+  const { items } = await get('/fin/health')
+  const states = Object.fromEntries(items.map(({ name, state }: any) => [name, state]))
+  expect(states).toMatchObject({ 期初余额: 'ok', 应收账款: 'ok', 库存成本: 'ok' })
+
+  await move(locks.sku, 'WH-02', '出库', 4)
+  await post('/fin/stock/settle', { rest: '6401' })
+  const [{ items: lines }] = (await get(`/fin/voucher/list?period=${thisMonth()}`)).list
+  expect(lines.map(({ subject_name, debit, credit }: any) => [subject_name, debit, credit])).toEqual([
+    ['主营业务成本', 192, 0],
+    ['库存商品', 0, 192],
+  ])
+})
