@@ -124,7 +124,7 @@ export async function prepare(folder: string, fill: (change: Acting) => Promise<
 
 async function tap(page: Page, text: string, selector: string) {
   const button = page.locator('#content button', { hasText: text }).first()
-  return button.evaluate(async (button: HTMLElement, selector) => {
+  const drawn = button.evaluate(async (button: HTMLElement, selector) => {
     const before = document.querySelector('#content .page')
     const frame = () => new Promise(requestAnimationFrame)
     const since = performance.now()
@@ -137,6 +137,9 @@ async function tap(page: Page, text: string, selector: string) {
     await new Promise((painted) => setTimeout(painted))
     return performance.now() - since
   }, selector)
+  return drawn.catch((cause: Error) => {
+    throw new Error(`after ${text}, ${page.url()}`, { cause })
+  })
 }
 
 async function ask(port: number, key: string, { body, token = 'large' }: Parameters<Bench['ask']>[1] = {}) {

@@ -121,6 +121,7 @@ async function openPlant(prod = '货架', steps: object[] = [{}, { name: '装配
     order,
     pick,
     station,
+    onDuty,
     sinceYesterday,
     operation,
     ways,
@@ -148,6 +149,18 @@ test('a scan counts on the only order, whoever is named for the operation, and t
   // Of two orders, only the worker knows.
   for (const _ of [1, 2]) await dispatch('货架', 100)
   await expect(ways.扫码报工(5, undefined, 1)).rejects.toThrow('请选择关联工单')
+})
+
+test('material that scan reports take is a cost of their work order, each time', async () => {
+  const { post, get, dispatch, station, onDuty } = await openPlant('货架', [{}])
+  const no = await dispatch('货架', 100, '裁切')
+  await onDuty(1)
+  const inputs = [{ sku: 'M-1', name: '钢材', unit: 'kg', qty: 40 }]
+  for (const _ of [1, 2])
+    await post('/floor/quick-report', { ...station(1), qty: 40, hours: 0, inputs, wo: no }, 'staff')
+  expect((await get(`/prod/wo/cost?no=${no}`)).cost).toBe(2 * 40 * 8)
+  await post('/cost/wo/calc')
+  expect((await get(`/cost/wo/detail?wo_no=${no}`)).cost).toMatchObject({ mat_cost: 640 })
 })
 
 test('an operation that is reported on its work order pays whoever is responsible', async () => {

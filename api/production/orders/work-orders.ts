@@ -102,6 +102,8 @@ export interface MaterialPick {
   by: string
   at: string
   st: '已领料'
+  /** The report that took it, and used it up at once. */
+  report?: string
 }
 
 const no = Filled('工单号')

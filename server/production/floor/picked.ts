@@ -17,7 +17,7 @@ import { PICKS, WORKORDERS } from '../orders/records'
  * it yet when the routing was saved.
  */
 export async function pickedFor(reading: InCompany, wo: string) {
-  const picks = wo ? await PICKS.all(reading, { of: wo }) : []
+  const picks = (wo ? await PICKS.all(reading, { of: wo }) : []).filter(({ report }) => !report)
   return new Set(picks.flatMap(({ items }) => items.flatMap(({ sku, name }) => [sku, name])))
 }
 

@@ -25,6 +25,7 @@ import { notify, settleNoticesOf } from '../../messaging/notices'
 import { bookStock, inStockUnit, stockNamed } from '../../warehouse/stock'
 import { keeperOf, warehouseOf } from '../../warehouse/warehouses'
 import { logStepIssue } from '../materials/records'
+import { keepPick } from '../orders/progress'
 import { WORKORDERS } from '../orders/records'
 import { dutyKey, ON_DUTY } from './records'
 import { copiedFrom, floorNumber, stepWithInputs, workerOf } from './steps'
@@ -195,13 +196,17 @@ async function linesToIssue(change: InCompany, items: PickLine[]) {
   return lines
 }
 
-/** Takes what a report has used up, as far as the stock holds it, and answers what was really taken. */
+/**
+ * Takes what a report has used up, as far as the stock holds it, and answers what was really taken. It belongs to the cost
+ * of the report's work order.
+ */
 export async function pickWithReport(
   change: Acting,
   { no, rt, wo, order: served = wo, step, by, date, demo }: ProcessLog & Pick<Stamps, 'demo'>,
   inputs: StepInput[],
 ) {
-  const order = (await WORKORDERS.get(change, served))?.order
+  const workOrder = await WORKORDERS.get(change, served)
+  const order = workOrder?.order
   const wanted = []
   for (const input of inputs) {
     const row = await rowServing(change, input, storeOf(input))
@@ -237,7 +242,10 @@ export async function pickWithReport(
   const items = picks
     .filter(({ qty }) => qty)
     .map(({ sku, name, qty, unit, wh }) => ({ sku, name, qty, unit, wh }))
-  if (items.length) await PICK_LOGS.put(change, { no, rt, step, by, date, items })
+  if (!items.length) return picks
+  await PICK_LOGS.put(change, { no, rt, step, by, date, items })
+  const used = items.map(({ wh: _, sku = '', ...item }) => ({ sku, ...item }))
+  if (workOrder) await keepPick(change, workOrder, { items: used, by, report: no })
   return picks
 }
 

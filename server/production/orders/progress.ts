@@ -30,15 +30,17 @@ export async function bookPick(
     ...(resumes ? { ...workOrder, st: '生产中' } : started(workOrder)),
     matDone: true,
   })
-  return PICKS.put(change, {
-    no: await PICKS.newKey(change, (count) => `PL-${1101 + count}`),
-    wo: no,
-    items,
-    by,
-    at: timeText(),
-    st: '已领料',
-    demo: workOrder.demo && ['items'],
-  })
+  return keepPick(change, workOrder, { items, by })
+}
+
+/** Records material of a work order under the next number. */
+export async function keepPick(
+  change: Acting,
+  { no: wo, demo }: Pick<WorkOrder, 'no'> & Pick<Stamps, 'demo'>,
+  pick: Pick<MaterialPick, 'items' | 'by' | 'report'>,
+) {
+  const no = await PICKS.newKey(change, (count) => `PL-${1101 + count}`)
+  return PICKS.put(change, { no, wo, ...pick, at: timeText(), st: '已领料', demo: demo && ['items'] })
 }
 
 async function isWanted(reading: InCompany, workOrder: WorkOrder) {

@@ -103,8 +103,8 @@ export const steps: Endpoints<StepsApi> = {
     right: edit,
     body: NewPick,
     stands: (change) =>
-      PICKS.sameSince(change, ({ no, wo, items, by }) => {
-        const same = wo === change.body.no && items.find(({ sku }) => sku === change.body.sku)
+      PICKS.sameSince(change, ({ no, wo, items, by, report }) => {
+        const same = !report && wo === change.body.no && items.find(({ sku }) => sku === change.body.sku)
         return same && `该工单刚领过 ${same.name} ${figureText(same.qty)}${same.unit}：${no}（${by}）`
       }),
     async run(change) {
