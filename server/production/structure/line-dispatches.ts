@@ -11,7 +11,7 @@ import { audit } from '../../base/audit'
 import { toldTwin } from '../floor/dispatch-twins'
 import { advance } from '../floor/progress'
 import { workerMeant } from '../floor/steps'
-import { orderDispatchedTo } from '../orders/at-step'
+import { NOBODY, orderDispatchedTo } from '../orders/at-step'
 import { bookWork } from '../work'
 import { isDemoText, retyped } from './demo-marks'
 import { lineOf, tellLeader } from './lines'
@@ -89,7 +89,7 @@ export const lineDispatches: Endpoints<LineDispatchesApi> = {
       const isFull = step && step.done + qty > step.plan
       return PROCESS_LOGS.sameSince(change, (log) => {
         const isHere = log.rt === dispatch?.rt && log.stepId === step?.id
-        const isTheirs = by.id ? log.worker === by.id : log.by === by.name
+        const isTheirs = log.by === NOBODY || (by.id ? log.worker === by.id : log.by === by.name)
         return (
           isHere &&
           (isTheirs || isFull) &&
